@@ -83,6 +83,7 @@ export class WorkspaceBrowser {
       isMac: parts.platform === 'darwin',
       send: parts.send,
       focusApp: () => this.#window?.focus(),
+      lendKeys: (id) => this.#lendKeys(id),
       run: (command) => void this.command(command).catch(() => {}),
     });
   }
@@ -107,7 +108,9 @@ export class WorkspaceBrowser {
         onPopUp: popUp,
         onMenu: (tab, spot) => {
           const id = pages.idOf(tab);
-          if (id) this.parts.send('workspace-browser:key', { id, action: 'menu', spot } satisfies WebTabKey);
+          if (!id) return;
+          this.#lendKeys(id);
+          this.parts.send('workspace-browser:key', { id, action: 'menu', spot } satisfies WebTabKey);
         },
         onKey: (tab, key) => {
           const id = pages.idOf(tab);
@@ -205,6 +208,11 @@ export class WorkspaceBrowser {
         this.#tellSoon();
       }
     }
+  }
+
+  #lendKeys(id: string): void {
+    this.#tabs.pages.lendKeys(id);
+    this.#window?.focus();
   }
 
   #tellSoon(): void {

@@ -33,7 +33,9 @@ test('a page leads an agent to no closed site, whichever way it takes', async ()
   await guard.set(tab, ['127.0.0.2']);
   const follow = async (id: string) => {
     hits.length = 0;
-    await cdp.raw('Runtime.evaluate', { expression: `document.getElementById('${id}').click()`, userGesture: true });
+    const expression = `link = document.getElementById('${id}'); link?.click(); Boolean(link)`;
+    const click = () => cdp.raw('Runtime.evaluate', { expression, userGesture: true });
+    await expect.poll(click).toMatchObject({ result: { value: true } });
   };
   for (const way of ['straight', 'redirect', 'tab', 'tab redirect', 'worker']) {
     await follow(way);

@@ -9,6 +9,8 @@ interface Parts {
   send(channel: string, value: unknown): void;
   /** The keys go to the app's own page from now on. */
   focusApp(): void;
+  /** They come back to the website after a menu. */
+  lendKeys(id: string): void;
   run(command: WebTabCommand): void;
 }
 
@@ -33,7 +35,7 @@ export class TabKeys {
 
   /** Whether the page is not to get it. */
   press({ id, space, tab }: KeyTab, { key, ctrl, shift, alt, meta, phase }: PressedKey): boolean {
-    const { isMac, send, focusApp, run } = this.parts;
+    const { isMac, send, focusApp, lendKeys, run } = this.parts;
     const isDown = phase === 'down';
     const press = {
       ...({ type: isDown ? 'keydown' : 'keyup', key, code: '', repeat: isDown && this.#held === key } as const),
@@ -48,6 +50,7 @@ export class TabKeys {
       return true;
     }
     if (isDown && shift && !alt && (isMac ? meta : ctrl) && key.toLowerCase() === 'l') {
+      lendKeys(id);
       send('workspace-browser:key', { id, action: 'fill-login' } satisfies WebTabKey);
       return true;
     }

@@ -123,6 +123,11 @@ export class LoadedPages {
     this.arrange();
   }
 
+  /** A menu over the page gets them until the page is shown again. */
+  lendKeys(id: string): void {
+    for (const [space, shown] of this.#shown) if (shown.id === id) this.#nextWithKeys = space;
+  }
+
   hideAll(): void {
     this.#shown.clear();
     this.arrange();

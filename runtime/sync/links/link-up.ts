@@ -126,20 +126,19 @@ async function sendLacking(
   let next: (ReturnType<typeof read> & { ready: Batch }) | undefined;
   do {
     await link.inTurn(async () => {
-      const listed = newlyListed(link.pending);
       // A record that has changed since follows by itself, but others may be hidden from a member by now.
-      const isCurrent = listed.length === 0 && (areAlike || next?.readAt === db.writes);
-      const { page, units, ...how } = next && isCurrent ? next : read();
+      const { page, units, ...how } = next && (areAlike || next.readAt === db.writes) ? next : read();
       next = undefined;
       after = page.at(-1);
-      const sent = [...listed, ...units];
-      for (const unit of sent) link.holds(unit);
+      const listed = newlyListed(link.pending);
+      for (const unit of [...listed, ...units]) link.holds(unit);
+      if (listed.length > 0) await sendUnits(up, link, listed);
       const meanwhile = async () => {
         if (!after || records.kind(kind)?.isOutside) return;
         const following = read();
         next = { ...following, ready: await nextBatch(up, link, following.units, { isFirst, ...following }) };
       };
-      await sendUnits(up, link, sent, { isFirst, meanwhile, ...how });
+      await sendUnits(up, link, units, { isFirst, meanwhile, ...how });
     });
   } while (after);
 }

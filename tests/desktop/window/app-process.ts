@@ -1,5 +1,4 @@
 // The desktop process as a test starts it: its window is real, and the test plays the desktop around it.
-import './plain-functions.ts';
 import { join } from 'node:path';
 import { LinuxShell } from '../../../desktop/platform/linux/linux-shell.ts';
 import { X11Screens } from '../../../desktop/platform/linux/services/screen/screens.ts';

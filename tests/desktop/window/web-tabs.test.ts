@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
-import { createServer } from 'node:http';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 import type { StoredTab, WorkspaceLayout } from '../../../common/records/side-tabs.ts';
+import { standInSite } from '../../support/stand-in-site.ts';
 import { playApp } from './play-app.ts';
 import { playScreen } from './play-screen.ts';
 
@@ -11,23 +11,18 @@ const links = ['/next', '/report.txt', '/popup'];
 
 /** Each link of a page is a bar across it, one below the other. */
 async function website() {
-  const asked: string[] = [];
-  const server = createServer(({ url = '' }, response) => {
-    asked.push(url);
-    const isFile = url.endsWith('.txt');
-    response.setHeader('content-type', isFile ? 'application/octet-stream' : 'text/html');
-    const bar = (link: string) => `<a href="${link}" ${link === '/popup' ? 'target="_blank"' : ''}>${link}</a>`;
-    const login = `<form oninput="fetch('/typed?' + user.value + ':' + secret.value)">
-      <input id="user" autocomplete="username"><input id="secret" type="password"></form>`;
-    const style = 'body { margin: 0 } a { display: block; height: 60px; background: #bef }';
-    response.end(
-      isFile ? 'All is well.' : `<title>At ${url}</title><style>${style}</style>${links.map(bar).join('')}${login}`,
-    );
+  const bar = (link: string) => `<a href="${link}" ${link === '/popup' ? 'target="_blank"' : ''}>${link}</a>`;
+  const login = `<form oninput="fetch('/typed', { method: 'POST', body: user.value + ':' + secret.value })">
+    <input id="user" autocomplete="username"><input id="secret" type="password"></form>`;
+  const page = (path: string) =>
+    `<!doctype html><title>At ${path}</title><style>body { margin: 0 } a { display: block; height: 60px }</style>
+     ${links.map(bar).join('')}${login}`;
+  const pages = Object.fromEntries(['/', '/next', '/popup', '/login'].map((path) => [path, page(path)]));
+  const site = await standInSite({
+    ...pages,
+    '/report.txt': (response) => response.setHeader('content-type', 'application/octet-stream').end('All is well.'),
   });
-  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void server.close());
-  const address = server.address();
-  return { asked, at: (path: string) => `http://127.0.0.1:${typeof address === 'object' && address?.port}${path}` };
+  return { at: (path: string) => site.url + path, requests: site.requests };
 }
 
 /** The app with a chat beside the pane. */
@@ -57,7 +52,7 @@ async function openPane() {
 }
 
 test('a website stands beside the chat, saves into the workspace, and is there again after a kill', async () => {
-  const { at, asked } = await website();
+  const { at, requests } = await website();
   const { app, screen, id, browse, press } = await openPane();
   const tabs = (): StoredTab[] => {
     const file = attempt(() => readFileSync(join(app.data, 'side-tabs.json'), 'utf8'));
@@ -83,15 +78,15 @@ test('a website stands beside the chat, saves into the workspace, and is there a
 
   app.kill();
   await app.ended;
-  asked.length = 0;
+  requests.length = 0;
   const again = await playApp(screen.display, { data: app.data });
   await again.sees('atChat', id);
-  await expect.poll(() => asked).toContain('/popup');
+  await expect.poll(() => requests.map(({ path }) => path)).toContain('/popup');
   expect(tabs()).toMatchObject([{ url: at('/next') }, { url: at('/popup') }]);
 });
 
 test('a website gets a login of the company from our menu, and is seen from another device', async () => {
-  const { at, asked } = await website();
+  const { at, requests } = await website();
   const { app, screen, browse, press } = await openPane();
   const fields = [
     { field: 'username', kind: 'text', value: 'ada' },
@@ -103,11 +98,11 @@ test('a website gets a login of the company from our menu, and is seen from anot
   press(100, 30, '3');
   await app.sees('shows', '[role=menu]');
   screen.hands('key', 'Escape');
-  press(100, 200);
+  await app.sees('shows', ':root:not(:has([role=menu]))');
   screen.hands('key', 'ctrl+shift+l');
   await app.sees('shows', '[role=menu]');
   await app.sees('pressed', '[role=menu] [role=menuitem]');
-  await expect.poll(() => asked.join(' ')).toContain('/typed?ada:pa55word');
+  await expect.poll(() => requests.at(-1)?.body).toBe('ada:pa55word');
 
   const { tab = '' } = await app.call('side.open', { url: at('/next') });
   const seen = () => app.call('side.pull', { tab, waitMs: 1000 });
