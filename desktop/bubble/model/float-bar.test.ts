@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import type { BubbleWork } from './bubble-work.ts';
@@ -50,6 +50,7 @@ function bubble(kept?: FloatPlace) {
 }
 
 beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
 
 test.each<[string, Point, Rectangle]>([
   ['up and left from the lower right', { x: 940, y: 740 }, { x: 648, y: 656, width: 336, height: 128 }],

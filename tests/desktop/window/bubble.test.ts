@@ -30,8 +30,9 @@ test('the bubble floats over the desktop, takes a to-do, and goes away when it i
   await app.sees('hungUp', '1.1.9');
   await expect.poll(size).toBe('44x44');
 
-  const [runtime] = app.parts('desktop-runtime');
-  process.kill(runtime?.pid ?? 0, 'SIGKILL');
+  const runtimes = app.parts('ostrel-runtime');
+  expect(runtimes).toHaveLength(1);
+  for (const { pid } of runtimes) process.kill(pid, 'SIGKILL');
   press(1242, 502);
   await expect.poll(inFront).not.toBe(program);
   hands('type', 'Order milk');
