@@ -39,7 +39,10 @@ export class FloatRequests {
       return { status: 200, headers, body: floatDocument(this.script()) };
     }
     const take = Number(/^\/take\/(\d{1,16})$/.exec(path ?? '')?.[1]);
-    if (method === 'DELETE' && take) return { status: this.#takes.delete(take) ? 200 : 404 };
+    if (method === 'DELETE' && take) {
+      this.#takes.delete(take);
+      return { status: 200 };
+    }
     if (method !== 'POST') return { status: 404 };
     if (body.length > longestBody) return { status: 413 };
     if (take) return { status: this.#collect(take, Number(new URL(url).searchParams.get('at')), body) };

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RuntimeEvents } from '../../common/events.ts';
 import type { PointerPoint } from '../../common/records/pointer.ts';
 import type { Screen } from '../platform/services.ts';
@@ -52,6 +52,7 @@ async function twoScreens() {
 }
 
 beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
 
 test("an agent's arrow goes along its way, and over to another screen", async () => {
   const { point, after } = await twoScreens();

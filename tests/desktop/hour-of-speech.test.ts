@@ -45,7 +45,7 @@ test('an hour that is said to the bubble becomes one task with all its words, al
     open() {},
     endCall() {},
     shownChanged() {},
-    log: (line) => console.log(line),
+    log() {},
     timers: { set: (retry) => retries.push(retry), clear() {} },
   });
   const post = (path: string, body: Uint8Array) =>

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import type { BubbleWork } from './bubble-work.ts';
@@ -50,6 +50,7 @@ function bubble(kept?: FloatPlace) {
 }
 
 beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
 
 test.each<[string, Point, Rectangle]>([
   ['up and left from the lower right', { x: 940, y: 740 }, { x: 648, y: 656, width: 336, height: 128 }],
@@ -106,6 +107,14 @@ test('what is said to the closed bubble goes out alone, and a to-do that is bein
   await bar.act({ act: 'text', text: 'Half a thought, and more' });
   expect(await spoken).toMatchObject({ done: true, text: 'Half a thought, and more' });
   expect(work.addTask).toHaveBeenCalledWith(expect.objectContaining({ text: 'call the baker' }), []);
+});
+
+test('words that come while somebody types stand behind what is typed', async () => {
+  const { bar, takes } = bubble();
+  takes.set(1, take());
+  await bar.act({ act: 'hear', take: 1 });
+  expect(await bar.act({ act: 'text', text: 'Today ', added: 0 })).toMatchObject({ text: 'Today call the baker' });
+  expect(await bar.act({ act: 'text', text: 'Today call ', added: 1 })).toMatchObject({ text: 'Today call ' });
 });
 
 test('a recording that cannot be heard is kept, tried again, and goes along as sound', async () => {

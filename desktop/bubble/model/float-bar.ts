@@ -39,6 +39,8 @@ export interface FloatView {
   /** The small pictures. */
   shots: string[];
   text: string;
+  /** How often spoken words were put behind the text. */
+  added: number;
   note?: string;
   done?: true;
   call?: { title: string };
@@ -113,6 +115,7 @@ export class FloatBar {
   /** The remembered place; every other look follows from it. */
   #dot: Rectangle;
   #draft = newDraft();
+  readonly #added: string[] = [];
   #note?: string;
   #busy = false;
   #holdShot?: Shot;
@@ -160,6 +163,7 @@ export class FloatBar {
       look: this.#look,
       shots: this.#draft.shots.map(({ thumb }) => thumb),
       text: this.#draft.text,
+      added: this.#added.length,
       ...(this.#note && { note: this.#note }),
       ...(done && { done }),
       ...(title && { call: { title } }),
@@ -266,7 +270,7 @@ export class FloatBar {
       case 'moved':
         return this.#moved();
       case 'text':
-        this.#draft.text = firstChars(action.text, longestText);
+        this.#draft.text = this.#whole(action);
         return;
       case 'hear':
         return this.#hear(action.take);
@@ -279,7 +283,7 @@ export class FloatBar {
       case 'quick':
         return this.#quick(action.take);
       case 'send':
-        return this.#send(action.text, action.call === true);
+        return this.#send(this.#whole(action), action.call === true);
     }
   }
 
@@ -367,6 +371,12 @@ export class FloatBar {
 
   #addWords(words: string, draft = this.#draft): void {
     draft.text = joined(draft.text, words);
+    if (draft === this.#draft) this.#added.push(words);
+  }
+
+  /** With the words that the page did not have yet as the person typed. */
+  #whole({ text, added = this.#added.length }: { text: string; added?: number }): string {
+    return firstChars([text, ...this.#added.slice(added)].reduce(joined), longestText);
   }
 
   async #hear(take: number, draft?: Draft): Promise<void> {
@@ -392,7 +402,7 @@ export class FloatBar {
     if (this.#busy) return false;
     this.#busy = true;
     try {
-      draft.text = firstChars(text, longestText);
+      draft.text = text;
       await draft.shooting;
       const recordings = [...this.#held.list];
       if (!draft.text.trim() && draft.shots.length === 0 && recordings.length === 0) {
@@ -475,12 +485,15 @@ export class FloatBar {
     if (!isHeard) this.#note ??= 'Nothing heard – say it again or type it.';
     const draft = this.#draft;
     draft.shots = [...draft.shots, ...spoken.shots].slice(0, mostShots);
-    draft.text = joined(draft.text, spoken.text);
+    if (spoken.text) this.#addWords(spoken.text);
     draft.autoShot ||= spoken.shots.length > 0;
     this.#place('panel', true);
     return false;
   }
 }
 
-const joined = (text: string, more: string) => [text.trim(), more.trim()].filter(Boolean).join(' ');
+function joined(text: string, more: string): string {
+  return [text.trim(), more.trim()].filter(Boolean).join(' ');
+}
+
 const said = (error: unknown) => errorText(error) || 'error';

@@ -14,7 +14,9 @@ const mic = element('mic');
 const close = element('close');
 const dot = element('dot');
 
-let view: FloatView = { look: 'dot', shots: [], text: '' };
+let view: FloatView = { look: 'dot', shots: [], text: '', added: 0 };
+/** What was typed and is still on its way. */
+let typing = 0;
 let sending: 'Sending…' | 'Calling…' | undefined;
 let doneTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -29,10 +31,7 @@ async function post(action: FloatAction): Promise<void> {
 }
 
 const dictation = new Dictation({
-  async hear(take) {
-    await post({ act: 'hear', take });
-    text.value = view.text;
-  },
+  hear: (take) => post({ act: 'hear', take }),
   unhear: () => void post({ act: 'unhear' }),
   say(note) {
     view = { ...view, note };
@@ -51,7 +50,7 @@ function render(next: FloatView): void {
   element('title').textContent = title;
   element('call-area').title = title && `Call with ${title} · tap: open in the app · drag: move`;
   if (view.done) showDone();
-  if (document.activeElement !== text || !text.value) text.value = view.text;
+  if (typing === 0 && text.value !== view.text) text.value = view.text;
   // Nobody would see that the microphone is open.
   if (view.look !== 'panel') void dictation.end();
   showWork();
@@ -94,9 +93,7 @@ async function send(call: boolean): Promise<void> {
     sending = call ? 'Calling…' : 'Sending…';
     text.readOnly = true;
     showWork();
-    await post({ act: 'send', text: text.value, ...(call && { call }) });
-    // What was sent is gone from the view; the field may still hold it.
-    if (view.done) text.value = view.text;
+    await post({ act: 'send', text: text.value, added: view.added, ...(call && { call }) });
     text.readOnly = false;
     sending = undefined;
     showWork();
@@ -156,7 +153,12 @@ for (const [id, act] of [
   });
 }
 // At each key, for the words of a dictation go behind what is typed.
-text.addEventListener('input', () => void tell({ act: 'text', text: text.value }));
+text.addEventListener('input', async () => {
+  typing++;
+  const next = await tell({ act: 'text', text: text.value, added: view.added });
+  typing--;
+  if (next && typing === 0) render(next);
+});
 text.addEventListener('keydown', (event) => {
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
   event.preventDefault();

@@ -22,6 +22,27 @@ test('the bubble floats over the desktop, takes a to-do, and goes away when it i
   const task = (await app.call('tasks.list', {})).find(({ title }) => title === 'Order bread');
   expect(task?.files).toMatchObject([{ name: 'screen-1.png' }]);
   await expect.poll(inFront).toBe(program);
+
+  const size = () => hands('search', '--classname', '^tamsel-floating$', 'getwindowgeometry').split('Geometry: ')[1];
+  await app.sees('calls', 'Ada');
+  await expect.poll(size).toBe('200x44');
+  press(1243, 502);
+  await app.sees('hungUp', '1.1.9');
+  await expect.poll(size).toBe('44x44');
+
+  const runtimes = app.parts('ostrel-runtime');
+  expect(runtimes).toHaveLength(1);
+  for (const { pid } of runtimes) process.kill(pid, 'SIGKILL');
+  press(1242, 502);
+  await expect.poll(inFront).not.toBe(program);
+  hands('type', 'Order milk');
+  // It says that it could not send it, until the company is there again.
+  const isSent = () => {
+    if (inFront() !== program) hands('key', 'Return');
+    return app.call('tasks.list', {}).then((tasks) => tasks.map(({ title }) => title));
+  };
+  await expect.poll(isSent).toContain('Order milk');
+  expect((await isSent()).filter((title) => title === 'Order milk')).toHaveLength(1);
   app.press('Hide bubble');
   await expect.poll(beside).toBe('#000000');
 });
@@ -29,7 +50,7 @@ test('the bubble floats over the desktop, takes a to-do, and goes away when it i
 test('two companies show one bubble, and it outlives the one that showed it', async () => {
   const { display, hands } = await playScreen();
   const home = tempFolder();
-  const bubbles = () => hands('search', '--onlyvisible', '--class', '^tamsel-floating$').split('\n').length;
+  const bubbles = () => hands('search', '--onlyvisible', '--classname', '^tamsel-floating$').split('\n').length;
   const first = await playApp(display, { bubble: true, home });
   await expect.poll(first.log).toContain('bubble lock held: this company');
   const second = await playApp(display, { bubble: true, home });

@@ -10,6 +10,7 @@ import { tempFolder } from '../../support/temp-folder.ts';
 
 const appProcess = fileURLToPath(new URL('app-process.ts', import.meta.url));
 const plainTypescript = new URL('../../support/plain-typescript.mjs', import.meta.url).href;
+type Look = 'atChat' | 'atText' | 'typed' | 'shows' | 'pressed' | 'calls' | 'hungUp';
 const personToken = 'the-person-at-this-test';
 
 /** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
@@ -50,7 +51,7 @@ export async function playApp(
     /** Presses an entry of the tray's menu. */
     press: (label: string) => void child.send({ press: label }),
     /** Waits until the page is so. */
-    async sees(look: 'atChat' | 'atText' | 'typed' | 'shows' | 'pressed', value: string): Promise<void> {
+    async sees(look: Look, value: string): Promise<void> {
       const number = ++looks;
       const seen = () => {
         child.send({ look: [number, look, value] });
