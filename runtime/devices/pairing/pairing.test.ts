@@ -26,7 +26,7 @@ function meeting(
   const [laptop, company] = [testDevice('dev_laptop0000'), testDevice('')];
   const key = toBase64Url(company.publicKey);
   const code = companyIdOf(key);
-  const infoOf = ({ deviceId, publicKey }: typeof home, name: string) => {
+  const infoOf = ({ deviceId, publicKey }: typeof laptop, name: string) => {
     return { id: deviceId, name, kind: 'pc', pub: toBase64Url(publicKey), addresses: [] };
   };
   const shared = {
