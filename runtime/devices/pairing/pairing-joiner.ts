@@ -31,7 +31,7 @@ export interface JoinerParts {
   /** Keeps this PC reachable; gives the release. */
   holdListener(): Promise<() => void>;
   post: Post;
-  find(code: string): Promise<FoundDevice[]>;
+  find(code: string, isRefused: (device: FoundDevice) => boolean): Promise<FoundDevice[]>;
   /** Reads the company's answer, and takes nothing from it yet. */
   offered(answer: unknown, from: DeviceInfo, proposedName?: string): JoinOffer;
   changed(): void;
@@ -73,7 +73,8 @@ export class PairingJoiner {
       // Who only says it is the company would be the first to answer again. A member's PC can prove it is of the company.
       const refusals = ({ proof, pub }: FoundDevice) =>
         [proof.company, pub].filter((key) => this.#refused.has(key)).length;
-      const found = (await find(code)).toSorted((a, b) => refusals(a) - refusals(b));
+      const answered = await find(code, (device) => refusals(device) > 0);
+      const found = answered.toSorted((a, b) => refusals(a) - refusals(b));
       this.cancel();
       const release = await holdListener();
       try {

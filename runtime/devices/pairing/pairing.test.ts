@@ -8,6 +8,7 @@ import { newEphemeral } from '../link/agreement.ts';
 import { testDevice } from '../link/link.test-support.ts';
 import { askTarget, reveal } from './ask-target.ts';
 import type { CompanyAnswer } from './company-answer.ts';
+import { findByCode } from './find-by-code.ts';
 import { mac } from './pairing-crypto.ts';
 import { PairingJoiner } from './pairing-joiner.ts';
 import { PairingTarget } from './pairing-target.ts';
@@ -26,7 +27,7 @@ function meeting(
   const [laptop, company] = [testDevice('dev_laptop0000'), testDevice('')];
   const key = toBase64Url(company.publicKey);
   const code = companyIdOf(key);
-  const infoOf = ({ deviceId, publicKey }: typeof home, name: string) => {
+  const infoOf = ({ deviceId, publicKey }: typeof laptop, name: string) => {
     return { id: deviceId, name, kind: 'pc', pub: toBase64Url(publicKey), addresses: [] };
   };
   const shared = {
@@ -60,7 +61,7 @@ function meeting(
     find: async () => pcs.map((pc) => pc.found),
     post: async (address, message) => between(await targetAt(address).handle(between(message, message), {}), message),
   });
-  return { target, joiner, joined, code, found, log: shared.log, first: pcs[0]!.target };
+  return { target, joiner, joined, code, found, log: shared.log, first: pcs[0]! };
 }
 
 const other = { eph: toBase64Url(newEphemeral().publicKey), nonce: toBase64Url(new Uint8Array(16)) };
@@ -83,11 +84,23 @@ test('two people see the same digits, and the answer reaches who asked', async (
 test('a member’s PC that answers first for the company is asked last once the person has said no to it', async () => {
   const { target, first, joiner, code } = meeting(undefined, ['dev_member0000']);
   await joiner.connect(code);
-  first.decide(first.incoming()[0]?.id ?? '', true, { newPerson: { name: 'Ann' } }, '');
+  first.target.decide(first.target.incoming()[0]?.id ?? '', true, { newPerson: { name: 'Ann' } }, '');
   await vi.waitFor(() => expect(joiner.outgoing()?.status).toBe('compare'));
   joiner.cancel();
   const asked = await joiner.connect(code);
   expect(target.incoming()).toMatchObject([{ code: asked.code }]);
+});
+
+test('a member’s PC on this network that the person said no to hides none at the meeting server', async () => {
+  const { first, found, code } = meeting(undefined, ['dev_member0000']);
+  const answers =
+    ({ proof, ...device }: typeof found) =>
+    async () => [{ ...device, cert: proof, name: 'Home', fingerprint: '', users: [] }];
+  const search = { lan: answers(first.found), meeting: answers(found) };
+  const ids = async (refused?: string) =>
+    (await findByCode(code, search, ({ pub }) => pub === refused)).map(({ deviceId }) => deviceId);
+  expect(await ids()).toEqual(['dev_member0000']);
+  expect(await ids(first.found.pub)).toEqual(['dev_member0000', 'dev_home000000']);
 });
 
 test.each<[string, string, JsonObject]>([
