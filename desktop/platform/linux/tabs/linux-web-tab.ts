@@ -65,7 +65,7 @@ export class LinuxWebTab implements WebTab {
     if (!isWebsite(url)) throw new Error('Only websites open here.');
     this.#revive();
     const before = this.state.url;
-    this.#tell({ url, loading: true });
+    this.#tell({ url, loading: true, gone: undefined });
     const { session } = await this.#opening;
     const { errorText } = await session.call('Page.navigate', { url });
     // A download leaves the page that was there, and so does another address that was asked for meanwhile.
@@ -75,7 +75,7 @@ export class LinuxWebTab implements WebTab {
   }
 
   reload(hard = false): void {
-    if (this.#revive() || this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
+    if (this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
     else this.#do(({ session }) => session.call('Page.reload', { ignoreCache: hard }));
   }
 
@@ -211,13 +211,12 @@ export class LinuxWebTab implements WebTab {
     this.#tell({ gone: 'crashed', shown: false, focused: false, loading: false, audible: false }, 'gone');
   }
 
-  /** Gives whether the page had to begin anew. */
-  #revive(): boolean {
-    if (this.state.gone !== 'crashed' || this.page) return false;
+  /** Its browser has ended, and the page with it. */
+  #revive(): void {
+    if (this.state.gone !== 'crashed' || this.page) return;
     this.#opening = this.#open(this.parts.another);
     this.#opening.catch(() => this.#browserEnded());
     if (this.#muted) this.setMuted(true);
-    return true;
   }
 
   #setStand(where: Stand): void {
