@@ -67,7 +67,7 @@ export class LinuxWebTab implements WebTab {
     if (!isWebsite(url)) throw new Error('Only websites open here.');
     this.#revive();
     const before = this.state.url;
-    this.#tell({ url, loading: true });
+    this.#tell({ url, loading: true, gone: undefined });
     const { session } = await this.#opening;
     const { errorText } = await session.call('Page.navigate', { url });
     // A download leaves the page that was there, and so does another address that was asked for meanwhile.
@@ -77,7 +77,7 @@ export class LinuxWebTab implements WebTab {
   }
 
   reload(hard = false): void {
-    if (this.#revive() || this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
+    if (this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
     else this.#do(({ session }) => session.call('Page.reload', { ignoreCache: hard }));
   }
 
@@ -219,15 +219,12 @@ export class LinuxWebTab implements WebTab {
     this.#tell({ gone: 'crashed', shown: false, focused: false, loading: false, audible: false }, 'gone');
   }
 
-  /** Gives whether the page had to begin anew. */
-  #revive(): boolean {
-    if (this.state.gone !== 'crashed' || this.page) return false;
-    // Asked again before its page is there, it would open a second one.
-    this.#tell({ gone: undefined });
+  /** Its browser has ended, and the page with it. */
+  #revive(): void {
+    if (this.state.gone !== 'crashed' || this.page) return;
     this.#opening = this.#open(this.parts.another);
     this.#opening.catch(() => this.#browserEnded());
     if (this.#muted) this.setMuted(true);
-    return true;
   }
 
   #setStand(where: Stand): void {
