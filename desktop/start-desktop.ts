@@ -10,6 +10,7 @@ import { followSettings } from './assembly/follow-settings.ts';
 import { joinWebsites } from './assembly/join-websites.ts';
 import { passPowerOn } from './assembly/pass-power-on.ts';
 import { quietServices } from './assembly/quiet-services.ts';
+import { ScreenCursors } from './cursors/screen-cursors.ts';
 import { AppAddresses } from './media/addresses/app-addresses.ts';
 import { createMediaWorkers } from './media/media-workers.ts';
 import type { Shell } from './platform/shell.ts';
@@ -133,6 +134,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     ...{ shell: { ...shell, services }, env, packaged: app.packaged, data: paths.data, pageScripts: paths.pageScripts },
     ...{ isFirst: company === null, rpc, pictures, channel, tray, window: () => window, log: line },
   });
+  const cursors = new ScreenCursors({
+    ...{ rpc, screens: services.screens, log: line },
+    openOverlay: shell.openOverlay?.bind(shell),
+  });
   const workers = createMediaWorkers({ shell, data: paths.data, pageScripts: paths.pageScripts, log: line });
   const operations = new HostOperations({
     ...start.operations,
@@ -167,6 +172,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       if (status.repair) return;
       settings.start().catch((error) => line(`settings not loaded: ${errorText(error)}`));
       workStop.start().catch((error) => line(`agent work stop state not loaded: ${errorText(error)}`));
+      cursors.start().catch((error) => line(`screen cursor not started: ${errorText(error)}`));
       websites?.browser.start().catch((error) => line(`browser tabs not loaded: ${errorText(error)}`));
     } else if (status.state !== 'starting') {
       operations.releaseAll();
@@ -230,6 +236,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     },
     closeAsked: () => closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
     isNeeded: () => websites?.browser.isNeeded === true,
+    onShade: (shade) => websites?.browser.setShade(shade),
     onFocus() {
       void updates.service.focused();
       start.housekeeping?.focused();
@@ -262,6 +269,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     () => workers.dispose(),
     () => websites?.dispose(),
     () => bubble.dispose(),
+    () => cursors.dispose(),
   ];
   const quit = appQuit({ start, link, window, channel, operations, tray, updates, cleanup, stopPower, log });
 

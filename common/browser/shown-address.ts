@@ -1,3 +1,4 @@
+import { longestSearched } from '../redaction/clean-address.ts';
 import { redactUrl } from '../redaction/redact-urls.ts';
 import { firstChars } from '../text/cut-text.ts';
 import { tryParseUrl } from '../web-hosts.ts';
@@ -7,7 +8,8 @@ export function shownAddress(address: string, { base = '', longest = 300 } = {})
   const url = tryParseUrl(address);
   if (!url) return firstChars(address, longest);
   const { origin } = url;
-  const shown = /^(data|blob|javascript):$/.test(url.protocol) ? `${url.protocol}…` : redactUrl(address);
+  if (/^(data|blob|javascript):$/.test(url.protocol)) return `${url.protocol}…`;
+  const shown = address.length > longestSearched ? `${origin}/…` : redactUrl(address);
   const isSame = origin !== 'null' && origin === tryParseUrl(base)?.origin;
   return firstChars(isSame ? shown.slice(origin.length) : shown, longest);
 }

@@ -6,8 +6,12 @@ const signInWord =
   /(^|[/_.-])((reset|verif|confirm|magic|invit|log-?in|sign-?in|sign-?up|activat|passw|oauth|callback|unsubscribe|one-?time)[a-z-]*|auth|sso|otp|mfa|2fa|tokens?|jwt)($|[/_.-])/i;
 const tokenSegment = /\/(eyJ[\w-]{8,}\.[\w-]{8,}|(?=[\w-]*\d)[\w-]{64,})($|[/.])/;
 
+/** A page may make one of megabytes, in which the search for tokens would take seconds. */
+export const longestSearched = 4 * maxAddressLength;
+
 /** A web address without what could sign somebody in, so that it may be stored; nothing for any other text. */
 export function cleanAddress(address: string): string | undefined {
+  if (address.length > longestSearched) return undefined;
   const url = tryParseUrl(address);
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;
   const path = percentDecoded(url.pathname);

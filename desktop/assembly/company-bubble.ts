@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { BubbleGesture, BubbleState } from '../../common/desktop/web-tab-record.ts';
 import { errorText } from '../../common/errors.ts';
 import { asObject, asText, isPlainObject } from '../../common/json.ts';
+import { secondMs } from '../../common/time/durations.ts';
 import { takeBubbleLock } from '../bubble/lock/bubble-lock.ts';
 import { bubbleLockAddress } from '../bubble/lock/bubble-lock-address.ts';
 import type { BubbleLock } from '../bubble/lock/lock-options.ts';
@@ -35,11 +36,14 @@ interface Parts {
 
 const gestures: readonly unknown[] = ['pull', 'move', 'drop', 'park', 'press'] satisfies BubbleGesture[];
 
+const againMs = 2 * secondMs;
+
 /** The floating bubble, which one company of the person shows. */
 export class CompanyBubble {
   #bar?: FloatBar;
   #close?: () => void;
   #lock?: BubbleLock;
+  #again?: NodeJS.Timeout;
   #asked = false;
   #disposed = false;
 
@@ -62,14 +66,7 @@ export class CompanyBubble {
   begin(): void {
     if (this.#asked || this.#disposed || !this.isOffered) return;
     this.#asked = true;
-    const { env, shell, packaged, isFirst, log } = this.parts;
-    const home = env.HOME || homedir();
-    const address = bubbleLockAddress({ platform: shell.platform, home, product: 'Tamsel', packaged });
-    const alone = () => {
-      if (isFirst) this.#open().catch((error) => log(`bubble not opened: ${errorText(error)}`));
-    };
-    if (address) this.#lock = takeBubbleLock({ address, onOwn: () => this.#open(), onUnsupported: alone, log });
-    else alone();
+    this.#take();
   }
 
   handle(gesture: unknown): void {
@@ -92,6 +89,7 @@ export class CompanyBubble {
 
   dispose(): void {
     this.#disposed = true;
+    clearTimeout(this.#again);
     this.#letGo();
     this.#lock?.dispose();
   }
@@ -101,10 +99,22 @@ export class CompanyBubble {
     return shell.platform === 'linux' && env.XDG_SESSION_TYPE === 'wayland';
   }
 
+  #take(): void {
+    const { env, shell, packaged, isFirst, log } = this.parts;
+    const home = env.HOME || homedir();
+    const address = bubbleLockAddress({ platform: shell.platform, home, product: 'Tamsel', packaged });
+    const alone = () => {
+      if (isFirst) this.#open().catch((error) => log(`bubble not opened: ${errorText(error)}`));
+    };
+    if (address) this.#lock = takeBubbleLock({ address, onOwn: () => this.#open(), onUnsupported: alone, log });
+    else alone();
+  }
+
   async #open(): Promise<void> {
     const { shell, data, pageScripts, rpc, pictures, channel, window, log } = this.parts;
     const { openFloating, services } = shell;
     if (this.#bar || this.#disposed || !openFloating || !services.screens) return;
+    let isGone = false;
     const opened = await startFloatBar({
       openFloating: openFloating.bind(shell),
       screens: services.screens,
@@ -123,10 +133,15 @@ export class CompanyBubble {
       },
       endCall: (chat) => channel.sendWhenLoaded('bubble:end-call', chat),
       shownChanged: (shown) => this.#tell(shown),
-      onGone: () => this.#letGo(),
+      onGone: () => {
+        isGone = true;
+        if (this.#bar) this.#lost();
+      },
       log,
     });
-    if (this.#disposed) return opened.close();
+    if (this.#disposed || isGone) opened.close();
+    if (this.#disposed) return;
+    if (isGone) throw new Error('Its browser has ended.');
     this.#bar = opened.bar;
     this.#close = opened.close;
     this.#tell(opened.bar.shown);
@@ -136,6 +151,15 @@ export class CompanyBubble {
     const { channel, tray } = this.parts;
     tray.setBubble({ shown, change: () => void this.#bar?.setHidden(this.#bar.shown) });
     channel.send('bubble:state', { available: true, out: shown });
+  }
+
+  /** Another company may show it at once, or this one a little later. */
+  #lost(): void {
+    this.parts.log('bubble lost: its browser has ended');
+    this.#letGo();
+    this.#lock?.dispose();
+    this.#lock = undefined;
+    this.#again = setTimeout(() => this.#take(), againMs).unref();
   }
 
   #letGo(): void {

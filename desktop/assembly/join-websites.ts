@@ -52,6 +52,7 @@ export function joinWebsites(parts: Parts): Websites | undefined {
   const workers: TabWorkers = {
     tab: (id, tab) => side.tab(id, tab),
     personUsed: (id) => side.personUsed(id),
+    usedAt: (id) => side.usedAt(id),
     pick: (id, on) => side.pick(id, on),
     watched: (id) => cast.watched(id),
   };

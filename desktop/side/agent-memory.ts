@@ -31,12 +31,16 @@ export class AgentMemory {
   }
 
   /** The site that the tab shows, when the agent may not see it. The person may have gone there, or the page by itself. */
-  closedSite(asking: Asking, { id, cdp }: SideTab): string | undefined {
-    return this.isClosed(asking, id, cdp.mainUrl) ? urlHost(cdp.mainUrl) : undefined;
+  async closedSite(asking: Asking, { id, cdp, dialog }: SideTab): Promise<string | undefined> {
+    const { mainUrl } = cdp;
+    // A page without an address of the web, such as a bank's window for printing, is of the site that wrote it.
+    const isKnown = !asking.web || siteOf(mainUrl) !== '' || dialog !== undefined;
+    const address = isKnown ? mainUrl : String(await cdp.inWorld('origin'));
+    return this.isClosed(asking, id, address) ? siteOf(address) : undefined;
   }
 
   isClosed({ agent, web }: Asking, tabId: string, address: string): boolean {
-    const site = urlHost(address);
+    const site = siteOf(address);
     const { sites = [] } = this.#memories.get(keyOf(agent.id, tabId)) ?? {};
     return Boolean(web && site && !domainAllowed([...web.sites, ...sites], site));
   }
@@ -57,4 +61,9 @@ export class AgentMemory {
 
 function keyOf(agentId: string, tabId: string): string {
   return `${agentId}|${tabId}`;
+}
+
+/** Empty for an address that is of no site. */
+export function siteOf(address: string): string {
+  return address === 'null' ? '' : urlHost(address.replace(/^blob:/, ''));
 }

@@ -2,7 +2,7 @@ import { shownAddress } from '../../common/browser/shown-address.ts';
 import type { SideAnswer, SideTabLine } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
-import { urlHost } from '../../common/web-hosts.ts';
+import { siteOf } from './agent-memory.ts';
 import type { SideWork } from './side-work.ts';
 
 /** The tabs of a space. Of a site that is not open to the agent it learns the name alone. */
@@ -18,8 +18,9 @@ export function listTabs(request: SideRequest, { tabs, memory }: SideWork): Side
       const shown = (text: string) => all.find((tab) => tab.id === id)?.hidden.redact(text, url) ?? text;
       return {
         id,
-        url: isClosed ? urlHost(url) : shown(shownAddress(url, { longest: 2000 })),
-        title: isClosed ? '' : shown(title),
+        url: isClosed ? siteOf(url) : shown(shownAddress(url, { longest: 2000 })),
+        // Who wrote a page without a site is known only to the page.
+        title: isClosed || (request.web && !siteOf(url)) ? '' : shown(title),
         active: id === shownId,
         ...(by && { by: by.name || by.id }),
       };

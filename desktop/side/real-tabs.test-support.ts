@@ -13,7 +13,8 @@ export function realTabs() {
   const home = mkdtempSync(join(tmpdir(), 'tabs-'));
   const env = { PATH: '/usr/bin:/bin', HOME: home, LANG: 'C.UTF-8' };
   const args = ['--headless=new', '--window-size=1000,700'];
-  const browser = startChromium({ program: findChromium(env) ?? '', profile: join(home, 'profile'), env, args });
+  const profile = join(home, 'profile');
+  const browser = startChromium({ program: findChromium(env) ?? '', profile, env, args, showsWebsites: true });
   onTestFinished(async () => {
     await browser.close();
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });

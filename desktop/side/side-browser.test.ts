@@ -80,9 +80,24 @@ test('a tab shows an agent no site that is closed to it, however it came there',
   expect(back).toMatchObject({ done: 1, closedSite: '127.0.0.2' });
   expect(JSON.stringify(back)).not.toContain('Mail');
 
+  // Pages that a closed site wrote itself, such as a statement to print.
+  const statement = `'<title>Account</title><h1>Mail of a bank</h1>'`;
+  const written = [
+    `location = URL.createObjectURL(new Blob([${statement}], { type: 'text/html' }))`,
+    `document.body.innerHTML = '<a href="about:blank" target="_self">x</a>'; document.links[0].click()`,
+  ];
+  for (const write of written) {
+    await page.load(at('2'));
+    await page.devtools.call('Runtime.evaluate', { expression: write, userGesture: true });
+    await expect.poll(() => page.state.url, { message: write }).not.toMatch(/^http:/);
+    const answer = await ask({ action: 'snapshot', tab: id, web });
+    expect(answer, write).toMatchObject({ ok: false, closedSite: '127.0.0.2' });
+    expect(JSON.stringify([answer, await ask({ action: 'tabs', web })]), write).not.toMatch(/Mail|Account/);
+  }
+
   await page.load(at('1', '/own'));
   for (const action of ['snapshot', 'describe'] as const) {
     expect((await ask({ action, tab: id, steps })).error, action).toContain('shows Tamsel itself');
   }
   side.dispose();
-});
+}, 60_000);

@@ -83,6 +83,10 @@ export class SideBrowser {
     void this.#work.guard.release(tab);
   }
 
+  usedAt(id: string): number {
+    return this.#work.tabs.all.find((one) => one.id === id)?.usedAt ?? 0;
+  }
+
   /** Turns the person's element picker on or off. Gives whether the page took it. */
   async pick(id: string, on: boolean): Promise<boolean> {
     const tab = this.#work.tabs.all.find((one) => one.id === id);
@@ -109,7 +113,7 @@ export class SideBrowser {
     if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);
     await checkPlace(tab, request, memory);
     const answer = await tabActions[action](tab, request, this.#work);
-    const site = memory.closedSite(request, tab);
+    const site = await memory.closedSite(request, tab);
     return site === undefined ? answer : withoutPage(answer, site);
   }
 

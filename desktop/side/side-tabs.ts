@@ -9,9 +9,15 @@ import { type SideTabListeners, SideTabSession } from './session/side-tab-sessio
 
 const none = 'The side browser is not available right now.';
 
+interface Session {
+  web: WebTab;
+  tab: SideTab;
+  hasCrashed: boolean;
+}
+
 /** The tabs that agents and other devices have touched, and which of them an agent means. */
 export class SideTabs {
-  readonly #sessions = new Map<string, { web: WebTab; tab: SideTab }>();
+  readonly #sessions = new Map<string, Session>();
   /** By agent and space, the tab that the agent named or opened last. */
   readonly #chosen = new Map<string, string>();
   /** In which the person acted last. */
@@ -49,11 +55,15 @@ export class SideTabs {
 
   sessionOf(id: string, web: WebTab): SideTab {
     const known = this.#sessions.get(id);
-    if (known?.web === web) return known.tab;
+    if (known?.web === web && !known.hasCrashed) return known.tab;
     if (known) this.follow(id, undefined);
-    const tab = new SideTabSession(id, web, this.listeners);
-    this.#sessions.set(id, { web, tab });
-    return tab;
+    const session: Session = { web, tab: new SideTabSession(id, web, this.listeners), hasCrashed: false };
+    this.#sessions.set(id, session);
+    // What comes in the page's place was told nothing yet.
+    web.onChange((what) => {
+      if (what === 'gone') session.hasCrashed = true;
+    });
+    return session.tab;
   }
 
   /** For somebody who only watches; nothing when it is not open. */

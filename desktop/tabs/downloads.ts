@@ -12,22 +12,28 @@ type Saved = NonNullable<WebTabRecord['download']> & { path: string };
 interface Parts {
   /** Where agents find what the person downloads; unknown until the runtime has said it. */
   workspace(): string | undefined;
+  /** When somebody last pressed or entered something in the tab; 0 for never. */
+  usedAt(id: string): number;
   reveal(path: string): Promise<void>;
   onChange(): void;
   log(line: string): void;
 }
 
+/** A page may save so many files by itself for each time that somebody uses it; it could fill the disk. */
+const mostForOneUse = 30;
+
 /** What the person saves from websites. Each tab shows its last one. */
 export class Downloads {
   readonly #last = new Map<string, Saved>();
+  readonly #begun = new Map<string, { usedAt: number; count: number }>();
 
   constructor(private readonly parts: Parts) {}
 
-  /** The path to save it at. Nothing refuses it. */
+  /** The path to save it at. */
   begin(id: string, { name, done }: Pick<WebDownload, 'name' | 'done'>): string | undefined {
     const { workspace, log } = this.parts;
     const folder = workspace();
-    if (!folder) return undefined;
+    if (!folder || !this.#isWanted(id)) return undefined;
     let path: string;
     try {
       path = takeName(join(folder, 'downloads', 'personal'), safeFileName(name));
@@ -64,6 +70,15 @@ export class Downloads {
 
   forget(id: string): void {
     this.#last.delete(id);
+    this.#begun.delete(id);
+  }
+
+  #isWanted(id: string): boolean {
+    const usedAt = this.parts.usedAt(id);
+    const before = this.#begun.get(id);
+    const count = before?.usedAt === usedAt ? before.count + 1 : 1;
+    this.#begun.set(id, { usedAt, count });
+    return count <= mostForOneUse;
   }
 }
 

@@ -56,6 +56,8 @@ export interface TabWorkers {
   tab(id: string, tab: WebTab | undefined): void;
   /** The person steered it with the window's own controls. */
   personUsed(id: string): void;
+  /** When somebody last pressed or entered something in it; 0 for never. */
+  usedAt(id: string): number;
   /** Whether the page took it. */
   pick(id: string, on: boolean): Promise<boolean>;
   /** Somebody on another device looks at it. */

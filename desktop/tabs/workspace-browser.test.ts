@@ -176,6 +176,19 @@ test.each([
   await expect(tell(command as WebTabCommand)).rejects.toThrow(text);
 });
 
+test('a page that waits for an answer holds up no picture', async () => {
+  const { tell, websites, browser } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const never = () => new Promise<never>(() => {});
+  Object.assign(websites.tabs[0]!, { capture: never, devtools: { call: never } });
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const refused = expect(browser.capture(news.id)).rejects.toThrow('This page cannot be captured right now.');
+  const all = expect(browser.pictures()).resolves.toEqual([]);
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  await Promise.all([refused, all]);
+});
+
 test('memory is given back, but not by what somebody sees, hears or saves', async () => {
   const { tell, websites, browser, clock } = await openWindow({
     global: { tabs: ['a', 'b', 'c', 'd'].map((name) => ({ id: `web-${name}`, url: `https://${name}.example/` })) },

@@ -12,10 +12,12 @@ import { isWebTabId } from '../../common/records/side-tabs.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
+import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { hostOf } from '../../common/web-address.ts';
 import type { Rectangle, Shell, ShellWindow } from '../platform/shell.ts';
 import type { WebTabs } from '../platform/web-tabs.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
+import type { Shade } from '../window/title-bar.ts';
 import { AgentsTabs } from './agents-tabs.ts';
 import { Downloads } from './downloads.ts';
 import { TabKeys } from './keys/tab-keys.ts';
@@ -43,6 +45,7 @@ interface Parts {
 }
 
 const tellMs = 20;
+const pictureMs = 2000;
 /** Where the websites keep sign-ins, in the data folder. */
 const profile = join('Partitions', 'websites');
 /** With these the person takes over a tab that an agent was bound in. */
@@ -68,7 +71,11 @@ export class WorkspaceBrowser {
     this.#history = new BrowserHistory(join(data, 'browser-history.json'), { log, clock, timers });
     this.#zoom = new SiteZoom(join(data, 'workspace-zoom.json'), { log, timers });
     const onChange = () => this.#tellSoon();
-    this.#downloads = new Downloads({ workspace: () => this.#workspace, reveal, onChange, log });
+    this.#downloads = new Downloads({
+      ...{ reveal, onChange, log },
+      workspace: () => this.#workspace,
+      usedAt: (id) => workers()?.usedAt(id) ?? 0,
+    });
     this.#tabs = new OpenTabs({
       ...{ rpc, workers, onChange, clock, timers },
       ...{ history: this.#history, zoom: this.#zoom, downloads: this.#downloads },
@@ -136,7 +143,7 @@ export class WorkspaceBrowser {
   async capture(id: unknown): Promise<WebTabPicture> {
     const page = isWebTabId(id) ? this.#tabs.pages.get(id) : undefined;
     if (!page?.isAlive || page.error !== undefined) return throwUnavailable('Open the page first.');
-    const { jpeg, width, height } = await page.tab.capture();
+    const { jpeg, width, height } = await inTime(page.tab.capture());
     if (jpeg.length === 0) throwUnavailable('This page cannot be captured right now.');
     const { url } = page.tab.state;
     const dataUrl = `data:image/jpeg;base64,${Buffer.from(jpeg).toString('base64')}`;
@@ -146,10 +153,11 @@ export class WorkspaceBrowser {
   /** Of each website in sight, as a PNG. */
   pictures(): Promise<{ png: Uint8Array; at: Rectangle }[]> {
     const take = async ({ page, at }: { page: OpenPage; at: Rectangle }) => {
-      const { data } = await page.tab.devtools.call('Page.captureScreenshot', { format: 'png' });
+      const { data } = await inTime(page.tab.devtools.call('Page.captureScreenshot', { format: 'png' }));
       return { png: Buffer.from(asText(data), 'base64'), at };
     };
-    return Promise.all(this.#tabs.pages.inSight().map(take));
+    const parts = this.#tabs.pages.inSight().map((page) => take(page).catch(() => []));
+    return Promise.all(parts).then((taken) => taken.flat());
   }
 
   async history(request: unknown): Promise<HistoryEntry[]> {
@@ -160,6 +168,10 @@ export class WorkspaceBrowser {
   }
 
   holdDocuments: WebTabs['holdDocuments'] = (mayLoad) => this.#tabs.pages.holdDocuments(mayLoad);
+
+  setShade(shade: Shade): void {
+    this.#tabs.pages.setShade(shade);
+  }
 
   /** Without the window, somebody's work would be lost. */
   get isNeeded(): boolean {
@@ -223,4 +235,10 @@ export class WorkspaceBrowser {
       this.parts.send('workspace-browser:changed', this.#tabs.records());
     }, tellMs);
   }
+}
+
+/** A page that waits for an answer of the person gives no picture until then. */
+async function inTime<Picture>(taking: Promise<Picture>): Promise<Picture> {
+  if (!(await waitAtMost(pictureMs, taking))) throwUnavailable('This page cannot be captured right now.');
+  return taking;
 }

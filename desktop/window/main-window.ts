@@ -31,6 +31,8 @@ interface MainWindowOptions {
   isNeeded(): boolean;
   onFocus(): void;
   onClosed(): void;
+  /** Told more often than it changes. */
+  onShade?(shade: Shade): void;
   log(line: string): void;
   clock?: Clock;
   timers?: Timers;
@@ -354,6 +356,7 @@ export class MainWindow {
     const shade = this.#shade;
     this.#window?.setBackground(windowGround(shade));
     this.#window?.setButtons?.(buttonsLook({ shade, dim: this.#dim, layout: this.#layout }));
+    this.options.onShade?.(shade);
   }
 
   get #isStuck(): boolean {

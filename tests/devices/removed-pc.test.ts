@@ -1,9 +1,10 @@
+import { createPrivateKey } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { company, join } from './danas-company.ts';
-import type { ScriptedDevice } from './scripted-device.ts';
+import { bytes, type ScriptedDevice } from './scripted-device.ts';
 import { ownPcs } from './two-pcs.ts';
 
 async function removeOther(home: RuntimeProcess): Promise<void> {
@@ -48,3 +49,33 @@ test('a PC goes on though others say it was removed who may not, or may no longe
   await link.call('company.state', { removed });
   expect(await home.call('work.state')).toMatchObject({ stopped: false });
 });
+
+test('the company’s key, which members’ PCs hold and keep, names the company nowhere anew and opens no door', async () => {
+  const { home, pc, phone } = await company();
+  const ann = pc();
+  const { grant } = (await join(home, ann, { name: 'Ann' })) as {
+    grant: { company: { key: { pub: string; pkcs8: string } } };
+  };
+  const { key } = grant.company;
+  const secret = createPrivateKey({ key: Buffer.from(key.pkcs8, 'base64'), format: 'der', type: 'pkcs8' });
+  const signer = Object.assign(pc(), { keys: { secret, raw: bytes(key.pub) }, pub: key.pub });
+  const { companyId } = (await home.call('remote.state')).self;
+  const link = await ann.dial();
+  const other = (await keyOfAnotherCompany()) as object;
+  await link.call('company.state', { key: { ...other, gen: 9 }, removed: [signer.remove(ann)] });
+  expect((await home.call('remote.state')).self.companyId).toBe(companyId);
+  expect(await link.call('ping')).toMatchObject({ ok: true });
+
+  await home.call('devices.revoke', { id: ann.id });
+  for (const fresh of [pc(), phone()]) {
+    const rows = [signer.vouchFor(fresh, 1), ann.vouchFor(fresh, 1)];
+    await expect(fresh.dial({ rows }).then((again) => again.call('ping'))).rejects.toThrow(/closed 400[03]/);
+  }
+  await expect(signer.dial().then((again) => again.call('ping'))).rejects.toThrow(/closed 400[03]/);
+});
+
+async function keyOfAnotherCompany(): Promise<unknown> {
+  const { home, pc } = await company();
+  const { grant } = (await join(home, pc(), { name: 'Eve' })) as { grant: { company: { key: unknown } } };
+  return grant.company.key;
+}

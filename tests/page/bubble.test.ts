@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { deferred } from '../../common/deferred.ts';
 import { FloatRequests, floatAddress } from '../../desktop/bubble/float-requests.ts';
 import type { BubbleWork } from '../../desktop/bubble/model/bubble-work.ts';
 import { FloatBar } from '../../desktop/bubble/model/float-bar.ts';
@@ -12,7 +13,7 @@ const area = { x: 0, y: 0, width: 1280, height: 800 };
 const thumb = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
 
 /** The bubble's page with a company that understands how long somebody spoke. */
-async function openBubble() {
+async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
   const sent: { text: string; shots: unknown[] }[] = [];
   const script = readFileSync(join(distDir, 'desktop', 'page', 'float-page.js'), 'utf8');
   const requests = new FloatRequests(
@@ -45,7 +46,10 @@ async function openBubble() {
       menu() {},
     },
     work: {
-      hear: async (sound: Recording) => `${Math.round(sound.bytes / 32_000)} seconds of talk`,
+      hear: async (sound: Recording) => {
+        await heard;
+        return `${Math.round(sound.bytes / 32_000)} seconds of talk`;
+      },
       addTask: async ({ text, shots }: { text: string; shots: unknown[] }) => {
         sent.push({ text, shots });
         return {};
@@ -62,7 +66,7 @@ async function openBubble() {
     log() {},
   });
   await page.goto(floatAddress);
-  return { page, sent };
+  return { page, bar, sent };
 }
 
 test('what is said and typed becomes one to-do, with the last words and a picture of the screen', async () => {
@@ -84,6 +88,25 @@ test('what is said and typed becomes one to-do, with the last words and a pictur
   await page.getByRole('button', { name: 'Dictate' }).click();
   await page.getByRole('button', { name: 'Cancel dictation' }).click();
   expect(await field.inputValue()).toBe('');
+});
+
+test('while a dictation is being heard one can type and say more, and closing the panel closes the microphone', async () => {
+  const heard = deferred<void>();
+  const { page, bar } = await openBubble(heard.promise);
+  say(voice(3));
+  await page.getByRole('button', { name: 'To-do' }).click();
+  const dictate = page.getByRole('button', { name: 'Dictate' });
+  await dictate.click();
+  await page.waitForTimeout(2000);
+  await dictate.click();
+  await page.getByText('Listening back…').waitFor();
+  await page.getByRole('textbox').pressSequentially('Bread:');
+  await dictate.click();
+  await page.waitForTimeout(2000);
+  await bar.toggle();
+  await page.evaluate((view) => (globalThis as unknown as { render(view: unknown): void }).render(view), bar.view());
+  heard.resolve();
+  await expect.poll(() => bar.view().text).toMatch(/^Bread: [23] seconds of talk [23] seconds of talk$/);
 });
 
 test('held, the bubble takes a word without opening', async () => {

@@ -130,6 +130,14 @@ test('the toolbar, the menu and the keys work the website', async () => {
     { action: 'find-stop', id },
   ]);
 
+  await page.evaluate((id) => websites.press({ id, action: 'address' }), id);
+  await field.fill(menus);
+  await page.keyboard.press('Enter');
+  const sent = async () => (await commandsOf(page)).map(({ action }) => action);
+  await expect
+    .poll(async () => (await sent()).filter((action) => /open|focus/.test(action)))
+    .toEqual(['open', 'focus']);
+
   await page.evaluate((id) => websites.press({ id, action: 'history' }), id);
   await page.getByRole('textbox', { name: 'Search history' }).or(page.getByLabel('Search history')).fill('Green');
   await page

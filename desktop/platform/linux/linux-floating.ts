@@ -34,7 +34,12 @@ export class LinuxFloating implements FloatingWindow {
     ]);
     const frame = await FloatingFrame.open(desk, await windows.first, options.title);
     const floating = new LinuxFloating(browser, page, frame);
-    await page.call('Page.navigate', { url: options.address });
+    // Until then it would not feel a press.
+    const loaded = new Promise<void>((resolve, reject) => {
+      page.on('Page.loadEventFired', () => resolve());
+      void pipe.ended.then(() => reject(new Error('The browser has ended.')));
+    });
+    await Promise.all([loaded, page.call('Page.navigate', { url: options.address })]);
     return floating;
   }
 
@@ -51,8 +56,8 @@ export class LinuxFloating implements FloatingWindow {
     return this.frame.place;
   }
 
-  place(at: Rectangle, round: boolean): void {
-    void this.frame.move(at, round).catch(() => {});
+  place(at: Rectangle, radius: number): void {
+    void this.frame.move(at, radius).catch(() => {});
   }
 
   show(focus: boolean): void {
@@ -61,6 +66,10 @@ export class LinuxFloating implements FloatingWindow {
 
   hide(): void {
     void this.frame.hide().catch(() => {});
+  }
+
+  setClear(isClear: boolean): void {
+    this.frame.setClear(isClear);
   }
 
   async run(expression: string): Promise<unknown> {

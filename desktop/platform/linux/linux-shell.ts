@@ -79,8 +79,7 @@ export class LinuxShell {
   }
 
   async openFloating(wanted: FloatingOptions): Promise<FloatingWindow> {
-    // Its places are pixels of the screen, as the screen's own are.
-    const args = ['--force-device-scale-factor=1'];
+    const args = [`--force-device-scale-factor=${wanted.scale}`];
     const profile = `${this.options.profile}-floating`;
     const browser = await WindowBrowser.start({ ...this.#place(), profile, first: wanted.address, args });
     try {

@@ -25,6 +25,8 @@ export class FloatingFrame {
   /** Who had the keyboard before this window took it. */
   #before?: number;
   place: Place = { x: 0, y: 0, width: 1, height: 1 };
+  #radius = 0;
+  #isClear = false;
 
   static async open(desk: Desk, window: number, title: string): Promise<FloatingFrame> {
     const frame = new FloatingFrame(desk, window, await desk.ask<Shape>('require', 'shape'));
@@ -46,11 +48,12 @@ export class FloatingFrame {
     this.#stop = desk.onEvent((event) => this.#hear(event));
   }
 
-  async move(place: Place, isRound: boolean): Promise<void> {
+  async move(place: Place, radius: number): Promise<void> {
     const { x, y, width, height } = place;
     this.place = place;
+    this.#radius = radius;
     this.desk.do('MoveResizeWindow', this.#id, x, y, width, height);
-    this.shape.Rectangles(set, bounding, this.#id, 0, 0, isRound ? pill(width, height) : [[0, 0, width, height]]);
+    this.#reshape();
     await this.#view.setPlace({ x: 0, y: 0, width, height });
   }
 
@@ -71,6 +74,12 @@ export class FloatingFrame {
     this.desk.do('UnmapWindow', this.#id);
   }
 
+  /** A window that is hidden would lose the keyboard, and the page a press that is still held. */
+  setClear(isClear: boolean): void {
+    this.#isClear = isClear;
+    this.#reshape();
+  }
+
   /** While its own menu is open, which lies over it. */
   setBelow(isBelow: boolean): void {
     this.#isBelow = isBelow;
@@ -81,6 +90,11 @@ export class FloatingFrame {
     clearTimeout(this.#raise);
     this.#stop();
     this.desk.do('DestroyWindow', this.#id);
+  }
+
+  #reshape(): void {
+    const rows = this.#isClear ? [] : roundedRows(this.place, this.#radius);
+    this.shape.Rectangles(set, bounding, this.#id, 0, 0, rows);
   }
 
   async #giveBack(): Promise<void> {
@@ -114,9 +128,8 @@ export class FloatingFrame {
   }
 }
 
-/** Its rows: a circle where it is as high as wide. */
-function pill(width: number, height: number): number[][] {
-  const radius = Math.min(width, height) / 2;
+function roundedRows({ width, height }: Place, wanted: number): number[][] {
+  const radius = Math.min(wanted, width / 2, height / 2);
   return Array.from({ length: height }, (_, row) => {
     const fromMiddle = Math.max(radius - (row + 0.5), row + 0.5 - (height - radius), 0);
     const inset = Math.round(radius - Math.sqrt(radius ** 2 - fromMiddle ** 2));

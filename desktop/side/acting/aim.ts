@@ -7,7 +7,7 @@ import { SideError } from '../session/side-error.ts';
 import { coverOf } from './cover-of.ts';
 import { measure, type Place, placeOf, scrollToMiddle } from './element-place.ts';
 import type { Hand } from './hand.ts';
-import { movePointer } from './move-pointer.ts';
+import { movePointer, restBefore } from './move-pointer.ts';
 import type { PointerAction } from './step-context.ts';
 
 const defaultSize = 24;
@@ -31,16 +31,21 @@ export async function aimAt(hand: Hand, { ref, x, y }: Target, action: PointerAc
   return place.point;
 }
 
-/** The same for a press, which must hit that very element. */
+/** The same for a press, which must hit that very element and follows at once: a page has no time to put another there. */
 export async function aimPress(hand: Hand, target: Target, action: PointerAction): Promise<Point> {
   const { ref, x, y } = target;
-  if (ref === undefined) return aimAt(hand, target, action);
+  if (ref === undefined) {
+    const point = await aimAt(hand, target, action);
+    await restBefore(hand, point);
+    return point;
+  }
   const offset = x === undefined || y === undefined ? undefined : { x, y };
   const element = await hand.until(hand.element(ref));
   await waitUntilEnabled(hand, element);
   let place = await seenPlace(hand, element, offset);
   for (let tries = 1; ; tries++) {
     await movePointer(hand, place, action, ref);
+    await restBefore(hand, place.point);
     const cover = await hand.until(coverThere(hand, element, place.point));
     if (cover === undefined) return place.point;
     if (tries === mostTries) throw new SideError(`The element ${ref} lies under ${cover} – nothing was pressed.`);

@@ -50,6 +50,26 @@ test('the button of another site’s frame is read, and pressed as it was read',
   expect(await refOf('Paid')).toMatch(/^f/);
 }, 60_000);
 
+test.each<[string, SideStep['action'], string]>([
+  ['once the pointer rests', 'click', `next.onpointermove = () => { clearTimeout(due); due = setTimeout(lure, 60) }`],
+  ['between two clicks', 'double_click', `next.onclick = lure`],
+])(
+  'a page that puts a button of another site under the pointer %s gets no press for it',
+  async (_, action, trap) => {
+    const place = 'position: fixed; left: 0; top: 0; width: 300px; height: 200px;';
+    const page = `<button id="next" style="${place}">Next</button>
+      <iframe id="shop" src="//other/pay" style="${place} border: 0; pointer-events: none; opacity: 0"></iframe>
+      <script>let due; const lure = () => { shop.style.pointerEvents = 'auto' }; ${trap}</script>`;
+    const bought = `<button style="${place}" onmousedown="this.textContent = 'Paid'">Pay 5 €</button>`;
+    const { named, run, cdp } = await openActingTab({ '/': page, '/pay': bought });
+    const step = await named(action, { on: 'Next' });
+    await expect.poll(() => cdp.all()[1]?.inWorld('document.body.innerText')).toBe('Pay 5 €');
+    await run(step, { motion: 'human' });
+    expect(await cdp.all()[1]?.inWorld('document.body.innerText')).toBe('Pay 5 €');
+  },
+  60_000,
+);
+
 test('a stored value goes into a field of its host that hides it, and stays hidden', async () => {
   const page = `<input type="password" aria-label="Password" id="word"><input aria-label="Nickname" id="nick">`;
   const { tab, named, run, evaluate } = await openActingTab({ '/': page });

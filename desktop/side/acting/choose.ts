@@ -8,7 +8,7 @@ import { asAgreed } from './as-agreed.ts';
 import { changeField } from './change-field.ts';
 import { placeOf } from './element-place.ts';
 import type { Hand } from './hand.ts';
-import { click, movePointer, pressAt, restBefore } from './move-pointer.ts';
+import { click, movePointer, pressAt } from './move-pointer.ts';
 import type { PointerAction } from './step-context.ts';
 
 export async function select(hand: Hand, { ref = '', value = '', values = [], expect }: SideStep): Promise<void> {
@@ -36,7 +36,6 @@ export async function check(hand: Hand, { action, ref = '', expect }: SideStep):
       // Only the pointer helps: it is no box of the browser's own.
       hand.isDone = false;
       const point = await aimPress(hand, { ref }, 'click');
-      await restBefore(hand, point);
       return asAgreed(hand, expect, { element: box }, () => pressAt(hand, point, click));
     }
     case 'not-checkbox':

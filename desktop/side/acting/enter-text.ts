@@ -10,7 +10,7 @@ import { asAgreed } from './as-agreed.ts';
 import { changeField } from './change-field.ts';
 import { placeOf } from './element-place.ts';
 import type { Hand } from './hand.ts';
-import { click, movePointer, pressAt, restBefore } from './move-pointer.ts';
+import { click, movePointer, pressAt } from './move-pointer.ts';
 import { pressKeys, readCombo, typeKeys } from './press-keys.ts';
 import { writeInto } from './write-into.ts';
 
@@ -44,7 +44,6 @@ export async function type(hand: Hand, { ref, value = '', expect }: SideStep): P
   }
   if (element.disabled) throw new SideError(`The element ${ref} is disabled.`);
   const point = await aimPress(hand, { ref }, 'click');
-  await restBefore(hand, point);
   await asAgreed(hand, expect, { point }, async () => {
     await pressAt(hand, point, click);
     hand.isDone = false;

@@ -1,10 +1,14 @@
 import { arrivalPause, motionSeed, planMotion, pointerPace, pressMs } from '../../../common/pointer/plan-motion.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import { touchedBy } from '../reading/touched-element.ts';
+import { SideError } from '../session/side-error.ts';
 import type { Place } from './element-place.ts';
 import type { Hand } from './hand.ts';
 import type { PointerAction } from './step-context.ts';
 
 const betweenClicksMs = 60;
+const anotherPage =
+  'After the first click another page stood there, so the second did not follow. Take a new snapshot.';
 
 /** Takes the agent's own pointer there, which the person's mouse does not feel. */
 export async function movePointer(
@@ -43,10 +47,12 @@ export async function restBefore(hand: Hand, point: Point): Promise<void> {
 export async function pressAt(hand: Hand, point: Point, { button, count }: Press): Promise<void> {
   const { motion } = hand.context;
   const answers: Promise<unknown>[] = [];
+  const first = count > 1 ? await pageAt(hand, point) : '';
   for (let clickCount = 1; clickCount <= count; clickCount++) {
     if (clickCount > 1 && motion !== 'instant') await hand.rest(betweenClicksMs);
     // The first click may have had the page ask something.
     if (clickCount > 1 && hand.tab.dialog) break;
+    if (clickCount > 1 && (await pageAt(hand, point)) !== first) throw new SideError(anotherPage);
     answers.push(hand.mouse('mousePressed', point, { button, buttons: button === 'left' ? 1 : 2, clickCount }));
     hand.isDone = clickCount === count;
     try {
@@ -56,4 +62,11 @@ export async function pressAt(hand: Hand, point: Point, { button, count }: Press
     }
   }
   await hand.until(Promise.all(answers));
+}
+
+/** The document that a press there reaches, which may be another site's. */
+async function pageAt(hand: Hand, point: Point): Promise<string> {
+  const { tab, context } = hand;
+  const touched = await hand.until(touchedBy(tab.cdp, { point }, context.group));
+  return [tab.doc, touched?.session.name, touched?.frame].join();
 }

@@ -9,7 +9,7 @@ import { enterStored } from './enter-stored.ts';
 import { fill, type } from './enter-text.ts';
 import { Hand, PageAsks } from './hand.ts';
 import { inTurn } from './in-turn.ts';
-import { click, movePointer, pressAt, restBefore } from './move-pointer.ts';
+import { click, movePointer, pressAt } from './move-pointer.ts';
 import { answerDialog, pressKeys, readCombo } from './press-keys.ts';
 import type { StepContext } from './step-context.ts';
 import { goThroughHistory, reload } from './travel.ts';
@@ -62,7 +62,6 @@ async function takeStep(hand: Hand, step: SideStep): Promise<void> {
 
 async function press(hand: Hand, step: SideStep, how: Parameters<typeof pressAt>[2]): Promise<void> {
   const point = await aimPress(hand, step, 'click');
-  await restBefore(hand, point);
   await asAgreed(hand, step.expect, { point }, () => pressAt(hand, point, how));
 }
 

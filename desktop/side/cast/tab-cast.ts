@@ -32,10 +32,10 @@ export class TabCast {
 
   get page(): JsonObject {
     const { cdp, dialog } = this.tab;
-    const { title, back, forward, loading } = cdp.tab.state;
+    const { url, title, back, forward, loading } = cdp.tab.state;
     const editing = this.#editing;
     const more = { ...(dialog && { dialog }), ...(editing !== undefined && { editing }) };
-    return { url: cdp.mainUrl, title, back, forward, loading, ...more };
+    return { url, title, back, forward, loading, ...more };
   }
 
   /** Fails when the tab gives no picture at all. */

@@ -15,7 +15,7 @@ export class ClosedSiteError extends SideError {
  * history or the person's own hand, so it is asked at each step, and again before the agent reads what came of it.
  */
 export async function checkPlace(tab: SideTab, request: SideRequest, memory: AgentMemory): Promise<void> {
-  const site = memory.closedSite(request, tab);
+  const site = await memory.closedSite(request, tab);
   if (site) throw new ClosedSiteError(site);
   await refuseOwnPage(tab);
 }

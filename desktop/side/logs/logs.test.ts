@@ -46,6 +46,15 @@ at 3 (https://a.example/b.js:1)`,
   expect(console.text({ limit: 2 }, asIs)).toMatch(/^… 298 earlier entries\n.* n398\n.* n399$/);
 });
 
+test('a page that asks for addresses of megabytes has no time of this process', () => {
+  const { devtools, network } = watchedTab();
+  const url = `https://a.example/?${'a=b&'.repeat(450_000)}`;
+  for (let at = 1; at <= 100; at++) {
+    devtools.emit('Network.requestWillBeSent', { requestId: `${at}`, timestamp: at, request: { url } });
+  }
+  expect(network.text({ limit: 1 }, asIs)).toContain(' https://a.example/… [id=100]');
+});
+
 test('each step of a redirect is listed, and what hangs for long is waited for no more', () => {
   const { devtools, network } = watchedTab();
   const send = (url: string, timestamp: number, more: object = {}) =>

@@ -4,6 +4,7 @@ import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import type { WebTab, WebTabs } from '../../platform/web-tabs.ts';
+import type { Shade } from '../../window/title-bar.ts';
 import type { BrowserHistory } from '../past/browser-history.ts';
 import type { SiteZoom } from '../past/site-zoom.ts';
 import { OpenPage, type PageFollower } from './open-page.ts';
@@ -38,6 +39,7 @@ export class LoadedPages {
   readonly #hiddenSince = new Map<string, number>();
   #browser?: WebTabs;
   #mayLoad?: MayLoad;
+  #shade: Shade = 'light';
   #sweep?: unknown;
 
   constructor(private readonly parts: Parts) {
@@ -48,6 +50,12 @@ export class LoadedPages {
   attach(browser: WebTabs): void {
     this.#browser = browser;
     if (this.#mayLoad) void browser.holdDocuments(this.#mayLoad).catch(() => {});
+  }
+
+  setShade(shade: Shade): void {
+    if (shade === this.#shade) return;
+    this.#shade = shade;
+    for (const page of this.#pages.values()) page.setShade(shade);
   }
 
   /** Also in the windows to come. */
@@ -197,6 +205,7 @@ export class LoadedPages {
     const { zoom, history, follower, onPage } = this.parts;
     const page = new OpenPage(website.id, tab, { zoom, history: website.by ? undefined : history, follower, opener });
     this.#pages.set(website.id, page);
+    page.setShade(this.#shade);
     onPage(website.id, tab);
     this.arrange();
     return page;

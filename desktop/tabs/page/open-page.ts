@@ -1,6 +1,7 @@
 import type { WebTabRecord } from '../../../common/desktop/web-tab-record.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
+import type { Shade } from '../../window/title-bar.ts';
 import type { BrowserHistory } from '../past/browser-history.ts';
 import type { SiteZoom } from '../past/site-zoom.ts';
 import { PageControls } from './page-controls.ts';
@@ -41,6 +42,7 @@ export class OpenPage {
   #wanted = '';
   #wasLoading = false;
   #stood = '';
+  #shade: Shade = 'light';
   readonly #stop: () => void;
 
   constructor(
@@ -115,6 +117,13 @@ export class OpenPage {
     else this.tab.park(where.paints, where.size);
   }
 
+  /** Sites that have a dark look choose it by this. */
+  setShade(shade: Shade): void {
+    this.#shade = shade;
+    const features = [{ name: 'prefers-color-scheme', value: shade }];
+    void this.tab.devtools.call('Emulation.setEmulatedMedia', { features }).catch(() => {});
+  }
+
   /** What it still says is not heard. */
   leave(): void {
     this.#stop();
@@ -125,6 +134,8 @@ export class OpenPage {
     const { url, title } = this.tab.state;
     this.parts.history?.visit(url, title);
     this.controls.moved();
+    // A page that came back after a crash knows nothing of it.
+    this.setShade(this.#shade);
     this.parts.follower.onMove(this);
   }
 

@@ -2,6 +2,7 @@ import { throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Pixels } from '../../../machine/png/pixels.ts';
 import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
+import { nearestScreen } from '../../platform/nearest-screen.ts';
 import type { Screen, Screens } from '../../platform/services.ts';
 import type { Rectangle, ShellPage } from '../../platform/shell.ts';
 import { asPixels, joinPictures, type Part } from './join-pictures.ts';
@@ -13,6 +14,13 @@ const notCaptured = 'The screen could not be captured.';
 interface Wanted {
   target: JsonObject;
   maxEdge?: number;
+}
+
+interface ShownPicture {
+  data: Uint8Array;
+  mime: string;
+  /** A data address. */
+  thumb: string;
 }
 
 /** Pictures of the app's window and of this PC's screens, always as PNG. */
@@ -50,17 +58,16 @@ export class ScreenCapture {
     return { data: await encodePng(picture), mime: 'image/png', width, height, area, screens: places };
   }
 
-  /** The screen at this place, and a small picture of it. */
-  async screenAt({ x, y }: { x: number; y: number }): Promise<{ data: Uint8Array; mime: string; thumb: string }> {
-    const screens = await this.#ordered();
-    const isAt = ({ area }: Screen) =>
-      x >= area.x && y >= area.y && x < area.x + area.width && y < area.y + area.height;
-    const screen = screens.find(isAt) ?? screens[0] ?? throwUnavailable(notCaptured);
+  /** The screen at this place as it is now. What comes back makes the picture of it, and a small one. */
+  async screenAt(place: { x: number; y: number }): Promise<() => Promise<ShownPicture>> {
+    const screen = nearestScreen(await this.#ordered(), place) ?? throwUnavailable(notCaptured);
     const picture = await this.#capture(screen.area);
-    const width = Math.max(1, Math.round((picture.width * thumbHeight) / picture.height));
-    const place = { x: 0, y: 0, width, height: thumbHeight };
-    const small = await joinPictures([{ picture, place }], width, thumbHeight);
-    return { data: await encodePng(picture), mime: 'image/png', thumb: dataUrl(await encodePng(small)) };
+    return async () => {
+      const width = Math.max(1, Math.round((picture.width * thumbHeight) / picture.height));
+      const whole = { x: 0, y: 0, width, height: thumbHeight };
+      const small = await joinPictures([{ picture, place: whole }], width, thumbHeight);
+      return { data: await encodePng(picture), mime: 'image/png', thumb: dataUrl(await encodePng(small)) };
+    };
   }
 
   async windowDataUrl(): Promise<string> {

@@ -1,3 +1,6 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { isCareful } from '../../consent/approve-step.ts';
+import { isPaste } from '../../consent/step-kinds.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import type { StepsCall, StepsDone } from '../places/browser-place.ts';
@@ -6,12 +9,19 @@ import { type PlaceChoice, placeFor } from '../tools/tool-parts.ts';
 import { shownSteps } from './shown-step.ts';
 import { stepLabel, type ToolStep } from './step-fields.ts';
 
+const notPasted =
+  'A paste would put in what the person copied last, which may be a password, so nothing was done. I enter the text with fill or type.';
+
 /** Runs an agent's steps on one tab, and tells it how far they came and what changed. */
 export async function runBrowserSteps(
   context: ToolContext,
   { where, ...call }: StepsCall & PlaceChoice,
 ): Promise<ToolCallResult> {
   const { steps, tab } = call;
+  // Where an agent may run commands unasked, it could read the clipboard as well.
+  if (steps.some(({ action, key = '' }) => action === 'press' && isPaste(key)) && isCareful(context)) {
+    throw new OstrelError('forbidden', notPasted);
+  }
   const place = placeFor(context, { tab, where });
   context.status(steps.length === 1 ? shownSteps(context, steps, { tab, where }) : `${steps.length} browser steps`);
   const done = await place.steps(call);

@@ -42,10 +42,13 @@ test('an agent works in a website while the person writes in the app, and makes 
   expect(await run('type', 'Pad', { value: 'ab' })).toBe('done');
   expect(await run('drag', 'Card', { toRef: refs.get('Basket') })).toBe('done');
   expect(await run('press', 'Pad', { key: 'Control+t' })).toBe('done');
+  expect(await run('right_click', 'Press')).toBe('done');
   await writing;
   expect(await inPage(web, '[field.value, ...log].join()')).toBe('Ann,pressed,a,b,dropped,Control,t');
   await expect.poll(typedInApp).toBe(words);
   expect(heard).toEqual([]);
+  // The browser's own menu would lie over the website's right edge.
+  expect(screen.color(715, 200)).toBe('#336699');
 
   web.setZoom(1.5);
   await delay(300);

@@ -52,6 +52,7 @@ const eyes = `bridge = { install: ((install) => (shell) => {
   install(shell);
   const field = () => document.querySelector('main textarea, main [role=textbox]');
   const presses = new Set();
+  let ended;
   const looks = {
     atChat(id) {
       location.hash = '#/chat/' + id;
@@ -65,6 +66,11 @@ const eyes = `bridge = { install: ((install) => (shell) => {
       return text?.value === value && document.activeElement === text;
     },
     shows: (selector) => document.querySelector(selector) !== null,
+    calls(title) {
+      shell.send('bubble:call', { conversationId: '1.1.9', title });
+      return true;
+    },
+    hungUp: (chat) => ended === chat,
     pressed(selector, number) {
       const button = document.querySelector(selector + ':enabled');
       if (button && !presses.has(number)) button.click();
@@ -73,6 +79,7 @@ const eyes = `bridge = { install: ((install) => (shell) => {
     },
   };
   shell.onMessage((channel, [number, look, value]) => {
+    if (channel === 'bubble:end-call') ended = number;
     if (channel === 'test:look') shell.send('test:seen', [number, looks[look](value, number)]);
   });
 })(bridge.install) }`;

@@ -26,9 +26,10 @@ test('a floating window stays over the program that the person works in, and tak
     title: 'To-do',
     address,
     records: true,
+    scale: 1,
     serve: async () => ({ status: 200, headers: { 'content-type': 'text/html' }, body }),
   });
-  floating.place({ x: 600, y: 380, width: 44, height: 44 }, true);
+  floating.place({ x: 600, y: 380, width: 44, height: 44 }, 22);
   floating.show(false);
   await expect.poll(() => screen.color(622, 415)).toBe(red);
   // Its corners are the program's.
@@ -39,7 +40,7 @@ test('a floating window stays over the program that the person works in, and tak
   screen.hands('getwindowfocus', 'windowraise');
   await expect.poll(() => screen.color(622, 415)).toBe(red);
 
-  floating.place({ x: 500, y: 300, width: 336, height: 128 }, false);
+  floating.place({ x: 500, y: 300, width: 336, height: 128 }, 0);
   floating.show(true);
   await expect.poll(inFront).not.toBe('Program');
   await floating.run('document.querySelector("input").focus()');

@@ -10,16 +10,20 @@ import { tempFolder } from '../../support/temp-folder.ts';
 
 const appProcess = fileURLToPath(new URL('app-process.ts', import.meta.url));
 const plainTypescript = new URL('../../support/plain-typescript.mjs', import.meta.url).href;
+type Look = 'atChat' | 'atText' | 'typed' | 'shows' | 'pressed' | 'calls' | 'hungUp';
 const personToken = 'the-person-at-this-test';
 
 /** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
-export async function playApp(display: string, { data = tempFolder(), bubble = false } = {}) {
+export async function playApp(
+  display: string,
+  { data = tempFolder(), home = join(data, '.home'), bubble = false } = {},
+) {
   const heard: [event: string, text: string][] = [];
   let looks = 0;
   const child = fork(appProcess, [], {
     execArgv: ['--import', plainTypescript],
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    env: emptyEnvironment(join(data, '.home'), {
+    env: emptyEnvironment(home, {
       DISPLAY: display,
       TEST_COMPANY: data,
       ...(bubble && { OSTREL_TEST_BUBBLE: '1' }),
@@ -47,7 +51,7 @@ export async function playApp(display: string, { data = tempFolder(), bubble = f
     /** Presses an entry of the tray's menu. */
     press: (label: string) => void child.send({ press: label }),
     /** Waits until the page is so. */
-    async sees(look: 'atChat' | 'atText' | 'typed' | 'shows' | 'pressed', value: string): Promise<void> {
+    async sees(look: Look, value: string): Promise<void> {
       const number = ++looks;
       const seen = () => {
         child.send({ look: [number, look, value] });

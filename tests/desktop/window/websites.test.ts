@@ -56,6 +56,13 @@ test('a website stands in its place over the app, and the person works in it as 
   await expect.poll(() => saved).toEqual(['saved plan.txt']);
   expect(readFileSync(join(folder, 'plan.txt'), 'utf8')).toBe('Monday');
 
+  // Its question needs more room than it has.
+  const answer = inPage(tab, 'confirm("Sure?")');
+  await expect.poll(() => screen.color(300, 380)).not.toBe(blue);
+  screen.hands('key', 'Return');
+  expect(await answer).toBe(true);
+  await expect.poll(() => screen.color(300, 380)).toBe(blue);
+
   // An agent at work in it may not go everywhere.
   site.pages['/detour'] = (response) => response.writeHead(302, { location: '/closed' }).end();
   await tabs.holdDocuments(({ url }) => !url.endsWith('/closed'));

@@ -14,8 +14,10 @@ addEventListener('pointerdown', ({ twist }) => void (isAgent = twist === 1), { c
 
 if (takesMenus) {
   addEventListener('contextmenu', (event) => {
-    if (event.defaultPrevented || !event.isTrusted || isAgent) return;
+    if (event.defaultPrevented || !event.isTrusted) return;
     event.preventDefault();
+    // Any menu would open before the person, and take their keyboard.
+    if (isAgent) return;
     const [target] = event.composedPath();
     const element = target instanceof Element ? target : undefined;
     const link = element?.closest<HTMLAnchorElement>('a[href]')?.href;

@@ -6,7 +6,7 @@ import type { WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../we
 import type { LinuxWindow } from '../linux-window.ts';
 import { type Found, findText } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
-import { type Stand, TabView } from './tab-view.ts';
+import { type Stand, TabView, withRoomToAsk } from './tab-view.ts';
 import type { PageWindow, TabFacts, TabsBrowser } from './tabs-browser.ts';
 
 interface OpenPage extends PageWindow {
@@ -45,6 +45,8 @@ export class LinuxWebTab implements WebTab {
   readonly #listeners = new Set<(what: WebTabChange) => void>();
   #opening: Promise<OpenPage>;
   #stand: Stand = { paints: false };
+  /** The page waits for an answer of the person. */
+  #asks = false;
   #zoom = 1;
   #muted = false;
 
@@ -65,7 +67,7 @@ export class LinuxWebTab implements WebTab {
     if (!isWebsite(url)) throw new Error('Only websites open here.');
     this.#revive();
     const before = this.state.url;
-    this.#tell({ url, loading: true });
+    this.#tell({ url, loading: true, gone: undefined });
     const { session } = await this.#opening;
     const { errorText } = await session.call('Page.navigate', { url });
     // A download leaves the page that was there, and so does another address that was asked for meanwhile.
@@ -75,7 +77,7 @@ export class LinuxWebTab implements WebTab {
   }
 
   reload(hard = false): void {
-    if (this.#revive() || this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
+    if (this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
     else this.#do(({ session }) => session.call('Page.reload', { ignoreCache: hard }));
   }
 
@@ -197,10 +199,16 @@ export class LinuxWebTab implements WebTab {
     });
     const page = { ...opened, browser, session, view };
     if (this.state.gone === 'closed') return page;
+    const ask = (asks: boolean) => {
+      this.#asks = asks;
+      this.#setStand(this.#stand);
+    };
+    session.on('Page.javascriptDialogOpening', () => ask(true));
+    session.on('Page.javascriptDialogClosed', () => ask(false));
     browser.keys.watch(opened.window, (key) => options.onKey(this, key));
     void browser.pipe.ended.then(() => this.#browserEnded());
-    view.stand(this.#stand);
     this.page = page;
+    this.#setStand(this.#stand);
     return page;
   }
 
@@ -211,18 +219,17 @@ export class LinuxWebTab implements WebTab {
     this.#tell({ gone: 'crashed', shown: false, focused: false, loading: false, audible: false }, 'gone');
   }
 
-  /** Gives whether the page had to begin anew. */
-  #revive(): boolean {
-    if (this.state.gone !== 'crashed' || this.page) return false;
+  /** Its browser has ended, and the page with it. */
+  #revive(): void {
+    if (this.state.gone !== 'crashed' || this.page) return;
     this.#opening = this.#open(this.parts.another);
     this.#opening.catch(() => this.#browserEnded());
     if (this.#muted) this.setMuted(true);
-    return true;
   }
 
   #setStand(where: Stand): void {
     this.#stand = where;
-    this.page?.view.stand(where);
+    this.page?.view.stand(this.#asks ? withRoomToAsk(where) : where);
   }
 
   async #applyMuted({ browser, id }: OpenPage): Promise<void> {

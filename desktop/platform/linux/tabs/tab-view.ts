@@ -6,6 +6,16 @@ import type { TabsBrowser } from './tabs-browser.ts';
 /** Over the app's page, or out of sight. */
 export type Stand = { at: Rectangle } | { paints: boolean; size?: { width: number; height: number } };
 
+/** What a page asks by `confirm` and its like stands in the browser's own dialog, which has one width. */
+const dialogWidth = 470;
+
+/** In a narrower place, the buttons of that dialog would be cut off. */
+export function withRoomToAsk(where: Stand): Stand {
+  if (!('at' in where) || where.at.width >= dialogWidth) return where;
+  const { x, width } = where.at;
+  return { at: { ...where.at, x: Math.max(0, x + width - dialogWidth), width: dialogWidth } };
+}
+
 /** Where the window of one website stands. */
 export class TabView {
   #wanted?: Stand;

@@ -75,7 +75,7 @@ export class TabsBrowser {
       'about:blank',
     ];
     signal.throwIfAborted();
-    const pipe = startChromium({ program: chromium, profile, env, args });
+    const pipe = startChromium({ program: chromium, profile, env, args, showsWebsites: true });
     const stop = AbortSignal.any([signal, AbortSignal.timeout(startMs)]);
     const giveUp = () => void pipe.close();
     stop.addEventListener('abort', giveUp);

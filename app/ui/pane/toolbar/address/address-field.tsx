@@ -41,7 +41,7 @@ export function AddressField({ tab }: { tab: WorkspaceTab }) {
   }
 
   function go(address: string): void {
-    if (isHere(tab)) void tellBrowser({ action: 'open', id: tab.tab, url: address }, 'Could not open the page');
+    if (isHere(tab)) void openIn(tab.tab, address);
     // Without a PC that shows websites, it opens outside the app.
     else if (websitePc.peek()) openWebsite(address, { replace: tab.id, space });
     else openOutside(address);
@@ -91,6 +91,12 @@ export function AddressField({ tab }: { tab: WorkspaceTab }) {
       onLeave={() => isNew || change(undefined)}
     />
   );
+}
+
+/** The person goes on with their keys in the page, as in any browser. */
+async function openIn(id: string, url: string): Promise<void> {
+  const opened = await tellBrowser({ action: 'open', id, url }, 'Could not open the page');
+  if (opened) await tellBrowser({ action: 'focus', id });
 }
 
 /** Those of the pane, less the one that the field belongs to. */
