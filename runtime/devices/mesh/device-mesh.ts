@@ -245,7 +245,8 @@ export class DeviceMesh {
     const link = this.#links.get(device.id);
     return viewOf(device, {
       link: link && (link.isOutdated ? 'outdated' : 'full'),
-      isUnreachable: this.#unreachable.has(device.id),
+      // A PC that was removed looks for nobody any more.
+      isUnreachable: this.services.workStop.isRemoved || this.#unreachable.has(device.id),
       stats: this.samples.read(device.id, this.services.clock.now()),
       userName: device.user === undefined ? undefined : this.services.numbers.user(device.user)?.name,
     });
