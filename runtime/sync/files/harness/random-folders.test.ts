@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { databaseAt } from '../../../../tests/support/database-at.ts';
-import { playFolder, randomScript } from './random-folder.test-support.ts';
+import { playFolder, randomScript, scriptOf } from './random-folder.test-support.ts';
 
 /** OSTREL_FOLDER_RUNS=from-to plays many more. */
 const [from = 0, to = 40] = (process.env.OSTREL_FOLDER_RUNS ?? '').split('-').filter(Boolean).map(Number);
@@ -14,3 +14,9 @@ test('whatever happens to PCs, links, clocks and disks, files end alike and no e
   }
   expect(faults).toEqual([]);
 }, 3_600_000);
+
+test('a text that was written over does not come back when another PC’s, which took that place, is deleted', async () => {
+  const apart = '1 edit a, 1 up 2, 1 cut 2, 2 edit a, 2 watch, 3 edit a, 3 watch';
+  const script = scriptOf(`${apart}, 2 up 3, 2 delete a`);
+  expect(await playFolder(script, [databaseAt(), databaseAt(), databaseAt()])).toBeUndefined();
+});
