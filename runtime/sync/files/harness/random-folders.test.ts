@@ -15,8 +15,11 @@ test('whatever happens to PCs, links, clocks and disks, files end alike and no e
   expect(faults).toEqual([]);
 }, 3_600_000);
 
-test('a text that was written over does not come back when another PC’s, which took that place, is deleted', async () => {
-  const apart = '1 edit a, 1 up 2, 1 cut 2, 2 edit a, 2 watch, 3 edit a, 3 watch';
+test.each([
+  ['written over', 'edit'],
+  ['deleted', 'delete'],
+])('a text that was %s stays away when that of another PC took its place and is deleted', async (_, what) => {
+  const apart = `1 edit a, 1 up 2, 1 cut 2, 2 ${what} a, 2 watch, 3 edit a, 3 watch`;
   const script = scriptOf(`${apart}, 2 up 3, 2 delete a`);
   expect(await playFolder(script, [databaseAt(), databaseAt(), databaseAt()])).toBeUndefined();
 });

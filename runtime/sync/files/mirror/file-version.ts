@@ -18,8 +18,8 @@ export interface FileVersion {
   /** It was written where whoever changes such a file needs the person's yes. */
   asked?: true;
   /**
-   * Known on this PC alone: what the text that this version put aside here had replaced. The next change here has seen that,
-   * too, or it would come back from a PC that still has it.
+   * Known on this PC alone: what had been written over or deleted here before this version came, which knew nothing of it.
+   * The next change here has seen that, too, or it would come back from a PC that still has it.
    */
   seenHere?: Edits;
 }

@@ -73,7 +73,7 @@ export class Mirror {
         if (!this.files.isStill(path, found)) continue;
         if (given.sha && !this.#places.makeRoom(path)) return this.letWait(path, given);
         if (choice === 'aside') this.#places.moveAside(path, here.by);
-        const seenHere = choice === 'aside' && { seenHere: editsBefore(here) };
+        const seenHere = !hasAllOf(given.vv, here.vv) && { seenHere: editsBefore(here) };
         this.#places.put(path, { ...given, ...seenHere }, part, found.facts);
         return undefined;
       }
