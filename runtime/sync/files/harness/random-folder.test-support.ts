@@ -57,6 +57,17 @@ export function randomScript(seed: number): Script {
   };
 }
 
+/** Three PCs with steps such as "1 edit a" and "1 up 2", of which each is over before the next begins. */
+export function scriptOf(text: string): Script {
+  const run = { what: 'run', pc: 0, other: 0, path: '', to: '', r: 11 };
+  const steps = text.split(', ').flatMap((each) => {
+    const [pc, what = '', on = ''] = each.split(' ');
+    const step = { ...run, what, pc: Number(pc) - 1, other: Number(on) - 1, path: on, r: 0 };
+    return [step, ...Array<Step>(8).fill(run)];
+  });
+  return { pcs: 3, steps, restoresFiles: false, caseless: [], offsets: [] };
+}
+
 /** Plays the steps, lets everything come to rest with all links up, and says what is wrong then. */
 export async function playFolder(
   script: Script,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { databaseAt } from '../../../../tests/support/database-at.ts';
-import { playFolder, randomScript } from './random-folder.test-support.ts';
+import { playFolder, randomScript, scriptOf } from './random-folder.test-support.ts';
 
 /** OSTREL_FOLDER_RUNS=from-to plays many more. */
 const [from = 0, to = 40] = (process.env.OSTREL_FOLDER_RUNS ?? '').split('-').filter(Boolean).map(Number);
@@ -14,3 +14,12 @@ test('whatever happens to PCs, links, clocks and disks, files end alike and no e
   }
   expect(faults).toEqual([]);
 }, 3_600_000);
+
+test.each([
+  ['written over', 'edit'],
+  ['deleted', 'delete'],
+])('a text that was %s stays away when that of another PC took its place and is deleted', async (_, what) => {
+  const apart = `1 edit a, 1 up 2, 1 cut 2, 2 ${what} a, 2 watch, 3 edit a, 3 watch`;
+  const script = scriptOf(`${apart}, 2 up 3, 2 delete a`);
+  expect(await playFolder(script, [databaseAt(), databaseAt(), databaseAt()])).toBeUndefined();
+});

@@ -17,6 +17,11 @@ export interface FileVersion {
   run?: true;
   /** It was written where whoever changes such a file needs the person's yes. */
   asked?: true;
+  /**
+   * Known on this PC alone: what had been written over or deleted here before this version came, which knew nothing of it.
+   * The next change here has seen that, too, or it would come back from a PC that still has it.
+   */
+  seenHere?: Edits;
 }
 
 const maxPcs = 64;
@@ -29,6 +34,12 @@ export function mergeEdits(a: Edits, b: Edits): Edits {
   const merged = { ...a };
   for (const [pc, count] of Object.entries(b)) merged[pc] = Math.max(merged[pc] ?? 0, count);
   return merged;
+}
+
+/** What the version was written over. Its own text is counted under its PC, or under zero. */
+export function editsBefore({ vv, by }: Pick<FileVersion, 'vv' | 'by'>): Edits {
+  const { 0: _, [by]: __, ...before } = vv;
+  return before;
 }
 
 /** One more change by that PC. The time keeps it from giving a count twice after its data was put back to a backup. */

@@ -1,6 +1,6 @@
 import type { FileFacts } from './disk.ts';
 import { FilePlaces, mayRun, modeFor } from './file-places.ts';
-import { addEdit, chooseVersion, type FileVersion, hasAllOf, mergeEdits } from './file-version.ts';
+import { addEdit, chooseVersion, editsBefore, type FileVersion, hasAllOf, mergeEdits } from './file-version.ts';
 import type { MirrorEntry } from './mirror-entries.ts';
 import { type MirroredTree, type MirrorHost, NobodyHasIt } from './mirrored-tree.ts';
 import { pauses } from './pauses.ts';
@@ -73,7 +73,8 @@ export class Mirror {
         if (!this.files.isStill(path, found)) continue;
         if (given.sha && !this.#places.makeRoom(path)) return this.letWait(path, given);
         if (choice === 'aside') this.#places.moveAside(path, here.by);
-        this.#places.put(path, given, part, found.facts);
+        const seenHere = !hasAllOf(given.vv, here.vv) && { seenHere: editsBefore(here) };
+        this.#places.put(path, { ...given, ...seenHere }, part, found.facts);
         return undefined;
       }
       throw new Error('it changed here meanwhile');
@@ -135,7 +136,7 @@ export class Mirror {
     const twin = this.tree.twin?.(path, sha);
     if (twin) return twin;
     const agreed = known || !sha ? undefined : this.tree.agreed?.(path);
-    const before = known?.vv ?? (agreed ? { 0: 1 } : {});
+    const before = known ? mergeEdits(known.vv, known.seenHere ?? {}) : agreed ? { 0: 1 } : {};
     const vv = agreed?.has(sha) ? before : addEdit(before, self, this.host.now());
     const asked = this.host.asksHere?.(path) ? { asked: true as const } : {};
     if (!facts) return { ...gone, vv, ...asked };

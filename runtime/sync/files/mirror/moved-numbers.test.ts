@@ -3,6 +3,7 @@ import { databaseAt } from '../../../../tests/support/database-at.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../../../tests/support/memory-log.ts';
 import type { Services } from '../../../services.ts';
+import { KvStore } from '../../../storage/kv-store.ts';
 import { AskToTake } from './ask-to-take.ts';
 import type { FileVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
@@ -22,6 +23,15 @@ test('what two PCs say of a home project stays with each when they swap numbers,
   renumberEdits(db, swap);
   const renamed = ['1.1.5@3', '1.1.5@2', '1.1.5:logo@2'].map((key) => ({ key }));
   expect(keys()).toEqual([renamed, renamed]);
+});
+
+test('what was written over in a place is still known by its PC when numbers move', () => {
+  const db = databaseAt();
+  const kv = new KvStore(db);
+  const here = (pc: number, other: number) => ({ here: { vv: { 1: 7 }, by: 1, seenHere: { [pc]: 5, [other]: 6 } } });
+  kv.set('sync.files', 'a', here(2, 4), 0);
+  renumberEdits(db, new Map([[2, 3]]));
+  expect(kv.get('sync.files', 'a')).toEqual(here(3, 4));
 });
 
 test('a file that the person says yes to is taken by the numbers that its PCs have by then', async () => {

@@ -41,13 +41,13 @@ function renumberWords(db: Database, devices: NumberMap): void {
     ]);
 }
 
-function namesAny({ vv, by }: FileVersion, devices: NumberMap): boolean {
-  return devices.has(by) || Object.keys(vv).some((pc) => devices.has(Number(pc)));
+function namesAny({ vv, by, seenHere }: FileVersion, devices: NumberMap): boolean {
+  return devices.has(by) || Object.keys({ ...vv, ...seenHere }).some((pc) => devices.has(Number(pc)));
 }
 
 function movedVersion(version: FileVersion, devices: NumberMap): FileVersion {
-  const vv: Edits = Object.fromEntries(
-    Object.entries(version.vv).map(([pc, count]) => [mapped(devices, Number(pc)), count]),
-  );
-  return { ...version, vv, by: mapped(devices, version.by) };
+  const moved = (edits: Edits): Edits =>
+    Object.fromEntries(Object.entries(edits).map(([pc, count]) => [mapped(devices, Number(pc)), count]));
+  const { vv, by, seenHere } = version;
+  return { ...version, vv: moved(vv), by: mapped(devices, by), ...(seenHere && { seenHere: moved(seenHere) }) };
 }
