@@ -41,6 +41,7 @@ test('work on the person’s other PC shows here with its PC, and Stop reaches i
 test('a file opened on another PC is read and saved there, and both PCs show the same place of it', async () => {
   const [home, laptop] = await ownPcs();
   const { id: device } = (await home.call('devices.list')).find(({ self }) => !self)!;
+  writeFileSync(join(laptop.data, 'workspace', 'For agents.md'), 'Hello');
   const path = join(tempFolder(), 'plan.txt');
   writeFileSync(path, Array.from({ length: 400 }, (_, n) => `line ${n}`).join('\n'));
   const tabs = (panel: string, more = {}) => [{ id: `${panel}:${path}`, panel, path, ...more }];
@@ -71,7 +72,7 @@ test('a file opened on another PC is read and saved there, and both PCs show the
 
   await button(here, 'New tab').click();
   await button(here, 'Files on Laptop').click();
-  await here.getByRole('list', { name: 'Folder' }).getByText('STATUS.md').waitFor();
+  await here.getByRole('list', { name: 'Folder' }).getByText('For agents.md').waitFor();
 });
 
 test('a picture on another PC is shown here', async () => {

@@ -34,7 +34,11 @@ test('the PC is told only of what changed', () => {
   const last = { global: { shown: 'tasks', tabs: [tasks, remote] }, 'chat:1': { tabs: [notes] } };
   expect(pcTabChanges(last, { ...last, global: { tabs: [tasks, remote] }, 'chat:2': { tabs: [] } })).toBeUndefined();
   const without = { ...last, global: { shown: 'tasks', tabs: [tasks] } };
-  expect(pcTabChanges(last, without)).toEqual({ spaces: { global: without.global }, closed: [remote.id] });
+  expect(pcTabChanges(last, without)).toEqual({
+    spaces: { global: without.global },
+    closed: [remote.id],
+    known: { global: [tasks.id, remote.id] },
+  });
   expect(pcTabChanges(last, { ...without, 'chat:1': { tabs: [notes, remote] } })?.closed).toEqual([]);
 });
 
