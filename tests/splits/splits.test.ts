@@ -41,7 +41,7 @@ test('an agent splits into four parts that build on each other, waits, gathers a
 
   expect([fileIn('menu.txt'), fileIn('prices.txt')]).toEqual(['Soup\n', 'Soup 5\n']);
   expect(git('branch', '--list')).toBe('* main');
-  expect(git('log', '--format=%an', '--no-merges')).toMatch(/^(.+ \(Tamsel\)\n){2}Dana$/);
+  expect(git('log', '--topo-order', '--format=%an', '--no-merges')).toMatch(/^(.+ \(Tamsel\)\n){2}Dana$/);
   const worktrees = join(runtime.data, 'workspace', '.worktrees');
   expect(readdirSync(worktrees).flatMap((name) => readdirSync(join(worktrees, name)))).toEqual([]);
   expect(requestsOf('Check')[0]?.input).toMatch(
