@@ -188,7 +188,11 @@ test('a member has a task for as long as they may read it, and opens none again 
   company.clock.advance(5000);
   for (const id of [given, kept]) anns.services.tasks.update(id, { title: 'Ann’s words' }, humanId);
   await company.meet();
-  expect([given, kept].map((id) => statusOf(home.services, id))).toEqual(['Call the bank, open', 'Ann’s words, done']);
+  const atHome = async () => {
+    await company.settle();
+    return [given, kept].map((id) => statusOf(home.services, id));
+  };
+  await expect.poll(atHome).toEqual(['Call the bank, open', 'Ann’s words, done']);
   expect([given, kept].map((id) => statusOf(anns.services, id))).toEqual([undefined, 'Ann’s words, done']);
 
   await home.services.tasks.give(given, ann, humanId);
