@@ -3,6 +3,7 @@ import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
 import type { AskedDocument, WebTabs } from '../../platform/web-tabs.ts';
+import { siteOf } from '../agent-memory.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
 const mostTabs = 1000;
@@ -38,7 +39,7 @@ export class SiteGuard {
   async set(tab: SideTab, sites?: readonly string[]): Promise<void> {
     if (!sites) return this.release(tab);
     const { mainFrame, mainUrl } = tab.cdp;
-    const known = this.#tabs.get(mainFrame) ?? { passes: new SitePasses(), shown: urlHost(mainUrl) };
+    const known = this.#tabs.get(mainFrame) ?? { passes: new SitePasses(), shown: siteOf(mainUrl) };
     this.#tabs.delete(mainFrame);
     this.#tabs.set(mainFrame, Object.assign(known, { sites, tab }));
     keepNewest(this.#tabs, mostTabs);
@@ -76,7 +77,7 @@ export class SiteGuard {
     const site = urlHost(url);
     if (!guarded || !site) return true;
     const { sites, passes, tab, shown } = guarded;
-    const near = [...passes.sites(), tab ? urlHost(tab.cdp.mainUrl) : shown];
+    const near = [...passes.sites(), tab ? siteOf(tab.cdp.mainUrl) : shown];
     if (domainAllowed([...sites, ...near], site)) {
       guarded.shown = site;
       return true;
@@ -90,7 +91,7 @@ export class SiteGuard {
     const opener = frame === undefined ? undefined : this.#tabs.get(frame);
     if (!opener) return undefined;
     const { sites, tab } = opener;
-    const shown = tab ? urlHost(tab.cdp.mainUrl) : opener.shown;
+    const shown = tab ? siteOf(tab.cdp.mainUrl) : opener.shown;
     const guarded = { sites, passes: new SitePasses(), shown, opener };
     this.#tabs.set(opened, guarded);
     keepNewest(this.#tabs, mostTabs);
