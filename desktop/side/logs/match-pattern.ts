@@ -1,7 +1,8 @@
 import { runInNewContext } from 'node:vm';
 import { attempt } from '../../../common/attempt.ts';
 
-const longestMs = 50;
+// A busy machine may not get to a plain one for a while.
+const longestMs = 250;
 const script = 'const test = new RegExp(pattern, "i"); texts.map((text) => test.test(text))';
 
 /**
