@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import type { BrowserPipe } from '../platform/chromium/browser-pipe.ts';
 import { findChromium, startChromium } from '../platform/chromium/start-chromium.ts';
@@ -36,12 +36,17 @@ async function realTab(devtools: Devtools) {
   tab.move({ shown: true });
   devtools.on('Page.frameStartedLoading', () => tab.move({ loading: true }));
   devtools.on('Page.frameStoppedLoading', () => tab.move({ loading: false }));
+  let shown = '';
+  const loaded = new Set<string>();
   devtools.on('Page.frameNavigated', ({ frame }) => {
-    const { parentId, url } = asObject(frame);
-    if (!parentId) tab.move({ url: asText(url) }, 'navigated');
+    const { parentId, url, loaderId } = asObject(frame);
+    if (parentId) return;
+    shown = asText(loaderId);
+    tab.move({ url: asText(url) }, 'navigated');
   });
   // The browser does not always tell of the title that a page comes with.
   devtools.on('Page.loadEventFired', async () => {
+    loaded.add(shown);
     const { result } = await devtools
       .call('Runtime.evaluate', { expression: 'document.title' })
       .catch(() => ({}) as JsonObject);
@@ -49,9 +54,10 @@ async function realTab(devtools: Devtools) {
   });
   await devtools.call('Page.enable');
   async function load(url: string): Promise<void> {
-    const loaded = new Promise<void>((resolve) => void devtools.on('Page.loadEventFired', () => resolve()));
-    await devtools.call('Page.navigate', { url });
-    await loaded;
+    const { loaderId, errorText } = await devtools.call('Page.navigate', { url });
+    expect(errorText, url).toBeUndefined();
+    // The page before it may only now have loaded.
+    await expect.poll(() => loaded.has(asText(loaderId)), { message: url }).toBe(true);
   }
   return Object.assign(tab as Omit<FakeWebTab, 'devtools'>, { devtools, load });
 }
