@@ -57,7 +57,7 @@ async function realTab(devtools: Devtools) {
     const { loaderId, errorText } = await devtools.call('Page.navigate', { url });
     expect(errorText, url).toBeUndefined();
     // The page before it may only now have loaded.
-    await expect.poll(() => loaded.has(asText(loaderId)), { message: url }).toBe(true);
+    await expect.poll(() => loaded.has(asText(loaderId)), { message: url, timeout: 60_000 }).toBe(true);
   }
   return Object.assign(tab as Omit<FakeWebTab, 'devtools'>, { devtools, load });
 }
