@@ -47,7 +47,8 @@ export class WindowLine {
       ...(chat && { chat }),
       ...(sites && { web: { sites: [...sites, ...this.#passed] } }),
     };
-    signal.throwIfAborted();
+    // A call that has ended still has to say so there.
+    if (!request.wait?.cancel) signal.throwIfAborted();
     const answer = await sideBrowser({ ...request, ...from }).catch((error: unknown) => {
       if (errorData(error).code === 'unavailable') throwUnavailable(notOpen);
       throw error;

@@ -9,14 +9,16 @@ import { playedWindow } from './played-window.test-support.ts';
 
 const page = { ok: true, tab: 'web-1', url: 'https://shop.test/', title: 'Shop' };
 
+type Answered = Partial<SideAnswer> | Promise<Partial<SideAnswer>>;
+
 /** A company whose window answers as the test says, and what it was asked. */
-async function companyWithWindow(answer: (request: SideRequest) => Partial<SideAnswer> = () => ({})) {
+async function companyWithWindow(answer: (request: SideRequest) => Answered = () => ({})) {
   const company = await testCompany();
   onTestFinished(() => company.services.browsers.close());
   const asked: SideRequest[] = [];
   const sideBrowser = async (request: object) => {
     asked.push(request as SideRequest);
-    return { ...page, ...answer(request as SideRequest) };
+    return { ...page, ...(await answer(request as SideRequest)) };
   };
   Object.assign(company.services.host, { sideBrowser });
   return { ...company, asked };
@@ -51,6 +53,16 @@ test('an agent goes on where it worked last in this chat', async () => {
     'in my area on my agent page',
   );
   expect(asked.at(-1)).toMatchObject({ action: 'open', space: `agent:${mara}`, show: true });
+});
+
+test('whoever stops the turn stops the steps in the window', async () => {
+  const endless = new Promise<never>(() => {});
+  const { services, mara, asked } = await companyWithWindow(({ action }) => (action === 'act' ? endless : {}));
+  const call = toolsOf(services, mara);
+  void call('browser.act', { action: 'click', ref: 's7', where: 'global' }).catch(() => {});
+  await expect.poll(() => asked.at(-1)?.action).toBe('act');
+  call.stop();
+  await expect.poll(() => asked.at(-1)).toMatchObject({ action: 'wait', wait: { cancel: true } });
 });
 
 test("a colleague's turn reaches their chat's area, and nothing of the owner's", async () => {
