@@ -9,6 +9,13 @@ export function findLines(outline: readonly string[], query: string): { lines: s
   const matches = outline
     .map((line) => line.trim())
     .filter((line) => line && words.every((word) => line.toLowerCase().includes(word)));
-  const lines = matches.slice(0, mostShown).map((line) => cutText(line, longestLine));
+  const lines = matches.slice(0, mostShown).map(shortLine);
   return { lines, more: matches.length - lines.length };
+}
+
+/** Its ref stays: without one, the agent could not use what it has found. */
+function shortLine(line: string): string {
+  const [ref = ''] = /\[ref=\w+\]/.exec(line) ?? [];
+  const short = cutText(line, longestLine);
+  return short.includes(ref) ? short : `${cutText(line, longestLine - ref.length - 1)} ${ref}`;
 }
