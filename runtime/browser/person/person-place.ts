@@ -39,7 +39,8 @@ export class PersonPlace implements BrowserPlace {
   async screenshot({ tab }: Wish<'screenshot'>) {
     const answer = await this.#line.ask({ ...this.#in(tab), action: 'screenshot' });
     if (!answer.image) throw new OstrelError('unavailable', "The person's browser sent no picture.");
-    return { ...this.#facts(answer), mime: answer.image.mime, dataBase64: answer.image.data };
+    const { mime, data } = answer.image;
+    return { ...this.#facts(answer), mime, dataBase64: data, ...(answer.text && { note: answer.text }) };
   }
 
   async extract({ tab, maxChars = 30_000 }: Wish<'extract'>) {

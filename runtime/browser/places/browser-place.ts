@@ -55,7 +55,11 @@ export interface BrowserPlace {
   readonly longestWaitMs: number;
   open(page: { url: string; newTab?: boolean; tab?: string }): Promise<PageText>;
   snapshot(tab?: string): Promise<PageText>;
-  screenshot(wish: { tab?: string; fullPage?: boolean }): Promise<PageFacts & { mime: string; dataBase64: string }>;
+  /** The note says how the picture's points lie on the page. */
+  screenshot(wish: {
+    tab?: string;
+    fullPage?: boolean;
+  }): Promise<PageFacts & { mime: string; dataBase64: string; note?: string }>;
   extract(wish: { tab?: string; css?: string; maxChars?: number }): Promise<PageText & { truncated: boolean }>;
   find(query: string, tab?: string): Promise<PageText & { matches?: number }>;
   console(wish: LogWish, tab?: string): Promise<PageText & { count?: number }>;

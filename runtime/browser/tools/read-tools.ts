@@ -1,5 +1,6 @@
 import { is } from '../../../common/fields/is.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { joined } from '../../org/agent-texts/wording.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
@@ -29,11 +30,11 @@ export const screenshotTool = defineTool({
   describe: () => reversibleEffect('Screenshot of the browser page'),
   async run({ tab, where, fullPage }, context): Promise<ToolCallResult> {
     const picture = await readIn(context, { tab, where }, (place) => place.screenshot({ tab, fullPage }));
-    const { mime, dataBase64, url } = picture;
+    const { mime, dataBase64, url, note } = picture;
     return {
       content: [
         { type: 'image', mime, dataBase64 },
-        { type: 'text', text: tabLine(picture) },
+        { type: 'text', text: joined('\n', [tabLine(picture), note]) },
       ],
       structured: { url, tab: picture.tab },
     };
