@@ -6,6 +6,7 @@ import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import { webUrl } from '../../common/web-address.ts';
 import type { WebTab } from '../platform/web-tabs.ts';
 import { personText } from './acting/hand.ts';
+import { checkPlace } from './guard/check-place.ts';
 import { readAnew } from './read-page.ts';
 import { dialogError } from './reading/dialog-error.ts';
 import { SideError } from './session/side-error.ts';
@@ -38,6 +39,7 @@ export async function openPage(request: SideRequest, work: SideWork): Promise<Si
     const failure = work.guard.takeHeld(tab) || dialogError(tab)?.message;
     if (failure) return { ok: false, ...tabFacts(tab), error: failure };
     await comeToRest(tab);
+    await checkPlace(tab, request, work.memory);
     const read = await readAnew(tab, request, work);
     return { ...read, text: [!isLoaded && stillLoading, read.text].filter(Boolean).join('\n') };
   } finally {

@@ -99,5 +99,7 @@ test('a tab shows an agent no site that is closed to it, however it came there',
   for (const action of ['snapshot', 'describe'] as const) {
     expect((await ask({ action, tab: id, steps })).error, action).toContain('shows Tamsel itself');
   }
+  const own = await ask({ action: 'open', url: at('1', '/own'), newTab: true, web });
+  expect(own).toMatchObject({ ok: false, error: expect.stringContaining('shows Tamsel itself') });
   side.dispose();
 }, 60_000);

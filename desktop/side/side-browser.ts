@@ -113,8 +113,13 @@ export class SideBrowser {
     if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);
     await checkPlace(tab, request, memory);
     const answer = await tabActions[action](tab, request, this.#work);
-    const site = await memory.closedSite(request, tab);
-    return site === undefined ? answer : withoutPage(answer, site);
+    // Its steps may have led anywhere.
+    const refused = await checkPlace(tab, request, memory).then(
+      () => undefined,
+      (error: unknown) =>
+        error instanceof SideError ? error : new SideError(`The page did not answer after that (${errorText(error)}).`),
+    );
+    return refused ? withoutPage(answer, refused) : answer;
   }
 
   #personActs(tab: SideTab, { action, x, y, target }: PersonInput): void {
@@ -130,13 +135,13 @@ export class SideBrowser {
 }
 
 /** What the steps have done stays told; where they led is not for the agent. */
-function withoutPage({ ok, tab, done }: SideAnswer, site: string): SideAnswer {
-  const { message } = new ClosedSiteError(site);
+function withoutPage({ ok, tab, done }: SideAnswer, refused: SideError): SideAnswer {
+  const { message } = refused;
   return {
     ok: ok && done !== undefined,
     tab,
     done,
-    closedSite: site,
+    ...(refused instanceof ClosedSiteError && { closedSite: refused.site }),
     ...(done ? { changes: message } : { error: message }),
   };
 }
