@@ -5,7 +5,7 @@ import { arrivalPause, motionSeed, planMotion, pointerPace } from '../../../comm
 import type { Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { SideError } from '../session/side-error.ts';
-import { pagePoint, seenPlace } from './aim.ts';
+import { notVisible, pagePoint, seenPlace } from './aim.ts';
 import { asAgreed } from './as-agreed.ts';
 import { openDialogText } from './dialog-text.ts';
 import { measure, type Place } from './element-place.ts';
@@ -50,7 +50,10 @@ async function dragAlong(hand: Hand, from: Point, path: TimedPoint[], ref?: stri
     throw brokenOff(hand, error, { at, hasMoved: at !== from, hasArrived: at === path.at(-1), hasLetGo });
   }
   hand.isDone = true;
-  await letGo();
+  await letGo().catch((error: unknown) => {
+    if (error instanceof PageAsks) throw error;
+    throw brokenOff(hand, error, { at, hasMoved: true, hasArrived: true, hasLetGo: false });
+  });
 }
 
 interface End {
@@ -92,8 +95,18 @@ async function endsOf(hand: Hand, { ref, x, y, toRef, toX, toY }: SideStep): Pro
   const source = ref === undefined ? undefined : await hand.until(hand.element(ref));
   const goal = toRef === undefined ? undefined : await hand.until(hand.element(toRef));
   const given = async (point: Point, what: string) => ({ point: await pagePoint(hand, point, what), size: 24 });
+  // To show one end may scroll what lies at a given point away.
+  const [shown] = source && goal ? [] : [source ?? goal];
+  const before = shown && (await hand.until(measure(hand, shown)));
   const to = goal ? await seenPlace(hand, goal) : await given({ x: toX ?? 0, y: toY ?? 0 }, 'end point');
   const from = source ? await seenPlace(hand, source, offset) : await given(offset ?? { x: 0, y: 0 }, 'start point');
+  if (shown) {
+    const { point } = (await hand.until(measure(hand, shown))) ?? notVisible(shown.ref);
+    if (before && Math.hypot(point.x - before.point.x, point.y - before.point.y) < 1) return { from, to };
+    throw new SideError(
+      `${shown.ref} was not in view: the page has scrolled to it, and something else may lie at the point now. Nothing was pressed – look again, then drag.`,
+    );
+  }
   if (!source || !goal) return { from, to };
   const still = await hand.until(measure(hand, goal));
   const { width, height } = await hand.until(hand.view);

@@ -61,6 +61,7 @@ test('what a step can’t do is said, and nothing is pressed in its place', asyn
     ['check', { on: 'Buy now' }, 'is not a checkbox, switch or radio button – click it instead.'],
     ['press', { key: 'Hyper' }, 'Unknown key "Hyper"'],
     ['forward', {}, 'There is no page to go forward to.'],
+    ['drag', { on: 'Card', toX: 30, toY: 10 }, 'was not in view'],
   ];
   for (const [action, step, answer] of cases) expect(await run(await named(action, step))).toContain(answer);
   expect(await run({ action: 'click', ref: 's999' })).toBe(

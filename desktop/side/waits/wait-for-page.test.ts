@@ -36,4 +36,12 @@ test('a wait ends when all that was asked for holds at once', async () => {
   cancelWork(tab, 'ann');
   expect(await endless).toEqual({ ok: false, error: 'Stopped.' });
   expect(await others).toMatchObject({ error: expect.stringContaining('Waited 0.5 s') });
+
+  await load('/');
+  await expect.poll(() => cdp.all().length).toBe(2);
+  void cdp
+    .all()[1]
+    ?.inWorld('for (;;);')
+    .catch(() => {});
+  expect(await wait({ text: 'Shop', gone: 'Nowhere' })).toMatchObject({ ok: true });
 }, 60_000);

@@ -4,6 +4,7 @@ import { deferred } from '../../../common/deferred.ts';
 import { errorText } from '../../../common/errors.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { shownText } from '../../../common/in-page/shown-text.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
 export type WaitAnswer = { ok: true; note: string } | { ok: false; error: string };
@@ -11,6 +12,7 @@ export type WaitAnswer = { ok: true; note: string } | { ok: false; error: string
 const usualMs = 10_000;
 const longestMs = 30_000;
 const quietMs = 500;
+const frameMs = 2000;
 
 /** By tab and agent, what ends its waits and steps. */
 const running = new WeakMap<SideTab, Map<string, Set<() => void>>>();
@@ -126,12 +128,23 @@ export function onCancel(tab: SideTab, agentId: string, cancel: () => void): () 
   };
 }
 
-/** Looked for in the page, which may hold much text. Nothing while it can't be read. */
+/** Looked for in the page, which may hold much text. Nothing while it can't be read; frames that hang show nothing. */
 async function shows({ cdp, dialog }: SideTab, text: string): Promise<boolean | undefined> {
   if (dialog) return undefined;
   const script = pageScript(includes, text.toLowerCase(), shownText);
-  const found = await Promise.all(cdp.all().map((session) => session.inWorld(script))).catch(() => undefined);
-  return found?.includes(true);
+  const look = async (session: SideTab['cdp']) => {
+    let found: boolean | undefined;
+    const read = async () => {
+      found = (await session.inWorld(script)) === true;
+    };
+    await waitAtMost(
+      frameMs,
+      read().catch(() => {}),
+    );
+    return found;
+  };
+  const [page, ...frames] = cdp.all().map(look);
+  return (await page) || (await Promise.all(frames)).includes(true) || page;
 }
 
 /** Runs in the page. */
