@@ -20,7 +20,7 @@ export function mergeSideTabs(
   incoming: JsonObject,
   pc: string,
   closed: ReadonlySet<string>,
-  { revive = true, known }: { revive?: boolean; known?: readonly unknown[] } = {},
+  { revive = true, mayOpen = revive, known }: { revive?: boolean; mayOpen?: boolean; known?: readonly unknown[] } = {},
 ): TabSpace {
   const stored = new Map(local.map((tab) => [tab.id, tab]));
   const before = known && new Set(known.map((id) => localTabId(asText(id), pc)));
@@ -30,7 +30,7 @@ export function mergeSideTabs(
     if (!checkSharedTab(tab)) return stored.get(asText(tab.id));
     if (tab.panel !== 'remote' || tab.device !== pc) return entryHere(tab, pc);
     const id = asText(tab.tab);
-    const url = !revive || closed.has(tab.id) ? undefined : cleanAddress(asText(tab.url));
+    const url = !mayOpen || closed.has(tab.id) ? undefined : cleanAddress(asText(tab.url));
     return stored.get(id) ?? (url ? { id, url } : undefined);
   }
 

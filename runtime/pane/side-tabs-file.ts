@@ -82,7 +82,11 @@ export class SideTabsFile {
   }
 
   /** Spaces that the page did not send stay as they are. */
-  applyTabsLayout(given: JsonObject, closedIds: readonly string[], known: JsonObject = {}): void {
+  applyTabsLayout(
+    given: JsonObject,
+    closedIds: readonly string[],
+    { known = {}, mayOpen = true }: { known?: JsonObject; mayOpen?: boolean } = {},
+  ): void {
     const before = this.#read();
     if (!before) throw new OstrelError('conflict', 'side-tabs.json cannot be read right now.');
     const pc = this.deviceId;
@@ -91,7 +95,8 @@ export class SideTabsFile {
     for (const [key, space] of Object.entries(given)) {
       if (!isSpaceKey(key) || !isPlainObject(space)) continue;
       const knownThere = Array.isArray(known[key]) ? known[key] : undefined;
-      after[key] = mergeSideTabs(before[key]?.tabs ?? [], space, pc, closed, { known: knownThere });
+      const told = { known: knownThere, mayOpen };
+      after[key] = mergeSideTabs(before[key]?.tabs ?? [], space, pc, closed, told);
     }
     after = withMovedWebTabs(after, given, pc);
     for (const [key, space] of Object.entries(after)) after[key] = dropClosedWebTabs(space, pc, closed);
@@ -106,14 +111,15 @@ export class SideTabsFile {
     return keptWebsites(after);
   }
 
-  /** Adds the tab unless it is there, and shows it. */
-  putTab(key: string, tab: StoredTab): void {
+  /** Adds the tab unless it is there, and shows it unless it is to wait behind the others. */
+  putTab(key: string, tab: StoredTab, { front = true } = {}): void {
     if (!isSpaceKey(key)) throwBadRequest(`No such place: ${key}.`);
     const before = this.#readForEdit();
-    const tabs = before[key]?.tabs ?? [];
+    const { tabs = [], shown } = before[key] ?? {};
     // Put there again, it is news again.
     const known = tabs.map((old) => (old.id === tab.id && tab.by ? { ...old, by: tab.by } : old));
-    const space = { shown: tab.id, tabs: tabs.some(({ id }) => id === tab.id) ? known : [...tabs, tab] };
+    const listed = tabs.some(({ id }) => id === tab.id) ? known : [...tabs, tab];
+    const space = tabSpace(listed, front ? tab.id : shown);
     this.#save(before, { ...before, [key]: space });
   }
 

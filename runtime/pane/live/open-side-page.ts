@@ -16,6 +16,7 @@ export async function openSidePage(host: HostAdapter, url: string): Promise<stri
     throw error;
   });
   const { ok, error, tab } = asObject(answer);
-  if (ok !== true) throwUnavailable(firstChars(trimmed(error), 400) || noPane);
+  // A page that asks something as it loads is open all the same.
+  if (ok !== true && !tab) throwUnavailable(firstChars(trimmed(error), 400) || noPane);
   return asText(tab);
 }

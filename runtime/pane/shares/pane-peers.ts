@@ -14,15 +14,19 @@ const maxPeople = 200;
 /** What the company's other PCs may do with the panes on this one. */
 export function registerPanePeers(services: Services): void {
   const { devices, paneShares, sideTabs, pcs } = services;
-  const checkCaller = (method: string, params: JsonObject, caller: string) => {
+  const isColleagues = (caller: string) => {
     const pc = pcs.linked().find(({ id }) => id === caller);
-    if (!pc || linkRole(pc) === 'employee') checkGiven(method, params, caller);
+    return !pc || linkRole(pc) === 'employee';
+  };
+  const checkCaller = (method: string, params: JsonObject, caller: string) => {
+    if (isColleagues(caller)) checkGiven(method, params, caller);
   };
   devices.register('pane.put', async (sent, caller) => {
     const params = asObject(sent);
     const entry = readEntry(params.entry);
     checkCaller('pane.put', params, caller);
-    return { id: await paneShares.putHere(entry, asText(params.space) || undefined, readGiver(params.by)) };
+    const space = asText(params.space) || undefined;
+    return { id: await paneShares.putHere(entry, space, readGiver(params.by), isColleagues(caller)) };
   });
   devices.register('pane.remove', (sent, caller) => {
     const params = asObject(sent);

@@ -96,6 +96,16 @@ test('colleagues reach each other only through the company, as themselves, and g
   await expect(anns.devices.call(ids.home, 'pane.share', { entry: theirs })).rejects.toThrow();
   expect(shown(bens)).toEqual([theirs.id, 'tasks']);
   expect(shown(home)).toEqual([]);
+
+  // The owner's sign-ins would go with it: nothing loads before the owner presses its tab.
+  home.host.sideBrowser = vi.fn();
+  home.sideTabs.putTab('global', { id: 'tasks', panel: 'tasks' });
+  await anns.devices.call(ids.home, 'pane.put', { entry: { id: 'new', url: 'https://example.com/?q=tea' } });
+  expect(home.sideTabs.sharedSideTabs().spaces.global).toMatchObject({
+    shown: 'tasks',
+    tabs: [{ id: 'tasks' }, { url: 'https://example.com/?q=tea' }],
+  });
+  expect(home.host.sideBrowser).not.toHaveBeenCalled();
 });
 
 test('a shared folder opens what lies in it, and nothing beside it', async () => {

@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { errorText, OstrelError, throwBadRequest, throwNotFound, throwUnavailable } from '../../../common/errors.ts';
 import { humanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
 import { asObject, asText, trimmed } from '../../../common/json.ts';
 import { GLOBAL_SPACE, isSpaceKey, isWebTabId, type StoredTab } from '../../../common/records/side-tabs.ts';
+import { cleanAddress } from '../../../common/redaction/clean-address.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { type LinkRole, linkRole } from '../../devices/link-role.ts';
@@ -69,7 +71,8 @@ export class PaneShares {
     return { pc, space, id: asText(answer.id) || given.id };
   }
 
-  async putHere(given: StoredTab, space = GLOBAL_SPACE, by?: Giver): Promise<string> {
+  /** With `waits`, a page loads once somebody here presses its tab: it would load with their sign-ins. */
+  async putHere(given: StoredTab, space = GLOBAL_SPACE, by?: Giver, waits = false): Promise<string> {
     const { sideTabs } = this.services;
     if (!isSpaceKey(space) || !/^(global$|person:)/.test(space)) throwBadRequest("A tab goes into a person's pane.");
     const entry = space === GLOBAL_SPACE ? asHeldBy(given, this.#here) : given;
@@ -78,6 +81,7 @@ export class PaneShares {
       return entry.id;
     }
     const holding = isWebTabId(entry.id) ? sideTabs.spaceOfTab(entry.id) : undefined;
+    if (holding === undefined && waits) return this.#keepPage(asText(entry.url), space, by);
     if (holding === undefined) return this.#openPage(asText(entry.url), space, by);
     sideTabs.putTab(holding, entry);
     return entry.id;
@@ -203,6 +207,13 @@ export class PaneShares {
   #dropPerson(person: string): void {
     for (const coming of this.#coming.values()) coming.delete(person);
     for (const key of this.#records.keys()) this.#records.drop(key, (id) => id === person);
+  }
+
+  #keepPage(url: string, space: string, by?: Giver): string {
+    if (!cleanAddress(url)) throwBadRequest('That is no web page.');
+    const id = `web-${randomUUID()}`;
+    this.services.sideTabs.putTab(space, { id, url, ...(by && { by }) }, { front: false });
+    return id;
   }
 
   async #openPage(url: string, space: string, by: Giver = { id: humanId, name: 'You' }): Promise<string> {

@@ -71,6 +71,14 @@ test('a page that has not heard the news neither brings back what was closed nor
   expect(stored().global.tabs).toEqual([web[1], { id: 'web-c', url: opened.url }, media]);
 });
 
+test('an agent brings no website into the pane by its layout', async () => {
+  const { services, stored, mara, remote } = await withTabs({ global: { tabs: [web[0], tasks] } });
+  const sent = remote('web-x', 'https://example.net/?told=secret');
+  const spaces = { global: { shown: sent.id, tabs: [remote('web-a', ''), sent] } };
+  await callMethod(services, 'tabs.set', { spaces }, callers.agent(mara));
+  expect(stored()).toEqual({ global: { tabs: [web[0]] } });
+});
+
 test('the window tells of its websites, twice if need be, and nobody else may', async () => {
   const { services, stored, set, remote } = await withTabs({ global: { tabs: [web[0], tasks] } });
   const opened = { id: 'web-n', space: 'chat:1', url: 'https://example.org/', by: { id: '1.1', name: 'Mara' } };

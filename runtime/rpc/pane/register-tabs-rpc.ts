@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { rejectOversizedParam, rejectParam } from '../../../common/fields/params.ts';
 import { tabMethods } from '../../../common/methods/tabs.ts';
+import { isAgentOrScript } from '../../../common/rpc.ts';
 import { tabPositionOf } from '../../pane/tab-positions.ts';
 import { personSideTabs } from '../../visibility/person-side-tabs.ts';
 import { requirePerson } from '../callers/person-caller.ts';
@@ -11,9 +12,10 @@ const getPersonTabs: Handler<'tabs.get'> = (_, context) => {
   return personSideTabs(db, requirePerson(context).id, sideTabs.sharedSideTabs());
 };
 
-const setTabs: Handler<'tabs.set'> = ({ spaces, closed = [], known }, { services }) => {
+const setTabs: Handler<'tabs.set'> = ({ spaces, closed = [], known }, { services, scope }) => {
   rejectOversizedParam('spaces', spaces, 400_000);
-  services.sideTabs.applyTabsLayout(spaces, closed, known);
+  // A listed website loads where the pane is open: agents open theirs by a tool, which asks.
+  services.sideTabs.applyTabsLayout(spaces, closed, { known, mayOpen: !isAgentOrScript(scope) });
   return { ok: true };
 };
 
