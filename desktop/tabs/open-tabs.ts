@@ -88,9 +88,7 @@ export class OpenTabs {
   prepare(typed: string, { id = newId(), space = GLOBAL_SPACE, front = false, by }: Partial<Opening>): Prepared {
     const address = new URL(webUrl(typed)).href;
     const known = this.kept.get(id);
-    if (!known && this.#isFull(space)) {
-      throw new OstrelError('conflict', 'Close a browser tab before opening another.');
-    }
+    if (!known && this.#isFull(space)) throw tooMany();
     const website = known ?? { id, space, url: cleanAddress(address) ?? '', ...(by && { by }) };
     this.kept.open(website, front);
     const page = this.pages.open(website);
@@ -118,6 +116,7 @@ export class OpenTabs {
   }
 
   reopen(space: string): void {
+    if (this.#isFull(space)) throw tooMany();
     const closed = this.parts.history.takeClosed(space);
     if (closed) this.open(closed.url, { space, front: true });
   }
@@ -200,6 +199,10 @@ export class OpenTabs {
   #isFull(space: string): boolean {
     return this.kept.list().filter((website) => website.space === space).length >= maxInSpace;
   }
+}
+
+function tooMany(): OstrelError {
+  return new OstrelError('conflict', 'Close a browser tab before opening another.');
 }
 
 function newId(): string {

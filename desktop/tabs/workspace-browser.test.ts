@@ -196,6 +196,8 @@ test('memory is given back, but not by what somebody sees, hears or saves', asyn
   for (const id of ['web-a', 'web-b', 'web-c', 'web-d']) await tell({ action: 'show', id, bounds: at });
   websites.tabs[0]?.move({ audible: true });
   browser.forOthers.page('web-b');
+  const read = 'https://c.example/login-history?of=2026';
+  websites.tabs[2]?.move({ url: read }, 'navigated');
   expect(browser.relieve()).toBe(1);
   expect((await tell({ action: 'list' })).map(({ restored }) => restored)).toEqual([
     undefined,
@@ -205,4 +207,7 @@ test('memory is given back, but not by what somebody sees, hears or saves', asyn
   ]);
   clock.advance(11 * 60_000);
   expect(browser.relieve()).toBe(1);
+  // It comes back as it was, though no such address may be stored.
+  await tell({ action: 'show', id: 'web-c', bounds: at });
+  expect(websites.tabs.at(-1)?.state.url).toBe(read);
 });

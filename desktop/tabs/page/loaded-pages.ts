@@ -1,4 +1,6 @@
+import { keepNewest } from '../../../common/keep-newest.ts';
 import type { KeptWebsite } from '../../../common/records/side-tabs.ts';
+import { cleanAddress } from '../../../common/redaction/clean-address.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -25,6 +27,7 @@ type MayLoad = Parameters<WebTabs['holdDocuments']>[0];
 
 const agentMs = 10 * minuteMs;
 const hiddenMs = 2 * hourMs;
+const mostLeft = 1000;
 
 /** The websites whose pages are loaded, and where these stand. All others are addresses, which cost nothing. */
 export class LoadedPages {
@@ -37,6 +40,8 @@ export class LoadedPages {
   /** The person typed in the tab that was shown there last. */
   #nextWithKeys?: string;
   readonly #hiddenSince = new Map<string, number>();
+  /** Where pages were as they were unloaded. What is stored of an address may not sign anybody in. */
+  readonly #left = new Map<string, string>();
   #browser?: WebTabs;
   #mayLoad?: MayLoad;
   #shade: Shade = 'light';
@@ -95,7 +100,9 @@ export class LoadedPages {
   wake(website: KeptWebsite): OpenPage | undefined {
     const isThere = this.#pages.get(website.id)?.hasEnded === false;
     const page = this.open(website);
-    if (!isThere && website.url) void page?.load(website.url);
+    if (isThere || !website.url) return page;
+    const left = this.#left.get(website.id);
+    void page?.load(left !== undefined && cleanAddress(left) === website.url ? left : website.url);
     return page;
   }
 
@@ -190,6 +197,8 @@ export class LoadedPages {
     if (!page) return;
     this.#pages.delete(id);
     this.#hiddenSince.delete(id);
+    this.#left.set(id, page.tab.state.url);
+    keepNewest(this.#left, mostLeft);
     page.leave();
     this.parts.onPage(id, undefined);
   }
