@@ -2,7 +2,7 @@ import { batch, signal } from '@preact/signals';
 import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { coarsePointer } from '../../foundation/layout.ts';
 import { forgetRemoteTab } from '../../live/feed/side-tab-feed.ts';
-import { paneTabs } from '../pane-space.ts';
+import { paneSpaces, paneTabs } from '../pane-space.ts';
 import { isHere, tellBrowser, windowBrowser } from '../websites/websites-here.ts';
 import { newWebTabId } from './open-website.ts';
 import { addressAsk, findRequest } from './tab-asks.ts';
@@ -51,17 +51,22 @@ function keepOnly(space: string, stays: (tab: WorkspaceTab) => boolean, shown: s
   changeSpace(space, { tabs: tabsOf(space).filter(stays), shown });
 }
 
-function lastClosed(space: string) {
-  return closedTabs.value.find((closed) => closed.space === space && !tabIdsOf(space).includes(closed.tab.id));
+/** Of all that the pane shows: with a chat's last tab, its part of the pane is gone too. */
+function lastClosed() {
+  return closedTabs.value.find(
+    ({ space, tab }) => paneSpaces.value.includes(space) && !tabIdsOf(space).includes(tab.id),
+  );
 }
 
 /** The window's browser also knows what was closed before this page began. */
-export function canReopen(space: string): boolean {
-  return windowBrowser !== undefined || lastClosed(space) !== undefined;
+export function canReopen(): boolean {
+  return windowBrowser !== undefined || lastClosed() !== undefined;
 }
 
-export function reopenClosed(space: string): void {
-  const closed = lastClosed(space);
+/** `front`: where to look for one that was closed before this page began. */
+export function reopenClosed(front: string): void {
+  const closed = lastClosed();
+  const space = closed?.space ?? front;
   closedTabs.value = closedTabs.peek().filter((other) => other !== closed);
   if (!closed || isHere(closed.tab)) return void (windowBrowser && tellBrowser({ action: 'reopen', space }));
   putInFront(space, { tabs: tabsOf(space).toSpliced(closed.place, 0, closed.tab), shown: closed.tab.id });

@@ -72,7 +72,7 @@ function MainMenu({ onFurther, ...menu }: OpenMenu & { onFurther(name: FurtherMe
       {
         label: 'Reopen closed tab',
         hint: isPcWindow ? `${modKeyPrefix}Shift+T` : undefined,
-        disabled: !canReopen(space),
+        disabled: !canReopen(),
         onSelect: () => reopenClosed(space),
       },
     ]),

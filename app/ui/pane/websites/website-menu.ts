@@ -7,7 +7,7 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { modKeyPrefix } from '../../foundation/platform.ts';
 import { sendPageToChat } from '../pointing/send-page.ts';
-import { openWebsite } from '../tabs/open-website.ts';
+import { newWebTabId } from '../tabs/open-website.ts';
 import { tellBrowser, type WebsiteHere, websiteOf } from './websites-here.ts';
 
 type Corner = Pick<WebTabSpot, 'x' | 'y'>;
@@ -25,7 +25,7 @@ export function openWebsiteMenu(tab: WebsiteHere, space: string, spot: WebTabSpo
   openContextMenu(at.x, at.y, [
     sectionOf([act('Back', 'back', !page?.back), act('Forward', 'forward', !page?.forward), act('Reload', 'reload')]),
     sectionOf([
-      isWebLink && { label: 'Open link in new tab', onSelect: () => openWebsite(link, { space }) },
+      isWebLink && { label: 'Open link in new tab', onSelect: () => openBehind(link, space) },
       isWebLink && { label: 'Copy link', onSelect: () => copyText(link) },
     ]),
     sectionOf([selected && act('Copy', 'copy'), editable && act('Paste', 'paste')]),
@@ -36,7 +36,8 @@ export function openWebsiteMenu(tab: WebsiteHere, space: string, spot: WebTabSpo
 
 /** The logins of the page's own site first. Their values never come here. */
 export async function openLoginMenu(tab: WebsiteHere, corner: Corner = { x: 16, y: 16 }): Promise<void> {
-  const url = websiteOf(tab)?.url ?? tab.url;
+  // What follows the site may be longer than the runtime takes.
+  const url = `${new URL(websiteOf(tab)?.url ?? tab.url).origin}/`;
   const choices = await runOrNotify(() => rpc.call('secrets.fillChoices', { url }), 'The logins could not be read');
   if (!choices) return;
   const entry = ({ id: login, label, site }: FillChoice): MenuItem => ({
@@ -51,6 +52,10 @@ export async function openLoginMenu(tab: WebsiteHere, corner: Corner = { x: 16, 
     { items: choices.length > 0 ? suggested : [none] },
     { title: suggested.length > 0 ? 'All logins' : undefined, items: others },
   ]);
+}
+
+function openBehind(url: string, space: string): void {
+  void tellBrowser({ action: 'open', id: newWebTabId(), url, space }, 'Could not open the page');
 }
 
 function onPage({ x, y }: Corner): Corner {
