@@ -67,7 +67,12 @@ export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar;
   });
   bar = made;
   const toggle = () => void made.toggle().catch((error) => log(`float bar not opened: ${errorText(error)}`));
-  const hasKeys = (await shortcuts?.register(shortcut, toggle)) === true;
+  const register = async () => (await shortcuts?.register(shortcut, toggle)) === true;
+  // The bubble is worth having without its keys, which not every keyboard has.
+  const hasKeys = await register().catch((error) => {
+    log(`float bar has no keys: ${errorText(error)}`);
+    return false;
+  });
   return {
     bar: made,
     close() {
