@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest';
 import { pcm16Bytes } from '../../common/sound/pcm.ts';
 import { hourMs } from '../../common/time/durations.ts';
-import { FloatRequests, floatAddress } from '../../desktop/bubble/float-requests.ts';
+import { floatAddress } from '../../desktop/bubble/float-requests.ts';
 import { BubbleWork } from '../../desktop/bubble/model/bubble-work.ts';
-import { FloatBar } from '../../desktop/bubble/model/float-bar.ts';
+import { servedBubble } from '../../desktop/bubble/served-bubble.test-support.ts';
 import { tone } from '../../runtime/media/audio/audio.test-support.ts';
 import { hearingCompany, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { callers, callMethod } from '../support/call-method.ts';
 
-const area = { x: 0, y: 0, width: 1280, height: 800 };
 const seconds = 3600;
 
 test('an hour that is said to the bubble becomes one task with all its words, also when hearing breaks off', async () => {
@@ -19,33 +18,11 @@ test('an hour that is said to the bubble becomes one task with all its words, al
   provider.answer(transcriptions, ...parts.slice(0, 6), { status: 429 }, ...parts.slice(6));
 
   const retries: (() => void)[] = [];
-  const requests = new FloatRequests(
-    () => '',
-    () => bar,
-  );
-  const bar: FloatBar = new FloatBar({
-    frame: {
-      bounds: area,
-      setBounds() {},
-      workArea: () => area,
-      cursor: async () => area,
-      show() {},
-      hide() {},
-      redraw() {},
-      menu() {},
-    },
+  const { bar, requests } = servedBubble({
     work: new BubbleWork({
       call: (method, params) => callMethod(services, method, params, callers.desktop) as never,
     }),
     shot: () => Promise.reject(new Error('no screen')),
-    recording: (take) => requests.recording(take),
-    kept: undefined,
-    keep() {},
-    primaryArea: area,
-    open() {},
-    endCall() {},
-    shownChanged() {},
-    log() {},
     timers: { set: (retry) => retries.push(retry), clear() {} },
   });
   const post = (path: string, body: Uint8Array) =>

@@ -2,24 +2,31 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { deferred } from '../../common/deferred.ts';
-import { FloatRequests, floatAddress } from '../../desktop/bubble/float-requests.ts';
+import { floatAddress } from '../../desktop/bubble/float-requests.ts';
 import type { BubbleWork } from '../../desktop/bubble/model/bubble-work.ts';
-import { FloatBar } from '../../desktop/bubble/model/float-bar.ts';
 import type { Recording } from '../../desktop/bubble/model/recording.ts';
+import { servedBubble } from '../../desktop/bubble/served-bubble.test-support.ts';
 import { distDir } from '../../scripts/folders.ts';
 import { say, speakingProfile, voice } from './microphone.ts';
 
-const area = { x: 0, y: 0, width: 1280, height: 800 };
 const thumb = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
 
 /** The bubble's page with a company that understands how long somebody spoke. */
 async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
   const sent: { text: string; shots: unknown[] }[] = [];
   const script = readFileSync(join(distDir, 'desktop', 'page', 'float-page.js'), 'utf8');
-  const requests = new FloatRequests(
-    () => script,
-    () => bar,
-  );
+  const work = {
+    hear: async (sound: Recording) => {
+      await heard;
+      return `${Math.round(sound.bytes / 32_000)} seconds of talk`;
+    },
+    addTask: async ({ text, shots }: { text: string; shots: unknown[] }) => {
+      sent.push({ text, shots });
+      return {};
+    },
+  } as unknown as BubbleWork;
+  const shot = async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb });
+  const { bar, requests } = servedBubble({ work, shot, script });
   const profile = await speakingProfile({ viewport: { width: 336, height: 128 }, permissions: ['microphone'] });
   const page = await profile.newPage();
   await page.route(`${new URL(floatAddress).origin}/**`, async (route) => {
@@ -33,37 +40,6 @@ async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
       ...{ method: request.method(), url: request.url(), headers: request.headers(), body },
     });
     await route.fulfill({ status, headers, body: String(answer ?? '') });
-  });
-  const bar: FloatBar = new FloatBar({
-    frame: {
-      bounds: area,
-      setBounds() {},
-      workArea: () => area,
-      cursor: async () => ({ x: 0, y: 0 }),
-      show() {},
-      hide() {},
-      redraw() {},
-      menu() {},
-    },
-    work: {
-      hear: async (sound: Recording) => {
-        await heard;
-        return `${Math.round(sound.bytes / 32_000)} seconds of talk`;
-      },
-      addTask: async ({ text, shots }: { text: string; shots: unknown[] }) => {
-        sent.push({ text, shots });
-        return {};
-      },
-    } as unknown as BubbleWork,
-    shot: async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb }),
-    recording: (take) => requests.recording(take),
-    kept: undefined,
-    keep() {},
-    primaryArea: area,
-    open() {},
-    endCall() {},
-    shownChanged() {},
-    log() {},
   });
   await page.goto(floatAddress);
   return { page, bar, sent };

@@ -1,0 +1,42 @@
+import type { Timers } from '../../common/time/timers.ts';
+import { FloatRequests } from './float-requests.ts';
+import type { BubbleWork } from './model/bubble-work.ts';
+import { FloatBar, type Shot } from './model/float-bar.ts';
+
+const area = { x: 0, y: 0, width: 1280, height: 800 };
+
+interface ServedParts {
+  work: BubbleWork;
+  shot(): Promise<Shot>;
+  /** Of its page. */
+  script?: string;
+  timers?: Timers;
+}
+
+/** The bubble as its page reaches it, on a screen that shows nothing. */
+export function servedBubble({ work, shot, script = '', timers }: ServedParts) {
+  const requests = new FloatRequests(
+    () => script,
+    () => bar,
+  );
+  const bar: FloatBar = new FloatBar({
+    frame: {
+      bounds: area,
+      setBounds() {},
+      workArea: () => area,
+      cursor: async () => ({ x: 0, y: 0 }),
+      show() {},
+      hide() {},
+      redraw() {},
+      menu() {},
+    },
+    ...{ work, shot, timers, kept: undefined, primaryArea: area },
+    recording: (take) => requests.recording(take),
+    keep() {},
+    open() {},
+    endCall() {},
+    shownChanged() {},
+    log() {},
+  });
+  return { bar, requests };
+}
