@@ -15,6 +15,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { fingerprint, writeFiles } from '../../tests/support/folder-files.ts';
 import { insertRows } from '../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../tests/support/memory-log.ts';
@@ -87,6 +88,8 @@ describe('a backup', () => {
   });
 
   test('goes into an unused folder that is not part of the company', async () => {
+    // Both backups of one minute.
+    useFakeTimers({ toFake: ['Date'] });
     const paths = writtenCompany('x');
     const full = tempFolder();
     writeFileSync(join(full, 'letter.txt'), 'x');

@@ -1,5 +1,5 @@
-/** A page's word for when it happened, and ours for when it was sent, differ by so much. */
-const slackMs = 250;
+/** A page's word for when it happened, and ours for when it was sent, differ by so much on a busy machine. */
+const slackMs = 1000;
 /** A page that hangs takes it when it goes on. */
 const hungMs = 60_000;
 const mostKept = 20;
