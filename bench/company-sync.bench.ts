@@ -4,11 +4,11 @@ import { Database } from '../runtime/storage/database.ts';
 import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { fillBigCompany } from './big-company.ts';
 import { percentile, report, timeOf } from './measure.ts';
-import { withFolder, withRuntimeOn } from './with-runtime.ts';
+import { join, until, withPc } from './two-pcs.ts';
+import { withFolder } from './with-runtime.ts';
 
 const lines = 30;
 const agents = 20;
-const addresses = ['127.9.1.1', '127.9.1.2'];
 
 /** Two PCs of one person: a new one is filled from an old company, then both are worked on. */
 export async function run(): Promise<void> {
@@ -17,11 +17,13 @@ export async function run(): Promise<void> {
       // It sets its company up at the first start.
     }).then(async () => {
       const db = new Database(databaseFile({ data: `${folder}/home` }));
+      const begun = performance.now();
       const { chats } = fillBigCompany(db, { agents, chats: 1000, messages: 100_000, tasks: 10_000 });
+      const bare = performance.now() - begun;
       db.close();
       await withPc(`${folder}/home`, 0, (home) =>
         withPc(`${folder}/laptop`, 1, async (laptop) => {
-          await firstSync(home, laptop);
+          await firstSync(home, laptop, bare);
           await lineByLine(home, laptop, String(chats[1]));
         }),
       );
@@ -29,37 +31,14 @@ export async function run(): Promise<void> {
   );
 }
 
-function withPc<Result>(data: string, at: 0 | 1, work: (pc: RuntimeProcess) => Promise<Result>): Promise<Result> {
-  const env = { OSTREL_DISCOVERY_TARGETS: [addresses[at], addresses[1 - at]].join() };
-  return withRuntimeOn(
-    data,
-    async (pc) => {
-      await pc.call('settings.update', {
-        profile: { name: 'Dana', company: 'Acme' },
-        devices: { peerPort: 0 },
-        onboarding: { completed: true, step: 'done' },
-      });
-      await until(async () => (await pc.call('remote.state')).self.findable);
-      return work(pc);
-    },
-    { env, peer: 'lan' },
-  );
-}
-
-async function firstSync(home: RuntimeProcess, laptop: RuntimeProcess): Promise<void> {
-  const { myId } = (await home.call('remote.state')).self;
-  await laptop.call('remote.connect', { code: myId });
-  const [request] = (await home.call('remote.state')).incoming;
-  await home.call('remote.decide', { id: request?.id, accept: true, name: 'Laptop' });
-  await until(async () => (await laptop.call('remote.state')).outgoing?.status === 'compare');
-  await laptop.call('remote.confirm');
-
+/** `bare`: how long the same rows took without anything around them. */
+async function firstSync(home: RuntimeProcess, laptop: RuntimeProcess, bare: number): Promise<void> {
+  await join(home, laptop);
   let isOver = false;
   const waits = Promise.all([home, laptop].map((pc) => longestWait(pc, () => isOver)));
   const value = await timeOf(() => until(() => isLinkedUp(home)));
   isOver = true;
-  const copy = await timeOf(() => laptop.withData((db) => db.exec('CREATE TABLE bare AS SELECT * FROM messages')));
-  report('ms', { label: 'fill a new PC with 110,000 records', value }, { label: 'copying the lines', value: copy });
+  report('ms', { label: 'fill a new PC with 110,000 records', value }, { label: 'bare inserts', value: bare });
   for (const [at, wait] of (await waits).entries())
     report('ms', { label: `the longest wait for ${at ? 'the new PC' : 'the old one'}`, value: wait }, aim(100));
 }
@@ -94,8 +73,4 @@ async function lineByLine(home: RuntimeProcess, laptop: RuntimeProcess, conversa
   }
   for (const percent of [50, 100])
     report('ms', { label: `a line on the other PC, ${percent} of 100`, value: percentile(times, percent) }, aim(500));
-}
-
-async function until(check: () => unknown): Promise<void> {
-  while (!(await check())) await sleep(5);
 }

@@ -1,5 +1,6 @@
 import { humanId } from '../common/ids.ts';
 import type { SyncUnitWire } from '../common/records/sync-unit.ts';
+import { nextRound } from '../machine/next-round.ts';
 import type { Services } from '../runtime/services.ts';
 import type { Database } from '../runtime/storage/database.ts';
 import { syncKinds } from '../runtime/sync/kinds/sync-kinds.ts';
@@ -73,8 +74,10 @@ async function takingIn(services: Services, records: SyncRecords, office: SyncPe
   const units = Array.from({ length: lines }, (_, n) => unitOf(chat, n + 1, office));
   const watch = watchGaps();
   const value = await timeOf(async () => {
-    for (let from = 0; from < lines; from += linesInCall)
+    for (let from = 0; from < lines; from += linesInCall) {
       await records.apply({ units: units.slice(from, from + linesInCall) }, office);
+      await nextRound();
+    }
   });
   const longest = watch();
   const inserts = await timeOf(() =>
@@ -90,7 +93,8 @@ function unitOf(chat: string, n: number, { user, device }: SyncPeer): SyncUnitWi
   const id = `line${n}`;
   const row = { author_id: humanId, author_kind: 'human', kind: 'text', state: 'final', priority: 'normal' };
   const lists = { attachments: '[]', mentions: '[]', meta: '{}', silent: 0 };
-  const s = { id, conversation_id: chat, body: body(n), created_at: n, ...row, ...lists };
+  const none = { reply_to: null, run_id: null, task_id: null, edited_at: null };
+  const s = { id, conversation_id: chat, body: body(n), created_at: n, ...row, ...lists, ...none };
   return { k: 'messages', id, v: `${user}.${device}.${n}`, at: n, s };
 }
 

@@ -8,6 +8,8 @@ export interface RpcRequest {
   params?: unknown;
   /** Names one press for a call that makes something: sent again under the same id, it makes nothing twice. */
   once?: string;
+  /** Asked by a page that an agent wrote, in the person's window: it has a script's rights. */
+  page?: true;
 }
 
 export type RpcReply = { id: number; result: unknown } | { id: number; error: ErrorData };
@@ -15,6 +17,8 @@ export type RpcReply = { id: number; result: unknown } | { id: number; error: Er
 export interface RpcEvent {
   event: string;
   data: unknown;
+  /** For the pages that agents wrote. */
+  page?: true;
 }
 
 export type RpcFrame = RpcReply | RpcEvent;

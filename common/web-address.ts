@@ -3,16 +3,27 @@ import { throwBadRequest } from './errors.ts';
 
 export const maxAddressLength = 8192;
 
-const searchPage = 'https://search.brave.com/search';
+const searchPage = 'https://www.google.com/search';
 const typedHost = /^(localhost(:\d+)?|\[[\da-f:.]+\](:\d+)?|[^.:]+(\.[^.:]+)+(:\d+)?|[^.:]+:\d+)$/i;
 
 /** What somebody typed, as the address of a website or of a web search. */
 export function addressToUrl(typed: string): string {
   const text = typed.trim();
   if (!text) throwBadRequest('Enter a website address or search.');
+  return isSearch(text)
+    ? `${searchPage}?q=${encodeURIComponent(searchedText(text)).replaceAll('%20', '+')}`
+    : webUrl(text);
+}
+
+/** Whether the trimmed text is to be searched for, and is no address. */
+export function isSearch(text: string): boolean {
   const [host = ''] = text.split(/[/?#]/);
-  if (hasScheme(text) || (!/\s/.test(text) && !host.includes('@') && typedHost.test(host))) return webUrl(text);
-  return `${searchPage}?q=${encodeURIComponent(text.replace(/^\? */, '')).replaceAll('%20', '+')}`;
+  return !hasScheme(text) && (/\s/.test(text) || host.includes('@') || !typedHost.test(host));
+}
+
+/** "? town hall" looks for the words behind the mark. */
+export function searchedText(text: string): string {
+  return text.replace(/^\? */, '');
 }
 
 export function webUrl(typed: string): string {

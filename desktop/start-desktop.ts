@@ -4,10 +4,13 @@ import type { DesktopFacts } from '../common/desktop/port-messages.ts';
 import { errorText } from '../common/errors.ts';
 import { appQuit } from './assembly/app-quit.ts';
 import { closeByPerson } from './assembly/close-window.ts';
+import { CompanyBubble } from './assembly/company-bubble.ts';
 import { desktopPaths } from './assembly/desktop-paths.ts';
 import { followSettings } from './assembly/follow-settings.ts';
+import { joinWebsites } from './assembly/join-websites.ts';
 import { passPowerOn } from './assembly/pass-power-on.ts';
 import { quietServices } from './assembly/quiet-services.ts';
+import { ScreenCursors } from './cursors/screen-cursors.ts';
 import { AppAddresses } from './media/addresses/app-addresses.ts';
 import { createMediaWorkers } from './media/media-workers.ts';
 import type { Shell } from './platform/shell.ts';
@@ -99,9 +102,14 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       channel.send('runtime:status', link.status);
       channel.send('update:state', updates.service.state);
       refreshTitle();
+      bubble.begin();
     },
   });
-  const pictures = new ScreenCapture(services.screens, () => window.page);
+  const pictures = new ScreenCapture(
+    services.screens,
+    () => window.page,
+    async () => websites?.browser.pictures() ?? [],
+  );
   const notify = (heading: string, body: string) =>
     void services.notices?.show({ title: heading, body, silent: false }, (clicked) => clicked && void show());
 
@@ -118,6 +126,18 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const stopOthers = app.companies && (() => stopOtherCompanies(app));
   const workStop = new WorkStop({ rpc, shortcuts: services.shortcuts, tray, notify, stopOthers, log: line });
 
+  const websites = joinWebsites({
+    ...{ shell, services, data: paths.data, link, settings, channel, log: line },
+    openWindow: () => window.loadForOthers(),
+  });
+  const bubble = new CompanyBubble({
+    ...{ shell: { ...shell, services }, env, packaged: app.packaged, data: paths.data, pageScripts: paths.pageScripts },
+    ...{ isFirst: company === null, rpc, pictures, channel, tray, window: () => window, log: line },
+  });
+  const cursors = new ScreenCursors({
+    ...{ rpc, screens: services.screens, log: line },
+    openOverlay: shell.openOverlay?.bind(shell),
+  });
   const workers = createMediaWorkers({ shell, data: paths.data, pageScripts: paths.pageScripts, log: line });
   const operations = new HostOperations({
     ...start.operations,
@@ -132,6 +152,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     },
     onBadge: (count) => tray.setBadge(count),
     capture: services.screens && pictures,
+    websites: websites?.operations,
   });
   const host = new RuntimeHost({
     startRuntime: (options) => shell.startRuntime(options),
@@ -151,8 +172,11 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       if (status.repair) return;
       settings.start().catch((error) => line(`settings not loaded: ${errorText(error)}`));
       workStop.start().catch((error) => line(`agent work stop state not loaded: ${errorText(error)}`));
+      cursors.start().catch((error) => line(`screen cursor not started: ${errorText(error)}`));
+      websites?.browser.start().catch((error) => line(`browser tabs not loaded: ${errorText(error)}`));
     } else if (status.state !== 'starting') {
       operations.releaseAll();
+      websites?.stopCasts();
       workStop.reset();
     }
   });
@@ -163,7 +187,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const facts: BridgeFacts = {
     platform: shell.platform,
     development: !app.packaged,
-    has: { updates: true, screens: services.screens !== undefined },
+    has: { updates: true, screens: services.screens !== undefined, websites: websites !== undefined },
   };
   const broker = desktopBroker({
     appDir: start.appDir,
@@ -187,13 +211,14 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       developerTools: !app.packaged,
     },
     channel,
-    // Until the bubble is there, nothing else would show that a call goes on.
-    keepsCallsBy: 'minimize',
+    // Without the bubble, nothing else would show that a call goes on.
+    keepsCallsBy: bubble.isOffered ? 'hide' : 'minimize',
     state: readWindowState(paths.data),
     saveState: (state) => writeWindowState(paths.data, state),
     openOutside,
-    onPage: (page) =>
-      servePage(page, {
+    onOpen(opened) {
+      websites?.browser.attach(opened);
+      servePage(opened.page, {
         channel,
         ports,
         updates: updates.service,
@@ -203,15 +228,23 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
         writeClipboard: (text) => services.clipboard.write(text),
         openOutside,
         window,
+        websites: websites?.browser,
         broker,
+        bubble,
         online: () => link.power('online'),
-      }),
+      });
+    },
     closeAsked: () => closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
+    isNeeded: () => websites?.browser.isNeeded === true,
+    onShade: (shade) => websites?.browser.setShade(shade),
     onFocus() {
       void updates.service.focused();
       start.housekeeping?.focused();
     },
-    onClosed: () => arming.disarm(),
+    onClosed() {
+      arming.disarm();
+      bubble.pageGone();
+    },
     log: line,
   });
   followSettings(settings, { refreshTitle, applyTheme: (theme) => window.applyTheme(theme) });
@@ -231,14 +264,21 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     quit: () => void quit.quit(),
     log: line,
   });
-  const cleanup = [() => workStop.dispose(), () => workers.dispose()];
+  const cleanup = [
+    () => workStop.dispose(),
+    () => workers.dispose(),
+    () => websites?.dispose(),
+    () => bubble.dispose(),
+    () => cursors.dispose(),
+  ];
   const quit = appQuit({ start, link, window, channel, operations, tray, updates, cleanup, stopPower, log });
 
   start.housekeeping?.begin({ services, settings, link, tray, refreshTitle, show });
   host.start();
   tray.create();
   updates.service.start();
-  if (!start.background) await window.show();
+  if (start.background) bubble.begin();
+  else await window.show();
   broker.start();
   return { show, quit: () => quit.quit(), isShown: () => window.isShown, isDraining: () => updates.draining };
 }

@@ -6,6 +6,7 @@ import type { BrowserManager } from './browser/browser-manager.ts';
 import type { BrowserLiveView } from './browser/live/browser-live-view.ts';
 import type { FarBrowsers } from './browser/live/far-browsers.ts';
 import type { BrowserPull } from './browser/live/start-browser-view.ts';
+import type { PersonBrowser } from './browser/person/person-browser.ts';
 import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
@@ -203,6 +204,7 @@ export interface Services {
   pointers: Pointers;
   computer: ComputerUse;
   browsers: BrowserManager;
+  personBrowser: PersonBrowser;
   browserView: BrowserLiveView;
   farBrowsers: FarBrowsers;
   browserPull: BrowserPull;

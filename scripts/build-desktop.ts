@@ -6,6 +6,7 @@ const pageScripts: [file: string, entry: string, globalName?: string][] = [
   ['relay.js', 'desktop/platform/chromium/page/relay.ts'],
   ['frame-keys.js', 'desktop/platform/chromium/page/frame-keys.ts'],
   ['page-shell.js', 'desktop/platform/chromium/page/page-shell.ts', 'pageShell'],
+  ['website.js', 'desktop/platform/chromium/page/website.ts'],
   ['bridge.js', 'desktop/window/bridge/bridge.ts', 'bridge'],
   ['analyze.js', 'desktop/media/page/analyze.ts'],
   ['float-page.js', 'desktop/bubble/page/float-page.ts'],

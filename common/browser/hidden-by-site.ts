@@ -27,6 +27,11 @@ export class HiddenBySite {
     return this.#sites.get(urlHost(url))?.isEmpty === false;
   }
 
+  /** All that is hidden in a text of this page. */
+  valuesAt(url: string): string[] {
+    return [...this.#at(url).values, ...this.#everywhere.values];
+  }
+
   /** `url`: where it was entered. */
   learnStored(value: string, url: string): void {
     this.#at(url).learnStored(value);
@@ -44,6 +49,10 @@ export class HiddenBySite {
 
   redactLong(text: string, url?: string): string {
     return this.#hide(text, url, (values, shown) => values.redactLong(shown));
+  }
+
+  redactWords(text: string, url?: string): string {
+    return this.#hide(text, url, (values, shown) => values.redactWords(shown));
   }
 
   #hide(text: string, url: string | undefined, hide: (values: HiddenValues, shown: string) => string): string {

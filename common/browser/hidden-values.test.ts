@@ -24,3 +24,22 @@ test('typing on from a known value does not make it known no more, nor does much
   }
   expect(hidden.redact('a rosebud in bloom')).toBe('a [hidden field value] in bloom');
 });
+
+test('a value is known as a page shows it', () => {
+  const hidden = new HiddenValues();
+  hidden.learn(['my  Horse', 'Max']);
+  const mark = '[hidden field value]';
+  expect(hidden.redactWords('Hello Max, not Maximum: my Horse, MY  HORSE')).toBe(
+    `Hello ${mark}, not Maximum: ${mark}, ${mark}`,
+  );
+});
+
+test('a value is known in the address that a browser makes of it, and so is its beginning', () => {
+  const hidden = new HiddenValues();
+  hidden.learn(['my horse/9|é'], true);
+  for (const start of ['https://shop.example/?q=', 'https://shop.example/of/']) {
+    const { href } = new URL(`${start}my horse/9|é`);
+    expect(hidden.redact(href)).toBe(`${start}[hidden field value]`);
+    expect(hidden.redactLog(new URL(`${start}my hor`).href)).toBe(`${start}[hidden field value]`);
+  }
+});

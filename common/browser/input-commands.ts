@@ -17,7 +17,7 @@ export interface InputCommand {
   params: Record<string, unknown>;
 }
 
-const [alt, control, meta] = [1, 2, 4];
+const [alt, control, meta, shift] = [1, 2, 4, 8];
 const buttonBits: Record<MouseButton, number> = { left: 1, right: 2, middle: 4 };
 const keyCodes: Record<string, number> = {
   Backspace: 8,
@@ -70,13 +70,22 @@ export function inputCommand(input: LiveInput, geometry: PictureGeometry | undef
       const { deltaX, deltaY, modifiers = 0 } = input;
       return mouseCommand({ type: 'mouseWheel', ...pagePoint(input, geometry), deltaX, deltaY, modifiers });
     }
-    case 'mouse':
-      return mouseCommand({ ...pagePoint(input, geometry), ...buttonParams(input), modifiers: input.modifiers ?? 0 });
+    case 'mouse': {
+      const press = withoutMiddle(input);
+      return mouseCommand({ ...pagePoint(press, geometry), ...buttonParams(press), modifiers: press.modifiers ?? 0 });
+    }
   }
 }
 
 function mouseCommand(params: Record<string, unknown>): InputCommand {
   return { method: 'Input.dispatchMouseEvent', params };
+}
+
+/** In a field, the middle button pastes what the person at the PC has marked. With Control, the left one opens links alike. */
+function withoutMiddle(input: MouseInput): MouseInput {
+  const { type, button, modifiers = 0 } = input;
+  if (type === 'move' || button !== 'middle') return input;
+  return { ...input, button: 'left', buttons: undefined, modifiers: modifiers | control };
 }
 
 function buttonParams({ type, button = 'left', buttons, clicks = 1 }: MouseInput): Record<string, unknown> {
@@ -95,7 +104,8 @@ function buttonParams({ type, button = 'left', buttons, clicks = 1 }: MouseInput
 
 function keyParams({ type, key, code, keyCode, modifiers = 0, repeat }: KeyInput): Record<string, unknown> {
   const number = keyCode || codeOfKey(key);
-  const codes = { key, code, windowsVirtualKeyCode: number, nativeVirtualKeyCode: number };
+  // With a native code too, the browser itself would take shortcuts, and open or close windows in front of the person there.
+  const codes = { key, code, windowsVirtualKeyCode: number };
   if (type === 'up') return { type: 'keyUp', ...codes, modifiers };
   const text = typedText(key, modifiers);
   const again = repeat ? { autoRepeat: true } : {};
@@ -111,10 +121,17 @@ function typedText(key: string, modifiers: number): string {
   return [...key].length === 1 ? key : key === 'Enter' ? '\r' : '';
 }
 
-function codeOfKey(key: string): number {
+/** The number that Windows gives a key, which pages read; 0 for one without. */
+export function codeOfKey(key: string): number {
   const [, f] = /^F(\d{1,2})$/.exec(key) ?? [];
   if (f && Number(f) >= 1 && Number(f) <= 24) return 111 + Number(f);
   return /^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : (keyCodes[key] ?? 0);
+}
+
+/** Whether a browser pastes for this key, by its number. */
+export function pastes(keyCode: number, modifiers = 0): boolean {
+  const isV = keyCode === codeOfKey('v') && (modifiers & (control | meta)) !== 0;
+  return isV ? (modifiers & alt) === 0 : keyCode === codeOfKey('Insert') && (modifiers & shift) !== 0;
 }
 
 function pagePoint({ x, y, width, height }: PicturePoint, geometry: PictureGeometry | undefined): Point {

@@ -13,6 +13,10 @@ test.each([
     { button: 'right', buttons: 2 },
   ],
   [
+    { ...mouse, button: 'middle', buttons: 4 },
+    { button: 'left', buttons: 1, modifiers: 2 },
+  ],
+  [
     { ...mouse, type: 'up', button: 'right' },
     { type: 'mouseReleased', buttons: 0 },
   ],
@@ -34,7 +38,7 @@ test.each([
   ],
   [
     { ...key, key: 'Enter', keyCode: 0 },
-    { type: 'keyDown', text: '\r', nativeVirtualKeyCode: 13 },
+    { type: 'keyDown', text: '\r', windowsVirtualKeyCode: 13 },
   ],
   [{ ...key, key: 'Enter', modifiers: 4 }, { type: 'rawKeyDown' }],
   [
@@ -49,6 +53,20 @@ test.each([
 ])('%j reaches the page as it was meant', (input, params) => {
   const geometry = pictureGeometry({ deviceWidth: 1280, deviceHeight: 800 });
   expect(inputCommand(readLiveInput(input), geometry).params).toMatchObject(params);
+});
+
+test('no key of a viewer opens the browser’s own windows or pastes what the person at the PC has copied', () => {
+  const opensTab = inputCommand(readLiveInput({ ...key, key: 't', modifiers: 2 }), undefined);
+  expect(opensTab.params).not.toHaveProperty('nativeVirtualKeyCode');
+  const pasting = [
+    { key: 'v', modifiers: 2 },
+    { key: 'V', modifiers: 10 },
+    { key: 'v', modifiers: 4 },
+    { key: 'x', keyCode: 86, modifiers: 2 },
+    { key: 'Insert', modifiers: 8 },
+  ];
+  for (const one of pasting) expect(() => readLiveInput({ ...key, ...one }), one.key).toThrow('(key)');
+  expect(readLiveInput({ ...key, key: '√', keyCode: 86, modifiers: 3 })).toMatchObject({ key: '√' });
 });
 
 test('a point is found below what the browser shows above the page, and needs a picture', () => {

@@ -1,5 +1,6 @@
 import { OstrelError } from '../errors.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
+import { codeOfKey, pastes } from './input-commands.ts';
 import type { KeyInput, LiveInput, MouseInput, PicturePoint, TextInput, WheelInput } from './live-input.ts';
 
 const largestPicture = 100_000;
@@ -46,7 +47,7 @@ function readWheel(given: JsonObject): WheelInput {
 }
 
 function readKey(given: JsonObject): KeyInput {
-  return {
+  const input: KeyInput = {
     kind: 'key',
     type: oneOf(given, 'type', ['down', 'up']),
     key: matching(given, 'key', /^[^\u0000-\u001f\u007f]{1,32}$/),
@@ -55,6 +56,8 @@ function readKey(given: JsonObject): KeyInput {
     ...maybe(given, 'repeat', () => (typeof given.repeat === 'boolean' ? given.repeat : refuse('repeat'))),
     ...readModifiers(given),
   };
+  // What somebody pastes comes as text. The clipboard of this PC is for whoever sits at it.
+  return pastes(input.keyCode || codeOfKey(input.key), input.modifiers) ? refuse('key') : input;
 }
 
 function readText(given: JsonObject): TextInput {

@@ -24,6 +24,12 @@ export const sideStepActions = [
 ] as const;
 export type SideStepAction = (typeof sideStepActions)[number];
 
+/**
+ * What a page may do with a stored value: go on showing it, such as a user name; take it where nobody sees it
+ * afterwards; or take it in secret fields alone, such as a password.
+ */
+export type SecretCare = 'shown' | 'covered' | 'secret-field';
+
 /** One step on a tab. Its refs are those of the tab's outline: "s12", or "f2s12" in a frame of another site. */
 export interface SideStep {
   action: SideStepAction;
@@ -36,6 +42,8 @@ export interface SideStep {
   toX?: number;
   toY?: number;
   value?: string;
+  /** The value is a stored one, and goes to a field of this host alone. */
+  secret?: { host: string; care: SecretCare };
   values?: string[];
   key?: string;
   /** How far to scroll. */
@@ -43,7 +51,7 @@ export interface SideStep {
   dy?: number;
   /** What the person said yes to: the step is taken only while the page still says so. */
   expect?: AgreedFacts;
-  /** What the page asks in a window of its own, when the yes covers its answer. */
+  /** What the page asked in a window of its own when the step was judged; empty for nothing. */
   asks?: string;
 }
 

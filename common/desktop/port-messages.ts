@@ -3,6 +3,7 @@
 import type { ErrorData } from '../errors.ts';
 import type { RuntimeEvents } from '../events.ts';
 import { asObject, isPlainObject, type JsonObject } from '../json.ts';
+import type { PointerPoint } from '../records/pointer.ts';
 import type { AppFacts, PowerEvent } from './host-adapter.ts';
 
 export const portProtocol = 1;
@@ -51,6 +52,10 @@ export type LastingMessage = EventMessage | { type: 'power'; event: DesktopPower
 
 export type DesktopPowerEvent = PowerEvent | 'suspend' | 'lock' | 'ac' | 'battery';
 
+/** What moves on the websites in the window: told while somebody hears it, and gone after that. */
+export type SideMessage =
+  { type: 'side-view'; update: JsonObject } | { type: 'pointer'; point: Omit<PointerPoint, 'at'> };
+
 export type ShutdownReason = 'quit' | 'update';
 
 export type ToRuntime =
@@ -58,6 +63,7 @@ export type ToRuntime =
   | { type: 'connect'; client: PortClient }
   | HostResult
   | LastingMessage
+  | SideMessage
   | { type: 'shutdown'; reason: ShutdownReason };
 
 export interface HostRequest {

@@ -45,6 +45,8 @@ export type WebTabCommand =
   | { action: 'zoom'; id: string; step: 1 | -1 | 0 }
   | { action: 'find'; id: string; text: string; next?: boolean; forward?: boolean }
   | { action: 'pick'; id: string; on: boolean }
+  /** Types a login of the catalog (`secrets.fillChoices`) into the page. Fails with a text for the person. */
+  | { action: 'fill'; id: string; login: string }
   | { action: SimpleWebTabAction; id: string };
 
 export type SimpleWebTabAction =
@@ -60,6 +62,8 @@ export type SimpleWebTabAction =
   | 'focus'
   | 'find-stop'
   | 'mute'
+  | 'copy'
+  | 'paste'
   | 'devtools';
 
 export interface HistoryEntry {
@@ -85,11 +89,26 @@ export interface PickedElement {
   parents?: string[];
 }
 
-/** A key of the pane that was pressed in a website, a picked element, or a page to be sent to the chat. */
+/** Where the person asks for a menu, from the tab's left and top, and what is there. */
+export interface WebTabSpot {
+  x: number;
+  y: number;
+  link?: string;
+  /** Text can be pasted there. */
+  editable: boolean;
+  /** Some text is marked. */
+  selected: boolean;
+}
+
+/**
+ * A key of the pane that was pressed in a website, a picked element ("pick"), a page for the chat ("send-page"), or the
+ * wish for a menu ("menu", with its `spot`) or for a login ("fill-login").
+ */
 export interface WebTabKey {
   id: string;
   action: string;
   url?: string;
+  spot?: WebTabSpot;
   pick?: PickedElement & { tab: string; url: string };
 }
 

@@ -3,6 +3,7 @@ import type { PriceRules } from '../browser/price-words.ts';
 import type { SecretFieldRules } from '../browser/secret-field-rules.ts';
 import type { editorIn } from './editor-frame.ts';
 import type { elementName } from './element-name.ts';
+import type { elementRole } from './element-role.ts';
 import type { addressBadges, filledFields } from './filled-fields.ts';
 import type { readSurroundings } from './read-surroundings.ts';
 import type { shownWords } from './shown-words.ts';
@@ -10,6 +11,7 @@ import type { shownWords } from './shown-words.ts';
 /** What goes into the page beside `describeElement`. */
 export interface PageParts {
   nameOf: typeof elementName;
+  roleOf: typeof elementRole;
   editorIn: typeof editorIn;
   filledFields: typeof filledFields;
   addressBadges: typeof addressBadges;
@@ -35,43 +37,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     element.parentElement ??
     (element.getRootNode() instanceof ShadowRoot ? (element.getRootNode() as ShadowRoot).host : null);
 
-  const roleOf = (element: Element): string => {
-    // Whatever it says of itself, nothing here knows what a click in it does.
-    if (element.matches('iframe, frame, object, embed')) return editorIn(element) ? 'textbox' : 'iframe';
-    const said = element.getAttribute('role')?.trim().split(/\s+/)[0];
-    if (said) return said;
-    if (element instanceof HTMLInputElement) {
-      const byType: Record<string, string> = {
-        hidden: '',
-        checkbox: 'checkbox',
-        radio: 'radio',
-        button: 'button',
-        submit: 'button',
-        reset: 'button',
-        image: 'button',
-        range: 'slider',
-        search: 'searchbox',
-        number: 'spinbutton',
-      };
-      return byType[element.type] ?? 'textbox';
-    }
-    // One that leads nowhere is pressed for what the page makes of it.
-    if (element.matches('a[href="#"], a[href^="javascript:" i]')) return 'button';
-    if (element.matches('a')) return element.hasAttribute('href') ? 'link' : '';
-    const byTag: Record<string, string> = {
-      BUTTON: 'button',
-      SUMMARY: 'button',
-      SELECT: 'combobox',
-      TEXTAREA: 'textbox',
-      IMG: 'img',
-      OPTION: 'option',
-      BODY: 'document',
-    };
-    return (
-      byTag[element.tagName] ?? (/^H[1-6]$/.test(element.tagName) ? 'heading' : isEditable(element) ? 'textbox' : '')
-    );
-  };
-
+  const roleOf = (element: Element) => parts.roleOf(element, editorIn);
   const takesPayments = (scope: ParentNode) => {
     if (scope.querySelector(cardField)) return true;
     if (window !== window.top && new RegExp(rules.paymentHosts).test(location.hostname)) return true;

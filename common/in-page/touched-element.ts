@@ -6,6 +6,7 @@ import { clickedElement } from './clicked-element.ts';
 import { describeElement, type PageParts } from './describe-element.ts';
 import { editorIn } from './editor-frame.ts';
 import { elementName } from './element-name.ts';
+import { elementRole } from './element-role.ts';
 import { addressBadges, cardField, filledFields } from './filled-fields.ts';
 import type { guardPress, PressGuard } from './guard-press.ts';
 import { readSurroundings } from './read-surroundings.ts';
@@ -22,6 +23,7 @@ export interface Touch {
 export const pageParts: PageParts & { clickedElement: typeof clickedElement; describeElement: typeof describeElement } =
   {
     nameOf: elementName,
+    roleOf: elementRole,
     editorIn,
     filledFields,
     addressBadges,

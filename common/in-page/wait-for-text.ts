@@ -1,29 +1,14 @@
+import type { shownText } from './shown-text.ts';
+
 /**
  * Waits in the page until a text shows or is gone, or, without either, until anything changes. False when the time is
  * over or the wait was called off under its id.
  */
-export function waitForText({
-  text,
-  gone,
-  ms,
-  id,
-}: {
-  text: string;
-  gone: string;
-  ms: number;
-  id: number;
-}): Promise<boolean> {
+export function waitForText(
+  { text, gone, ms, id }: { text: string; gone: string; ms: number; id: number },
+  shownIn: typeof shownText,
+): Promise<boolean> {
   const wanted = (text || gone).toLowerCase();
-  const shownIn = (shown: Document): string => {
-    const buttons = shown.querySelectorAll<HTMLInputElement>('input:is([type=submit], [type=button], [type=reset])');
-    const frames = [...shown.querySelectorAll('iframe')].map(({ contentDocument }) => contentDocument);
-    return [
-      // biome-ignore lint/performance/useDomNodeTextContent: only what a person sees counts
-      shown.body?.innerText ?? '',
-      ...[...buttons].map(({ value }) => value),
-      ...frames.map((frame) => (frame ? shownIn(frame) : '')),
-    ].join('\n');
-  };
   const holds = () => {
     if (wanted === '' || !document.body) return false;
     return shownIn(document).toLowerCase().includes(wanted) === (text !== '');

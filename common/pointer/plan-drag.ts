@@ -7,7 +7,6 @@ import type { Point, TimedPoint } from './timed-point.ts';
 const msPerBit = 454.767;
 const longestMs = 8000;
 const stepMs = 8;
-const targetSize = 24;
 
 /** Drags of the same hand as the moves: how slow against what distance and size let expect, the rest before, the rest after. */
 const handDrags = (
@@ -29,8 +28,15 @@ const handDrags = (
 
 type HandDrag = (typeof handDrags)[number];
 
+interface Drag {
+  seed: number;
+  pace: number;
+  /** Of the place where it lets go, in pixels. */
+  targetSize?: number;
+}
+
 /** What a hand does between press and release: it rests, draws without going back, and rests again. */
-export function planDrag(from: Point, to: Point, { seed, pace }: { seed: number; pace: number }): TimedPoint[] {
+export function planDrag(from: Point, to: Point, { seed, pace, targetSize = 24 }: Drag): TimedPoint[] {
   const [dx, dy] = [to.x - from.x, to.y - from.y];
   const distance = Math.hypot(dx, dy);
   if (!(distance >= 1)) return [{ ...to, t: 0 }];

@@ -1,3 +1,5 @@
+import type { JsonObject } from '../json.ts';
+
 /** A tab as it is stored and sent. Without `panel` it is a web tab; fields that nobody here knows pass through. */
 export interface StoredTab {
   id: string;
@@ -12,6 +14,23 @@ export interface TabSpace {
 
 /** By space: "global", "chat:<id>", "agent:<id>" or "person:<id>". */
 export type WorkspaceLayout = Record<string, TabSpace>;
+
+/** A website in the window of this PC, with the address to come back to. */
+export interface KeptWebsite {
+  id: string;
+  space: string;
+  url: string;
+  by?: JsonObject;
+}
+
+/** What became of the websites in the window. */
+export interface WebsiteNews {
+  opened: KeptWebsite[];
+  moved: { id: string; url: string }[];
+  closed: string[];
+  /** They are to be seen at once. */
+  front: string[];
+}
 
 /** The layout as the pages get it: this PC's web tabs stand in it as remote tabs of `device`. */
 export interface SideTabs {

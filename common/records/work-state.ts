@@ -7,6 +7,8 @@ export interface WorkState {
   stoppedFrom?: string;
   /** How many runs the stop ended. */
   stoppedRuns?: number;
+  /** The PC was removed from the company: no agent works here again. */
+  removed?: true;
   /** Turns are running or held. */
   working: boolean;
 }

@@ -1,6 +1,7 @@
 import { readShellAddress, shellAddress } from '../../common/desktop/shell-addresses.ts';
 import { tryParseJson } from '../../common/json.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
+import { uploadLimits } from '../../common/methods/files.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import type { PageAnswer, PageRequest } from '../platform/shell.ts';
 import { parseFloatAction } from './model/float-action.ts';
@@ -10,8 +11,8 @@ import { floatDocument } from './page/float-document.ts';
 
 export const floatAddress = shellAddress('ot-file', 'float');
 const longestBody = 16 * mebibyte;
-/** Some five hours. */
-const longestRecording = 600 * mebibyte;
+/** What can still go along with a task: more than two and a half hours. */
+const longestRecording = uploadLimits.totalBytes - mebibyte;
 const mostTakes = 4;
 
 /** Answers the bubble's page, and gathers what it records. */
@@ -37,10 +38,14 @@ export class FloatRequests {
       const headers = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' };
       return { status: 200, headers, body: floatDocument(this.script()) };
     }
+    const take = Number(/^\/take\/(\d{1,16})$/.exec(path ?? '')?.[1]);
+    if (method === 'DELETE' && take) {
+      this.#takes.delete(take);
+      return { status: 200 };
+    }
     if (method !== 'POST') return { status: 404 };
     if (body.length > longestBody) return { status: 413 };
-    const take = /^\/take\/(\d{1,16})$/.exec(path ?? '')?.[1];
-    if (take) return { status: this.#collect(Number(take), Number(new URL(url).searchParams.get('at')), body) };
+    if (take) return { status: this.#collect(take, Number(new URL(url).searchParams.get('at')), body) };
     return path === '/act' ? this.#act(body) : { status: 404 };
   };
 

@@ -1,18 +1,22 @@
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { WindowTarget } from '../../common/desktop/desktop-bridge.ts';
 import { errorText } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
 import { readJsonFile } from '../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
+import { nearestScreen } from '../platform/nearest-screen.ts';
 import type { Screen, Screens, Shortcuts } from '../platform/services.ts';
 import type { FloatingWindow, Rectangle, Shell } from '../platform/shell.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import { FloatRequests, floatAddress } from './float-requests.ts';
 import { BubbleWork } from './model/bubble-work.ts';
 import { FloatBar, type FloatFrame, type FloatPlace, type Shot } from './model/float-bar.ts';
-import type { Look, Point } from './model/looks.ts';
+import { type Look, type Point, panelRadius } from './model/looks.ts';
 
 const shortcut = 'Control+Alt+N';
+/** Until the desktop has drawn what lay below. */
+const goneMs = 60;
 
 interface FloatStart {
   openFloating: NonNullable<Shell['openFloating']>;
@@ -22,11 +26,13 @@ interface FloatStart {
   dataDir: string;
   /** The page's script. */
   script(): string;
-  /** Of the screen at this place. */
-  shot(at: Point): Promise<Shot>;
+  /** Of the screen at this pixel, as it is when this resolves. */
+  shot(at: Point): Promise<() => Promise<Shot>>;
   open(target: WindowTarget): void;
   endCall(conversationId: string): void;
   shownChanged(shown: boolean): void;
+  /** Its window has ended by itself. */
+  onGone(): void;
   log(line: string): void;
 }
 
@@ -45,16 +51,19 @@ export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar;
     address: floatAddress,
     serve: requests.serve,
     records: true,
+    scale: primary.scale,
   });
-  const frame = new Frame(window, all, screens, () => bar?.view());
+  window.onGone(start.onGone);
+  const frame = new Frame(window, all, screens, primary.scale, () => bar?.view());
   const made = new FloatBar({
     ...start,
+    shot: (at) => frame.shot(at, start.shot),
     frame,
     work: new BubbleWork(start.rpc),
     recording: (take) => requests.recording(take),
     kept: readPlace(readJsonFile(file)),
     keep: (place) => writeFileAtomic(file, JSON.stringify(place)),
-    primaryArea: primary.workArea,
+    primaryArea: scaled(primary.workArea, 1 / primary.scale),
   });
   bar = made;
   const toggle = () => void made.toggle().catch((error) => log(`float bar not opened: ${errorText(error)}`));
@@ -76,20 +85,25 @@ function readPlace(value: unknown): FloatPlace | undefined {
   return { x, y, look: look === 'tab' ? 'tab' : 'dot', ...(hidden === true && { hidden }) };
 }
 
+/** The bubble's window. The bubble reckons in the pixels of its page, of which a fine screen has several in one. */
 class Frame implements FloatFrame {
+  #isShown = false;
+  #shots = 0;
+
   constructor(
     private readonly window: FloatingWindow,
     private all: Screen[],
     private readonly screens: Screens,
+    private readonly scale: number,
     private readonly view: () => unknown,
   ) {}
 
   get bounds(): Rectangle {
-    return this.window.bounds;
+    return scaled(this.window.bounds, 1 / this.scale);
   }
 
   setBounds(place: Rectangle, look: Look): void {
-    this.window.place(place, look !== 'panel');
+    this.window.place(scaled(place, this.scale), look === 'panel' ? panelRadius * this.scale : Infinity);
   }
 
   workArea(point: Point): Rectangle {
@@ -98,25 +112,31 @@ class Frame implements FloatFrame {
       (all) => (this.all = all.length > 0 ? all : this.all),
       () => {},
     );
-    const distance = ({ area }: Screen) => {
-      const beside = (at: number, from: number, length: number) => Math.max(from - at, 0, at - (from + length));
-      return Math.hypot(beside(point.x, area.x, area.width), beside(point.y, area.y, area.height));
-    };
-    const nearest = this.all.reduce((best, one) => (distance(one) < distance(best) ? one : best));
-    return nearest.workArea;
+    const at = { x: point.x * this.scale, y: point.y * this.scale };
+    return scaled(nearestScreen(this.all, at)?.workArea ?? this.window.bounds, 1 / this.scale);
   }
 
-  cursor(): Promise<Point> {
-    return this.window.cursor();
+  async cursor(): Promise<Point> {
+    const { x, y } = await this.window.cursor();
+    return { x: x / this.scale, y: y / this.scale };
   }
 
   show(look: Look, focus: boolean): void {
+    this.#isShown = true;
     this.window.show(focus && look === 'panel');
     this.redraw();
   }
 
   hide(): void {
+    this.#isShown = false;
     this.window.hide();
+    this.redraw();
+  }
+
+  /** The bubble is in no picture of the screen. */
+  async shot({ x, y }: Point, take: FloatStart['shot']): Promise<Shot> {
+    const finish = await this.#aside(() => take({ x: x * this.scale, y: y * this.scale }));
+    return finish();
   }
 
   redraw(): void {
@@ -127,4 +147,21 @@ class Frame implements FloatFrame {
   menu(entries: Parameters<FloatingWindow['menu']>[0]): void {
     this.window.menu(entries);
   }
+
+  async #aside<Value>(work: () => Promise<Value>): Promise<Value> {
+    const wasShown = this.#isShown;
+    this.#shots++;
+    this.window.setClear(true);
+    try {
+      if (wasShown) await delay(goneMs);
+      return await work();
+    } finally {
+      if (--this.#shots === 0) this.window.setClear(false);
+    }
+  }
+}
+
+function scaled({ x, y, width, height }: Rectangle, by: number): Rectangle {
+  const pixels = (length: number) => Math.round(length * by);
+  return { x: pixels(x), y: pixels(y), width: pixels(width), height: pixels(height) };
 }

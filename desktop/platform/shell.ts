@@ -16,6 +16,8 @@ export interface Shell {
   webTabs?(window: ShellWindow, options: WebTabsOptions): WebTabs;
   /** A small window of the app's own over all others. Missing where the desktop allows none. */
   openFloating?(options: FloatingOptions): Promise<FloatingWindow>;
+  /** A window over a whole screen that only shows. Missing where clicks don't pass it, or pictures of the screen have it. */
+  openOverlay?(options: OverlayOptions): Promise<OverlayWindow>;
   /** Pages of their own that nobody sees, with memory that ends with them. */
   openWorkshop(options: WorkshopOptions): Promise<Workshop>;
   startRuntime(options: RuntimeOptions): RuntimeChild;
@@ -113,16 +115,20 @@ export interface FloatingOptions {
   serve: Serve;
   /** The page may open the microphone. */
   records: boolean;
+  /** Pixels of the screen for each of the page. */
+  scale: number;
 }
 
-/** In front of every program, without a frame, and not in the taskbar. It keeps its size and place until told. */
+/** In front of every program, without a frame, and not in the taskbar. Its places are pixels of the screen. */
 export interface FloatingWindow {
   readonly bounds: Rectangle;
-  /** `round` cuts the corners off until the window is a circle, or a pill. */
-  place(at: Rectangle, round: boolean): void;
+  /** Its corners are cut off by this radius, at most until it is a circle or a pill. */
+  place(at: Rectangle, radius: number): void;
   /** Takes what the person types only with `focus`, or their program would lose it. */
   show(focus: boolean): void;
   hide(): void;
+  /** It lets through what lies below, and still takes what the person types. */
+  setClear(isClear: boolean): void;
   /** Runs in its page, and gives what comes out. */
   run(expression: string): Promise<unknown>;
   /** Where the person's pointer is. */
@@ -130,6 +136,22 @@ export interface FloatingWindow {
   /** Beside the pointer, until something is chosen or the person turns to something else. */
   menu(entries: MenuEntry[]): void;
   onGone(listener: () => void): () => void;
+  destroy(): void;
+}
+
+export interface OverlayOptions {
+  /** Of the screen, in its pixels. */
+  area: Rectangle;
+  scale: number;
+  /** A data address. Its page has no ground of its own. */
+  address: string;
+}
+
+/** It is hidden at first, never takes the focus, and works at full speed all the time. */
+export interface OverlayWindow {
+  show(): void;
+  hide(): void;
+  run(expression: string): Promise<unknown>;
   destroy(): void;
 }
 

@@ -1,7 +1,7 @@
 // The websites that the person has open in the app's window. They live in a browser of their own, apart from the app's
 // page, and each one is a window nested in the app's.
 import type { JsonObject } from '../../common/json.ts';
-import type { Rectangle } from './shell.ts';
+import type { Rectangle, ShellWindow } from './shell.ts';
 
 /** The DevTools protocol of one page. */
 export interface Devtools {
@@ -23,8 +23,20 @@ export interface WebTabsOptions {
   onPopUp(tab: WebTab, popUp: { opener: WebTab; url: string; asked: 'front' | 'behind' | 'window' }): void;
   /** Before the page gets a key. True takes it from the page. */
   onKey(tab: WebTab, key: PressedKey): boolean;
-  /** The person pressed the right button. */
-  onMenu?(tab: WebTab, place: { x: number; y: number }): void;
+  /** The person asks for a menu, and the page has none of its own. Without this they get the browser's. */
+  onMenu?(tab: WebTab, place: MenuPlace): void;
+}
+
+/** What lies under the pointer. */
+export interface MenuPlace {
+  /** From the tab's left and top, in points of the window's page. */
+  x: number;
+  y: number;
+  link?: string;
+  /** Text can be pasted there. */
+  editable: boolean;
+  /** Some text is marked. */
+  selected: boolean;
 }
 
 export interface PressedKey {
@@ -44,9 +56,25 @@ export interface WebDownload {
   done: Promise<'saved' | 'failed'>;
 }
 
+/** A document that a tab is about to load. */
+export interface AskedDocument {
+  /** The tab's top frame. */
+  frame: string;
+  /** That of the tab which opened this one. */
+  opener?: string;
+  url: string;
+}
+
 export interface WebTabs {
   /** At once; what is asked of the tab waits until its page is there. */
   open(): WebTab;
+  /** When their window closes, they go on out of sight, where agents may work in them. This is the next one. */
+  moveTo(window: ShellWindow): void;
+  /**
+   * From now on each document is asked about before a tab loads it: that of a redirect, and the first one of a tab that a
+   * page opens, too. A tab that may not load its first one closes. Without `mayLoad`, nothing waits any more.
+   */
+  holdDocuments(mayLoad?: (document: AskedDocument) => boolean): Promise<void>;
   /** Ends the browser. */
   close(): Promise<void>;
 }
@@ -75,6 +103,7 @@ export interface WebTab {
   readonly devtools: Devtools;
   /** `navigated` is a new document of the top frame, or a move within it. */
   onChange(listener: (what: WebTabChange) => void): () => void;
+  /** Stays on the page that is there where the address is a file to save, or one that may not load. */
   load(address: string): Promise<void>;
   reload(hard?: boolean): void;
   stop(): void;

@@ -10,6 +10,7 @@ import {
   parseRuntimeMessage,
   portProtocol,
   type ShutdownReason,
+  type SideMessage,
   type ToRuntime,
 } from '../../common/desktop/port-messages.ts';
 import { portPair } from '../../common/desktop/port-pair.ts';
@@ -100,6 +101,11 @@ export class RuntimeHost {
     const key = lastingKey(message);
     if (key) this.#lasting.set(key, message);
     if (this.#child && !this.#stopping) this.#post(message);
+  }
+
+  /** Lost unless the runtime is up. */
+  tell(message: SideMessage): void {
+    if (this.#up && this.#child && !this.#stopping) say(this.#child, message);
   }
 
   async stop(reason: ShutdownReason = 'quit'): Promise<void> {

@@ -5,6 +5,7 @@ import type {
   DesktopPowerEvent,
   LastingMessage,
   ShutdownReason,
+  SideMessage,
 } from '../../common/desktop/port-messages.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
@@ -90,6 +91,10 @@ export class RuntimeLink {
 
   event<Name extends keyof DesktopEvents>(event: Name, data: DesktopEvents[Name]): void {
     this.#host?.send({ type: 'event', event, data } as LastingMessage);
+  }
+
+  tell(message: SideMessage): void {
+    this.#host?.tell(message);
   }
 
   start(): void {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { minuteMs } from '../../common/time/durations.ts';
 import { ManualClock } from '../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../tests/support/manual-timers.ts';
 import type { Screen } from '../platform/services.ts';
@@ -10,7 +11,13 @@ import type { WindowState } from './state/window-state.ts';
 const area = { x: 0, y: 0, width: 1920, height: 1040 };
 const screen: Screen = { id: 1, area, workArea: area, scale: 1, primary: true };
 
-function playedApp({ state = { maximized: false }, answer = 1 }: { state?: WindowState; answer?: number } = {}) {
+interface Played {
+  state?: WindowState;
+  answer?: number;
+  isNeeded?(): boolean;
+}
+
+function playedApp({ state = { maximized: false }, answer = 1, isNeeded = () => false }: Played = {}) {
   const clock = new ManualClock();
   const timers = new ManualTimers(clock);
   const opened: ReturnType<typeof playedWindow>[] = [];
@@ -36,7 +43,8 @@ function playedApp({ state = { maximized: false }, answer = 1 }: { state?: Windo
     state,
     saveState: (next) => void saved.push(next),
     openOutside: async () => {},
-    onPage() {},
+    onOpen() {},
+    isNeeded,
     closeAsked,
     onFocus() {},
     onClosed() {},
@@ -95,6 +103,24 @@ test('a live call outlives its window, which closes after it', async () => {
   expect(now().window.state).toMatchObject({ shown: false, destroyed: false });
   main.setVoiceLive(false);
   await vi.waitFor(() => expect(now().window.state.destroyed).toBe(true));
+});
+
+test('a window in which others still work is kept out of sight until they have done', async () => {
+  let needed = true;
+  const { main, opened, now, timers } = playedApp({ isNeeded: () => needed });
+  await main.show();
+  await main.close();
+  await timers.pass(5 * minuteMs);
+  expect(now().window.state).toMatchObject({ shown: false, destroyed: false });
+  needed = false;
+  await timers.pass(2 * minuteMs);
+  expect(now().window.state.destroyed).toBe(true);
+
+  await main.loadForOthers();
+  expect([opened.length, now().window.state.shown]).toEqual([2, false]);
+  await main.show();
+  await timers.pass(5 * minuteMs);
+  expect(now().window.state.destroyed).toBe(false);
 });
 
 test('a page that crashes is loaded again, and the person is asked when it goes on crashing', async () => {

@@ -1,6 +1,6 @@
 import { errorText } from '../../common/errors.ts';
 import { type Clock, systemClock } from '../../common/time/clock.ts';
-import { secondMs } from '../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import type { DesktopServices } from '../platform/services.ts';
 import type { Rectangle, Shell, ShellPage, ShellWindow, WindowOptions } from '../platform/shell.ts';
@@ -23,12 +23,16 @@ interface MainWindowOptions {
   state: WindowState;
   saveState(state: WindowState): void;
   openOutside(address: string): Promise<void>;
-  /** A page to serve, before it loads. */
-  onPage(page: ShellPage): void;
+  /** A window whose page is to be served, before it loads. */
+  onOpen(window: ShellWindow): void;
   /** The person pressed its close button. Not called again until this has ended. */
   closeAsked(): Promise<void>;
+  /** Others than the person need it: it stays, out of sight, until they have done. */
+  isNeeded(): boolean;
   onFocus(): void;
   onClosed(): void;
+  /** Told more often than it changes. */
+  onShade?(shade: Shade): void;
   log(line: string): void;
   clock?: Clock;
   timers?: Timers;
@@ -52,6 +56,7 @@ export class MainWindow {
   #opening?: Promise<void>;
   #closeAsked?: Promise<void>;
   #saveTimer: unknown;
+  #closeTimer: unknown;
   #dim = false;
   #layout: HeaderLayout = 'columns';
   /** It was opened out of sight, and was maximized when it was last seen. */
@@ -161,6 +166,13 @@ export class MainWindow {
     this.#save({ knowsClosingQuits: true });
   }
 
+  /** For others than the person, who may have closed it. */
+  async loadForOthers(): Promise<void> {
+    if (this.#window) return;
+    await this.load();
+    this.#closeLater();
+  }
+
   /** A live call goes on, and a page that could not save everything is kept out of sight. */
   async close(): Promise<void> {
     const window = this.#window;
@@ -172,9 +184,17 @@ export class MainWindow {
     const isSaved = answer === 'close' && (await this.options.channel.prepareRestart(saveMs));
     // The person may have brought it back meanwhile.
     if (!isSaved || window.state.shown) return;
+    if (this.options.isNeeded()) return this.#closeLater();
     this.#closing = true;
     this.#crashes.reset();
     window.destroy();
+  }
+
+  #closeLater(): void {
+    this.#timers.clear(this.#closeTimer);
+    this.#closeTimer = this.#timers.set(() => {
+      if (this.#window?.state.shown === false) void this.close();
+    }, minuteMs);
   }
 
   async #open(): Promise<void> {
@@ -198,7 +218,7 @@ export class MainWindow {
     this.#maximizeOnShow = this.#state.maximized;
     this.#follow(window);
     channel.attach(window.page);
-    options.onPage(window.page);
+    options.onOpen(window);
     this.#recolor();
     // The window is shown while its page loads.
     void this.#loadPage(window, 'load');
@@ -336,6 +356,7 @@ export class MainWindow {
     const shade = this.#shade;
     this.#window?.setBackground(windowGround(shade));
     this.#window?.setButtons?.(buttonsLook({ shade, dim: this.#dim, layout: this.#layout }));
+    this.options.onShade?.(shade);
   }
 
   get #isStuck(): boolean {

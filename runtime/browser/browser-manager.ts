@@ -9,7 +9,7 @@ import { tryParseUrl, urlHost } from '../../common/web-hosts.ts';
 import { findTotpKeys } from '../security/secrets/totp/find-totp-keys.ts';
 import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
 import type { Services } from '../services.ts';
-import { isChallengeResponse } from './reading/human-check.ts';
+import { isChallengeResponse } from './reading/is-challenge-response.ts';
 import { pageLook } from './reading/page-look.ts';
 import { PageReader } from './reading/page-reader.ts';
 import type { BatchResult, BrowserUse, PageState } from './reading/page-state.ts';

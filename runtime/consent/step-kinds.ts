@@ -29,6 +29,14 @@ export function pressKind(key: string): PressKind | undefined {
   return held.some((one) => one.startsWith('shift')) ? 'shift enter' : 'enter';
 }
 
+/** Whether a key puts in what was copied last, which may be the person's. */
+export function isPaste(key: string): boolean {
+  const keys = key.toLowerCase().replace(/\s/g, '').split('+');
+  const holds = (held: RegExp) => keys.slice(0, -1).some((one) => held.test(one));
+  const last = keys.at(-1) ?? '';
+  return (/^(key)?v$/.test(last) && holds(commanding)) || (/^ins(ert)?$/.test(last) && holds(/^shift/));
+}
+
 function otherKind(keys: string[]): PressKind | undefined {
   const pressed = keys.filter((one) => !modifiers.test(one) && !quietKeys.test(one) && !arrowKeys.test(one));
   if (pressed.length === 0) return keys.some((one) => arrowKeys.test(one)) ? 'arrow' : undefined;

@@ -9,7 +9,7 @@ export class CompanyPcs {
   /** The rows of all devices, phones and browsers among them. */
   readonly store: DeviceStore;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org'>) {
+  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org' | 'workStop'>) {
     this.store = new DeviceStore(services.db, services.clock);
   }
 
@@ -69,9 +69,14 @@ export class CompanyPcs {
     return !this.hasEmployer() && this.#leadsOwn();
   }
 
-  /** Of the person's PCs that see each other, the one with the lowest id leads. */
-  #leadsOwn(): boolean {
+  /** Of the person's PCs that see each other, the one with the lowest id leads. Nothing when that is this one. */
+  leader(): string | undefined {
     const ownId = this.self()?.id ?? '';
-    return !this.own().some(({ id, status }) => status === 'online' && id < ownId);
+    const before = this.own().filter(({ id, status }) => status === 'online' && id < ownId);
+    return before.map(({ id }) => id).sort()[0];
+  }
+
+  #leadsOwn(): boolean {
+    return !this.services.workStop.isRemoved && this.leader() === undefined;
   }
 }

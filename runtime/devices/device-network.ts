@@ -154,7 +154,8 @@ export class DeviceNetwork {
 
   #mayBeFound(): boolean {
     const { findable } = this.services.settings.get().devices;
-    return findable !== false && this.peerMode() !== 'off' && companySetUp(this.services);
+    const mayBring = !this.services.workStop.isRemoved && this.peerMode() !== 'off';
+    return findable !== false && mayBring && companySetUp(this.services);
   }
 }
 

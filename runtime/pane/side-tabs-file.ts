@@ -1,12 +1,17 @@
+import { existsSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import { asObject, asObjects, isPlainObject, type JsonObject, tryParseJson } from '../../common/json.ts';
 import {
   chatSpace,
+  GLOBAL_SPACE,
   isSpaceKey,
+  type KeptWebsite,
   type SideTabs,
   type StoredTab,
   tabSpace,
+  type WebsiteNews,
   type WorkspaceLayout,
 } from '../../common/records/side-tabs.ts';
 import { mebibyte } from '../../common/sizes.ts';
@@ -15,14 +20,15 @@ import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import { dropClosedWebTabs, mergeSideTabs } from './merge-side-tabs.ts';
+import { dropClosedWebTabs, mergeSideTabs, withMovedWebTabs } from './merge-side-tabs.ts';
 import { localTabId, spaceForPages } from './shared-form.ts';
+import { keptWebsites, withWebsiteNews } from './window-websites.ts';
 
 const maxBytes = 4 * mebibyte;
 
 /**
- * The tabs of every space. People, agents and the desktop write the file too, so each change reads, changes and writes
- * in one step, and a file that cannot be read is left alone.
+ * The tabs of every space. Only the runtime writes the file, and people and agents who edit it, so each change reads,
+ * changes and writes in one step, and a file that cannot be read is left alone.
  */
 export class SideTabsFile {
   readonly #path: string;
@@ -35,7 +41,9 @@ export class SideTabsFile {
   }
 
   start(): void {
-    const { rootWatcher, bus, log } = this.services;
+    const { rootWatcher, bus, log, paths } = this.services;
+    const older = join(paths.data, 'workspace-tabs.json');
+    if (!existsSync(this.#path) && existsSync(older)) attempt(() => renameSync(older, this.#path));
     this.#stops = [
       rootWatcher.register(dataEntries.sideTabs, () => {
         if (this.#readFile()) this.#announce();
@@ -74,18 +82,28 @@ export class SideTabsFile {
   }
 
   /** Spaces that the page did not send stay as they are. */
-  applyTabsLayout(given: JsonObject, closedIds: readonly string[]): void {
+  applyTabsLayout(given: JsonObject, closedIds: readonly string[], known: JsonObject = {}): void {
     const before = this.#read();
     if (!before) throw new OstrelError('conflict', 'side-tabs.json cannot be read right now.');
     const pc = this.deviceId;
     const closed = new Set(closedIds);
-    const after = { ...before };
+    let after = { ...before };
     for (const [key, space] of Object.entries(given)) {
-      if (isSpaceKey(key) && isPlainObject(space))
-        after[key] = mergeSideTabs(before[key]?.tabs ?? [], space, pc, closed);
+      if (!isSpaceKey(key) || !isPlainObject(space)) continue;
+      const knownThere = Array.isArray(known[key]) ? known[key] : undefined;
+      after[key] = mergeSideTabs(before[key]?.tabs ?? [], space, pc, closed, { known: knownThere });
     }
+    after = withMovedWebTabs(after, given, pc);
     for (const [key, space] of Object.entries(after)) after[key] = dropClosedWebTabs(space, pc, closed);
     this.#save(before, after);
+  }
+
+  /** From the window, which says what became of its websites; gives those that are open then. */
+  takeWebsites(news: WebsiteNews): KeptWebsite[] {
+    const before = this.#readForEdit();
+    const after = withWebsiteNews(before, news);
+    this.#save(before, after);
+    return keptWebsites(after);
   }
 
   /** Adds the tab unless it is there, and shows it. */
@@ -139,7 +157,9 @@ export class SideTabsFile {
     const read = readTextFile(this.#path, { maxBytes });
     if (read.kind === 'missing') return { spaces: {} };
     const file = asObject(read.kind === 'ok' && tryParseJson(read.text));
-    return isPlainObject(file.spaces) ? file : undefined;
+    if (isPlainObject(file.spaces)) return file;
+    // An earlier version knew one pane.
+    return Array.isArray(file.tabs) ? { spaces: { [GLOBAL_SPACE]: file } } : undefined;
   }
 
   #read(): WorkspaceLayout | undefined {

@@ -21,7 +21,7 @@ yes    https  -       -       -      -         -       press  press   -
     devices.rename devices.revoke files.allowHost phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
     remote.name remote.newCompanyId repair.download repair.exportData repair.restore repair.restoreBackup
     repair.startFresh
-    secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore
+    secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
 yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -
@@ -29,7 +29,7 @@ yes    yes    -       -       -      -         -       press  press   -
 yes    yes    -       -       -      -         -       yes    press   -
     calendar.remove splits.stop
 yes    https  yes     https   yes    -         -       press  press   -
-    browser.input browser.takeover side.input side.pull side.pullPart
+    browser.input browser.takeover side.input side.nav side.pull side.pullPart
 yes    https  -       -       -      -         -       asks   asks    -
     secrets.export
 yes    https  -       -       -      -         -       asks   asks    yes
@@ -53,7 +53,7 @@ yes    yes    -       -       -      -         -       yes    asks    -
 yes    yes    -       -       yes    -         -       yes    asks    -
     agents.instructions agents.voiceSample
 yes    https  yes     https   yes    -         -       yes    asks    -
-    browser.navigate calendar.addIcs calendar.removeSource side.nav
+    browser.navigate calendar.addIcs calendar.removeSource
 yes    yes    yes     yes     yes    -         -       yes    asks    -
     pwa.pushSubscribe pwa.pushUnsubscribe
 yes    https  -       -       -      -         -       varies  varies  -

@@ -11,6 +11,7 @@ import {
   type ToRuntime,
 } from '../../common/desktop/port-messages.ts';
 import { errorText } from '../../common/errors.ts';
+import type { JsonObject } from '../../common/json.ts';
 import type { RepairProblem } from '../../common/records/repair-state.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { nextRound } from '../../machine/next-round.ts';
@@ -40,6 +41,7 @@ const scopes: Record<PortClient, CallerScope> = {
 /** A runtime that does what its parent, the desktop process, tells it. */
 export class DesktopChild {
   readonly #requests: HostRequests;
+  readonly #sideListeners = new Set<(update: JsonObject) => void>();
   readonly #powerListeners = new Set<(event: PowerEvent) => void>();
   #runtime?: Promise<RuntimeHandle | RepairHandle>;
   #isOpening = false;
@@ -65,6 +67,9 @@ export class DesktopChild {
         break;
       case 'host-result':
         this.#requests.settle(message);
+        break;
+      case 'side-view':
+        for (const listener of [...this.#sideListeners]) listener(message.update);
         break;
       default:
         if (message.type !== 'shutdown') await this.#pass(message);
@@ -95,6 +100,10 @@ export class DesktopChild {
       onPower: (listener) => {
         this.#powerListeners.add(listener);
         return () => void this.#powerListeners.delete(listener);
+      },
+      onSideView: (listener) => {
+        this.#sideListeners.add(listener);
+        return () => void this.#sideListeners.delete(listener);
       },
     });
     const options = {
@@ -146,7 +155,7 @@ export class DesktopChild {
     }
   }
 
-  async #pass(message: LastingMessage): Promise<void> {
+  async #pass(message: LastingMessage | Extract<ToRuntime, { type: 'pointer' }>): Promise<void> {
     if (message.type === 'power') {
       for (const listener of [...this.#powerListeners]) listener(message.event);
       return;
@@ -154,8 +163,9 @@ export class DesktopChild {
     const runtime = await this.#runtime;
     // A company in repair has nobody to tell.
     if (!runtime || !('services' in runtime)) return;
-    const { bus, computer } = runtime.services;
-    if (message.event === 'update.state') bus.emit('update.state', message.data);
+    const { bus, computer, pointers } = runtime.services;
+    if (message.type === 'pointer') pointers.point(message.point);
+    else if (message.event === 'update.state') bus.emit('update.state', message.data);
     else computer.broker.noteSetup(message.data);
   }
 }

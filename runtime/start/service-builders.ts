@@ -4,6 +4,7 @@ import { ProcessSupervisor } from '../../machine/processes/process-supervisor.ts
 import { BrowserManager } from '../browser/browser-manager.ts';
 import { FarBrowsers } from '../browser/live/far-browsers.ts';
 import { browserPull, startBrowserView } from '../browser/live/start-browser-view.ts';
+import { PersonBrowser } from '../browser/person/person-browser.ts';
 import { siteRulesOf } from '../browser/site-rules.ts';
 import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
 import { ComputerUse } from '../computer/computer-use.ts';
@@ -276,6 +277,7 @@ export const serviceBuilders: ServiceBuilders = {
     return computer;
   },
   browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
+  personBrowser: (services) => new PersonBrowser(services),
   browserView: startBrowserView,
   farBrowsers: (services) => new FarBrowsers(services),
   browserPull,

@@ -10,7 +10,7 @@ import { scheduleCliUpdates } from '../engines/cli/updates/schedule-cli-updates.
 import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
 import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
 import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
-import { ensureDemoAccount, startAccounts } from '../models/accounts/start-accounts.ts';
+import { ensureDemoAccount } from '../models/accounts/start-accounts.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
@@ -18,6 +18,7 @@ import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/dat
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
 import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
 import { startSync } from '../sync/start-sync.ts';
+import { beginWork } from './begin-work.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
 import { buildServices, type RuntimeCore } from './build-services.ts';
 import type { CommandLine } from './command-line.ts';
@@ -103,20 +104,13 @@ async function bringUp(
     writeRuntimeJson(paths.data, port, options.launchToken);
     installLauncher(services);
 
-    await network.devices.start();
-    void services.phoneUse.start();
-    services.scheduler.start();
-    network.bridges.start();
-    guarded(log, 'calendar part did not start', () => services.calendarSources.start());
+    await beginWork(services, network);
     services.catalog.start();
     guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));
     guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());
     shutdown.watchers.push(new SpeechAutoInstall(services).start());
     shutdown.watchers.push(services.feedback.start());
     if (!options.fakeEngine) services.library.warm();
-    void startAccounts(services).then(() =>
-      guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),
-    );
     shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));
     shutdown.watchers.push(scheduleCliUpdates((provider) => updateCodingCli(services, provider)));
     services.dispatcher.start();

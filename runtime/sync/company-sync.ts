@@ -1,5 +1,6 @@
 import { notBuilt } from '../not-built.ts';
 import type { PieceServer } from './files/pieces/file-piece-servers.ts';
+import type { LoginRenewals } from './kinds/logins/login-renewals.ts';
 import type { LedgerSync } from './ledger/ledger-sync.ts';
 import type { SyncLinks } from './links/sync-links.ts';
 import type { AgentMoves } from './moves/agent-moves.ts';
@@ -13,6 +14,7 @@ export class CompanySync {
   links = notBuilt<SyncLinks>('sync.links');
   ledger = notBuilt<LedgerSync>('sync.ledger');
   moves = notBuilt<AgentMoves>('sync.moves');
+  renewals = notBuilt<LoginRenewals>('sync.renewals');
   /** By the `op` with which other PCs ask for a file. */
   readonly pieceServers = new Map<string, PieceServer>();
 }

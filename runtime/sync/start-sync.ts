@@ -5,6 +5,7 @@ import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
 import { startFar } from './far/start-far.ts';
 import { clearStoredHomes } from './files/home/clear-stored-homes.ts';
 import { serveFiles } from './files/serve-files.ts';
+import { LoginRenewals } from './kinds/logins/login-renewals.ts';
 import { syncKinds } from './kinds/sync-kinds.ts';
 import { LedgerSync } from './ledger/ledger-sync.ts';
 import { followDevices } from './links/follow-devices.ts';
@@ -29,6 +30,7 @@ export function startSync(services: Services): () => void {
   sync.links = new SyncLinks(services);
   sync.ledger = new LedgerSync(services);
   sync.moves = new AgentMoves(services);
+  sync.renewals = new LoginRenewals(services);
   for (const [name, method] of Object.entries(syncMethods(services))) mesh.register(name as PeerMethod, method);
   const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
   // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.

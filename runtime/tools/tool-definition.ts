@@ -77,6 +77,8 @@ export interface ToolDefinition<Args = JsonObject> {
   /** A sentence more for the description, on a PC where it holds. */
   onlyHere?(services: Services): string | undefined;
   inputSchema: JsonSchema;
+  /** Arguments about the websites in the app's window, which not every PC has. */
+  windowArgs?: readonly string[];
   category: ToolCategory;
   /** Without it, the category and the usual path arguments say what the gate is asked. */
   needs?: ToolNeeds<Args>;

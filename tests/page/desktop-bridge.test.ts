@@ -11,7 +11,11 @@ const script = (name: string) => readFileSync(join(distDir, 'desktop', 'page', `
 /** A page with the desktop's bridge in it. The test's own relay answers each wish for a port with one. */
 async function openBridge() {
   const page = await (await newProfile()).newPage();
-  const facts: BridgeFacts = { platform: 'linux', development: false, has: { updates: false, screens: false } };
+  const facts: BridgeFacts = {
+    platform: 'linux',
+    development: false,
+    has: { updates: false, screens: false, websites: false },
+  };
   await page.addInitScript(`(() => {
     const facts = ${JSON.stringify(facts)};
     ${script('page-shell')}

@@ -64,6 +64,10 @@ test('a stop of all work stands above the toasts until it is lifted, and an olde
   link.push('work.state', { stopped: false, at: at + 1 });
   await page.getByRole('button', { name: 'Dismiss' }).click();
   await expect.poll(notices).toEqual([]);
+
+  link.push('work.state', { stopped: true, at: at + 2, removed: true });
+  await expect.poll(notices).toEqual([expect.stringMatching(/^This PC was removed from the company/)]);
+  expect(await page.getByRole('button', { name: 'Resume' }).count()).toBe(0);
 });
 
 test('the back button of a phone closes what is open before it leaves the chat', async () => {

@@ -6,7 +6,7 @@ import { desktopProcess } from './desktop-process.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { openChatWithFiles } from './pane-contents.ts';
 
-test("typed text outlasts an agent's change, a closed tab, a second pane and a failed save", async () => {
+test("typed text outlasts an agent's change, a closed tab, a move to the chat's own tabs and a failed save", async () => {
   const { page, link, pane, editor, button, open, says, read, write } = await openChatWithFiles({ 'a.txt': 'one\r\n' });
   await open('a.txt');
   await expect.poll(() => editor.inputValue()).toBe('one\n');
@@ -32,15 +32,12 @@ test("typed text outlasts an agent's change, a closed tab, a second pane and a f
   await pane.getByRole('img', { name: 'Saved', exact: true }).waitFor();
   expect(read('a.txt')).toBe('two\r\nmine');
 
-  // The chat's pane shows the file too, and closes it while nothing is unsaved.
-  await button('Chat tabs').click();
-  await expect.poll(() => pane.count()).toBe(2);
-  await open('a.txt');
-  await editor.nth(1).fill('both');
-  await editor.nth(1).press('Control+s');
-  await expect.poll(() => read('a.txt')).toBe('both');
-  expect(await editor.first().inputValue()).toBe('both');
-  await button('Chat tabs').click();
+  await editor.fill('moved along');
+  await page.getByRole('tab', { name: 'a.txt' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Keep beside this chat only' }).click();
+  expect(await editor.inputValue()).toBe('moved along');
+  await editor.press('Control+s');
+  await expect.poll(() => read('a.txt')).toBe('moved along');
   await editor.fill('typed later');
   await button('Close a.txt').click();
   await open('a.txt');
@@ -84,7 +81,7 @@ test('notes follow others, and what was typed arrives after a closed tab and a l
   const { runtime, chatId: conversationId, page, link, pane, button, says } = await openChatWithFiles({});
   const field = pane.getByRole('textbox', { name: 'Notes' });
   const stored = async () => (await runtime.call('notes.get', { conversationId })).text;
-  await button('Chat tabs').click();
+  await button('Browser').click();
   await button('Notes').click();
   await says('Everyone in this chat can edit these notes.');
   await runtime.call('notes.save', { conversationId, text: 'Venue' });

@@ -54,10 +54,10 @@ async function openChat(screen: BrowserContextOptions = desktopWindow, global?: 
   return { runtime, agentIds, personId, chatId, page, link, stored, ...paneOf(page) };
 }
 
-test.each([mouse, finger, keys])("by $by: a chat's tabs open, switch, move, close and come back", async (hand) => {
-  const { page, tab, button, item, shows, stored, chatId } = await openChat(hand.screen);
+test.each([mouse, finger, keys])('by $by: tabs open, switch, move, close and come back', async (hand) => {
+  const { page, tab, button, item, shows, stored } = await openChat(hand.screen);
   const { press, hold } = hand;
-  await press(button('Chat tabs'));
+  await press(button('Browser'));
   await shows('New tab*');
   await press(button('Notes'));
   await shows('Launch*');
@@ -85,9 +85,7 @@ test.each([mouse, finger, keys])("by $by: a chat's tabs open, switch, move, clos
   await shows('Media* Launch');
   await hold(tab('Media'));
   await press(item('Close others'));
-  await expect
-    .poll(stored)
-    .toEqual({ [`chat:${chatId}`]: { shown: 'media', tabs: [{ id: 'media', panel: 'media' }] } });
+  await expect.poll(stored).toEqual({ global: { shown: 'media', tabs: [{ id: 'media', panel: 'media' }] } });
 });
 
 test("two windows and a reload share the layout without sending it back, and leave the desktop's tabs alone", async () => {
@@ -134,7 +132,7 @@ test('each chat has its own tabs; one opened while the link is down stays, and a
   await page.locator('.chat-details').getByRole('button', { name: 'Notes' }).click();
   await shows('Launch*');
   await page.locator('.sidebar').getByText('Budget').click();
-  await shows('');
+  await shows('New tab*');
   await page.locator('.sidebar').getByText('Launch').first().click();
   await shows('Launch*');
 
@@ -212,7 +210,7 @@ test("a member's tabs stay in their browser, and the owner's are not theirs to s
   const { button, shows } = paneOf(page);
   expect(await button('Files').count()).toBe(0);
   await button('Notes').click();
-  await paneOf(second).shows('New tab* Launch');
+  await paneOf(second).shows('Launch*');
   await runtime.call('pane.open', { person: personId, entry: { id: 'page:Plan', panel: 'page', name: 'Plan' } });
   await shows('Plan Launch*');
   await page.reload();
@@ -236,7 +234,7 @@ test('in the desktop window the keys of a browser work the tabs, and the path fi
   await pressKeys(page, 'Control+2', 'Control+w', 'Control+Tab', 'Delete', 'Control+Shift+T');
   await shows('0 2 3* 4 5 6 7 8');
   await pressKeys(page, 'Control+t');
-  expect(await focusedName(page)).toBe('Address');
+  expect(await focusedName(page)).toBe('Website address');
 
   await button('Files').click();
   await page.getByRole('button', { name: /^Path / }).waitFor();
@@ -284,15 +282,15 @@ test.each(screens)('the pane is accessible: $name', async ({ screen }) => {
     expect(await seriousProblems(page)).toEqual([]);
     if (screen.isMobile) expect(await smallTouchTargets(page, '.workspace-pane')).toEqual([]);
   };
-  await button('Chat tabs').click();
-  await page.getByLabel('Address').fill('ftp://example.com');
+  await button('Browser').click();
+  await shows('example.com Sales Venue*');
+  await button('New tab').click();
+  await page.getByLabel('Website address').fill('ftp://example.com');
   await button('Go to website').click();
   await page.getByText('Use an HTTP or HTTPS address without credentials.').waitFor();
   await check();
 
-  await button('Chat tabs').click();
-  if (screen.isMobile) await button('Back').click();
-  await button('Browser').click();
+  await page.getByRole('tab', { name: 'New tab' }).click({ button: 'middle' });
   await shows('example.com Sales Venue*');
   await button('Browser menu').click();
   if (!screen.isMobile) {

@@ -119,7 +119,7 @@ test("an address that is typed here, or given to a chat, opens in the PC's windo
   };
   const page = await openPage(runtime, { profile });
   await page.getByRole('button', { name: 'Browser', exact: true }).click();
-  await page.getByRole('textbox', { name: 'Address' }).fill('example.com/menu');
+  await page.getByRole('combobox', { name: 'Website address' }).fill('example.com/menu');
   await page.keyboard.press('Enter');
   const opened = {
     panel: 'remote',

@@ -68,6 +68,8 @@ export const iconNames = [
   'shield-check',
   'sidebar-simple',
   'sparkle',
+  'speaker-high',
+  'speaker-slash',
   'squares-four',
   'stop',
   'stop-circle',

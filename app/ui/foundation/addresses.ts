@@ -17,3 +17,8 @@ export function sandboxAppUrl(messageId: string, blockIndex: number): string {
   const origin = document.querySelector<HTMLMetaElement>('meta[name="ot-sandbox-origin"]')?.content ?? '';
   return `${origin.replace(/\/$/, '')}/sandbox/app?m=${id}&i=${blockIndex}`;
 }
+
+/** Where a page that an agent made is served, in the desktop's window alone. */
+export function sandboxPageUrl(name: string): string {
+  return shellAddress('ot-sandbox', 'page', `/${encodeURIComponent(name)}`);
+}

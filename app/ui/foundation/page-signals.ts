@@ -14,8 +14,8 @@ export const composerPrefill = signal<{ conversationId: string; text: string } |
 
 /** The side panel of the chat on screen. */
 export const chatPanel = signal<'details' | null>(null);
-/** The space of tabs that covers the chat or the main view beside it. */
-export const fullAreaSpace = signal<string | null>(null);
+/** The side pane covers the main view beside it. */
+export const fullPane = signal(false);
 /** On a phone, the PC's browser covers the screen. */
 export const workspaceSheetOpen = signal(false);
 

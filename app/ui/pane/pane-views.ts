@@ -14,7 +14,8 @@ export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {
   media: lazyView(async () => (await import('./contents/media/media-pane.tsx')).MediaTab),
   notes: lazyView(async () => (await import('./contents/notes/notes-pane.tsx')).NotesPane),
   video: lazyView(async () => (await import('./contents/video/video-pane.tsx')).VideoPane),
-  remote: lazyView(async () => (await import('./browsers/website/remote-website-tab.tsx')).RemoteWebsiteTab),
+  page: lazyView(async () => (await import('./contents/page/page-pane.tsx')).PagePane),
+  remote: lazyView(async () => (await import('./browsers/website/website-tab.tsx')).WebsiteTab),
   screen: lazyView(async () => (await import('./screen/screen-pane.tsx')).ScreenPane),
   tasks: lazyView(async () => (await import('../tasks/page/tasks-page.tsx')).TasksPane),
 };

@@ -1,17 +1,19 @@
 import { Centered } from '../controls/empty-state.tsx';
 import { ErrorBoundary } from '../controls/error-boundary.tsx';
+import { lazyView } from '../controls/lazy.tsx';
 import { Spinner } from '../controls/spinner.tsx';
 import { session } from '../foundation/link/session.ts';
-import { fullAreaSpace } from '../foundation/page-signals.ts';
+import { fullPane } from '../foundation/page-signals.ts';
 import { PaneNote } from './contents/pane-content.tsx';
 import { NewTabPage } from './new-tab/new-tab-page.tsx';
-import { onPaneKey } from './pane-keys.ts';
-import { PaneSpace } from './pane-space.ts';
+import { followWebsiteKeys, onPaneKey } from './pane-keys.ts';
+import { frontSpace, PaneSpace, paneTabs, placedKey } from './pane-space.ts';
 import { paneViews } from './pane-views.ts';
+import { regionSource } from './pointing/mark-region.ts';
 import { TabStrip } from './strip/tab-strip.tsx';
 import { keepTabs } from './tabs/keep-tabs.ts';
-import { showNewTab } from './tabs/tab-actions.ts';
-import { shownTab, tabsOf, workspaceReady } from './tabs/tab-store.ts';
+import { newWebTabId } from './tabs/open-website.ts';
+import { shownTab, workspaceReady } from './tabs/tab-store.ts';
 import { tabKindIcon, tabTitle } from './tabs/tab-titles.ts';
 import type { WorkspaceTab } from './tabs/workspace-tab.ts';
 import { isPanelTab } from './tabs/workspace-tab.ts';
@@ -22,20 +24,24 @@ import type { FunctionComponent } from 'preact';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
 import { route } from '../foundation/routes/router.ts';
 
-/** The strip, the toolbar and the shown tab of one space. */
-export function WorkspacePane({ space }: { space: string }) {
+const LazyRegionDialog = lazyView(async () => (await import('./pointing/region-dialog.tsx')).RegionDialog);
+
+/** Stands in an empty pane. It is no tab of the layout until the person makes something of it. */
+const blankTab: WorkspaceTab = { kind: 'new', id: newWebTabId() };
+
+/** The strip, the toolbar and the tab in front. */
+export function WorkspacePane() {
   const pane = useRef<HTMLDivElement>(null);
   const bodyId = useId();
-  const ready = workspaceReady.value;
-  const tabs = tabsOf(space);
-  const tab = shownTab(space);
+  const space = frontSpace.value;
+  const blank = workspaceReady.value ? blankTab : undefined;
+  const tab = shownTab(space) ?? blank;
+  const tabs = paneTabs();
 
   useLayoutEffect(keepTabs, [session.value]);
-  useLayoutEffect(() => {
-    if (ready && tabsOf(space).length === 0) showNewTab(space);
-  }, [ready, tabs.length, space]);
+  useLayoutEffect(followWebsiteKeys, []);
   // The full view would hide the screen that the person goes to.
-  useLayoutEffect(() => () => endFullView(space), [space, route.value]);
+  useLayoutEffect(() => () => void (fullPane.value = false), [route.value]);
   useKeptFocus(pane, '.pane-tab > [aria-selected="true"]');
 
   return (
@@ -43,10 +49,14 @@ export function WorkspacePane({ space }: { space: string }) {
       <div class="workspace-pane" ref={pane} onKeyDownCapture={(event) => onPaneKey(event, space)}>
         {tab ? (
           <>
-            <TabStrip tabs={tabs} shown={tab.id} bodyId={bodyId} />
+            <TabStrip
+              tabs={tabs.length > 0 ? tabs : [{ space, tab }]}
+              shown={placedKey({ space, tab })}
+              bodyId={bodyId}
+            />
             <BrowserToolbar tab={tab} />
             <div class="pane-body" id={bodyId} role="tabpanel" aria-label={tabTitle(tab)}>
-              <ErrorBoundary key={tab.id}>
+              <ErrorBoundary key={placedKey({ space, tab })}>
                 <PaneEntryView tab={tab} />
               </ErrorBoundary>
             </div>
@@ -56,6 +66,7 @@ export function WorkspacePane({ space }: { space: string }) {
             <Spinner />
           </Centered>
         )}
+        {regionSource.value && <LazyRegionDialog />}
       </div>
     </PaneSpace.Provider>
   );
@@ -69,8 +80,4 @@ function PaneEntryView({ tab }: { tab: WorkspaceTab }) {
     | undefined;
   if (View) return <View tab={tab} />;
   return <PaneNote icon={tabKindIcon(tab)} text="This tab cannot be shown here." />;
-}
-
-function endFullView(space: string): void {
-  if (fullAreaSpace.peek() === space) fullAreaSpace.value = null;
 }

@@ -1,10 +1,16 @@
 import { effect } from '@preact/signals';
 import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
 import { updateState } from '../data/load/store-state.ts';
+import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { isReadyForRestart } from './ready-for-restart.ts';
 
 /** What only the desktop app's window tells the app around it, and hears from there. */
-export function startPcWindow({ updates, onUpdate }: DesktopBridge): void {
+export function startPcWindow(bridge: DesktopBridge): void {
+  const { updates, onUpdate } = bridge;
+  fetchCode(
+    () => import('../bubble/desktop-bubble.tsx'),
+    ({ startDesktopBubble }) => startDesktopBubble(bridge),
+  );
   if (!updates) return;
   let heard = false;
   onUpdate?.((state) => {

@@ -1,3 +1,4 @@
+import { startPhoneBubble } from '../bubble/phone-bubble.tsx';
 import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
 import { restoreOffline } from '../data/offline/restore-offline.ts';
 import { startReplica } from '../data/replica/start-replica.ts';
@@ -13,6 +14,7 @@ export async function startPhone(): Promise<void> {
   startNativePort();
   wirePhoneHost();
   wireShares();
+  startPhoneBubble();
   onNative('paste', pastePicture);
   const hasReplica = await startReplica().catch((error) => console.error('[local] the store could not be read', error));
   if (!hasReplica) await restoreOffline();

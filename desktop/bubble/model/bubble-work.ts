@@ -1,5 +1,8 @@
-import { randomUUID } from 'node:crypto';
+import { newId } from '../../../common/ids.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
+import { pcm16Wav } from '../../../common/sound/wav.ts';
+import { maxQuickText } from '../../../common/tasks/steps.ts';
+import { brief, lastChars, oneLine } from '../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { RuntimeClient } from '../../runtime/runtime-client.ts';
 import type { Shot } from './float-bar.ts';
@@ -7,6 +10,8 @@ import type { Recording } from './recording.ts';
 
 const uploadMs = minuteMs;
 const hearMs = 5 * minuteMs;
+const longestBefore = 2000;
+const longestBeginning = 300;
 
 interface NamedFile {
   name: string;
@@ -16,29 +21,42 @@ interface NamedFile {
 
 /** What the bubble has the company do. */
 export class BubbleWork {
+  /** A recording that breaks off in the middle goes on from there. */
+  readonly #heard = new WeakMap<Recording, { words: string; bytes: number }>();
+
   constructor(private readonly rpc: Pick<RuntimeClient, 'call'>) {}
 
-  async hear(recording: Recording): Promise<string> {
-    const words: string[] = [];
-    for (const data of recording.parts()) {
-      const fileId = await this.#upload({ name: `dictation-${Date.now()}.wav`, mime: 'audio/wav', data });
-      const { text } = await this.rpc.call('voice.transcribe', { fileId }, hearMs);
-      words.push(text.trim());
+  /** `unasked` when nobody waits for it: then what may have been billed before is not sent out again. */
+  async hear(recording: Recording, { unasked = false } = {}): Promise<string> {
+    const heard = this.#heard.get(recording) ?? { words: '', bytes: 0 };
+    this.#heard.set(recording, heard);
+    while (heard.bytes < recording.bytes) {
+      const sound = recording.part(heard.bytes);
+      const file = { name: `dictation-${Date.now()}.wav`, mime: 'audio/wav', data: pcm16Wav([sound]) };
+      const before = lastChars(heard.words, longestBefore);
+      const asked = { fileId: await this.#upload(file), ...(before && { before }), ...(unasked && { unasked }) };
+      const { text } = await this.rpc.call('voice.transcribe', asked, hearMs);
+      // Each line of a text would become a task of its own.
+      heard.words = oneLine(`${heard.words} ${text}`);
+      heard.bytes += sound.length;
     }
-    return words.filter(Boolean).join(' ');
+    return heard.words;
   }
 
   async addTask(
     { text, shots, clientId }: { text: string; shots: readonly Shot[]; clientId: string },
     recordings: readonly Recording[],
   ): Promise<{ id?: string; agentId?: string }> {
-    const files = [
+    const isLong = text.trim().length > maxQuickText;
+    const files: NamedFile[] = [
+      ...(isLong ? [{ name: 'to-do.txt', mime: 'text/plain', data: Buffer.from(text) }] : []),
       ...shots.map(({ data, mime }, index) => ({ name: `screen-${index + 1}.${extension(mime)}`, mime, data })),
       ...recordings.map((one, index) => ({ name: `dictation-${index + 1}.wav`, mime: 'audio/wav', data: one.wav() })),
     ];
     const attachments: { fileId: string; name: string }[] = [];
     for (const file of files) attachments.push({ fileId: await this.#upload(file), name: file.name });
-    const line = { text: text.trim(), attachments, clientId, from: 'float' as const };
+    const said = isLong ? `${brief(text, longestBeginning)} (all of it is in to-do.txt)` : text.trim();
+    const line = { text: said, attachments, clientId, from: 'float' as const };
     const { tasks } = await this.rpc.call('tasks.addLine', line, minuteMs);
     const [task] = tasks;
     const agentId = task?.assigneeKind === 'agent' ? task.assigneeId : undefined;
@@ -58,7 +76,7 @@ export class BubbleWork {
       const file = { name, mime, dataBase64: bytes.toString('base64') };
       return (await this.rpc.call('files.upload', file, uploadMs)).id;
     }
-    const uploadId = `up_${randomUUID()}`;
+    const uploadId = newId('up');
     for (let index = 0; ; index++) {
       const end = (index + 1) * chunkBytes;
       const final = end >= bytes.length;

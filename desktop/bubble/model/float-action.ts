@@ -1,4 +1,4 @@
-import { asObject, asText } from '../../../common/json.ts';
+import { asObject } from '../../../common/json.ts';
 
 const plain = [
   'view',
@@ -16,25 +16,29 @@ const plain = [
   'hangup',
 ] as const;
 
-/** What the bubble's page reports. `take` numbers a recording whose sound it sent before. */
+/**
+ * What the bubble's page reports. `take` numbers a recording whose sound it sent before, and `added` says how many of the
+ * view's spoken words the text has: others may be on their way.
+ */
 export type FloatAction =
   | { act: (typeof plain)[number] }
   | { act: 'drop'; index: number }
   | { act: 'move'; x: number; y: number }
-  | { act: 'text'; text: string }
+  | { act: 'text'; text: string; added?: number }
   | { act: 'hear' | 'quick'; take: number }
-  | { act: 'send'; text: string; call?: true };
+  | { act: 'send'; text: string; added?: number; call?: true };
 
 export function parseFloatAction(value: unknown): FloatAction | undefined {
-  const { act, index, x, y, text, take, call } = asObject(value);
+  const { act, index, x, y, text, added, take, call } = asObject(value);
   const known = plain.find((word) => word === act);
   if (known) return { act: known };
   if (act === 'drop' && isNumber(index)) return { act, index };
   if (act === 'move' && isNumber(x) && isNumber(y)) return { act, x, y };
   if ((act === 'hear' || act === 'quick') && isNumber(take)) return { act, take };
   if (typeof text !== 'string') return undefined;
-  if (act === 'text') return { act, text: asText(text) };
-  return act === 'send' ? { act, text, ...(call === true && { call }) } : undefined;
+  const typed = { text, ...(isNumber(added) && { added }) };
+  if (act === 'text') return { act, ...typed };
+  return act === 'send' ? { act, ...typed, ...(call === true && { call }) } : undefined;
 }
 
 function isNumber(value: unknown): value is number {

@@ -1,4 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { deferred } from '../../../common/deferred.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import type { BubbleWork } from './bubble-work.ts';
 import { FloatBar, type FloatPlace } from './float-bar.ts';
@@ -49,6 +50,7 @@ function bubble(kept?: FloatPlace) {
 }
 
 beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
 
 test.each<[string, Point, Rectangle]>([
   ['up and left from the lower right', { x: 940, y: 740 }, { x: 648, y: 656, width: 336, height: 128 }],
@@ -83,6 +85,17 @@ test('a to-do keeps its one picture of the screen until it is sent, and is never
   expect((work.addTask.mock.calls[2] as unknown[])[0]).not.toMatchObject({ clientId: ids[0] });
 });
 
+test('a to-do that is sent at once still takes its picture along', async () => {
+  const { bar, shot, work } = bubble();
+  const taken = deferred<Awaited<ReturnType<typeof shot>>>();
+  shot.mockReturnValue(taken.promise);
+  const opened = bar.act({ act: 'open' });
+  const sent = bar.act({ act: 'send', text: 'Look at this' });
+  taken.resolve({ data: new Uint8Array(1), mime: 'image/png', thumb: 'data:' });
+  expect([(await opened).done, (await sent).done]).toEqual([undefined, true]);
+  expect(work.addTask).toHaveBeenCalledWith(expect.objectContaining({ shots: [expect.anything()] }), []);
+});
+
 test('what is said to the closed bubble goes out alone, and a to-do that is being written stays', async () => {
   const { bar, takes, work } = bubble();
   await bar.act({ act: 'open' });
@@ -94,6 +107,14 @@ test('what is said to the closed bubble goes out alone, and a to-do that is bein
   await bar.act({ act: 'text', text: 'Half a thought, and more' });
   expect(await spoken).toMatchObject({ done: true, text: 'Half a thought, and more' });
   expect(work.addTask).toHaveBeenCalledWith(expect.objectContaining({ text: 'call the baker' }), []);
+});
+
+test('words that come while somebody types stand behind what is typed', async () => {
+  const { bar, takes } = bubble();
+  takes.set(1, take());
+  await bar.act({ act: 'hear', take: 1 });
+  expect(await bar.act({ act: 'text', text: 'Today ', added: 0 })).toMatchObject({ text: 'Today call the baker' });
+  expect(await bar.act({ act: 'text', text: 'Today call ', added: 1 })).toMatchObject({ text: 'Today call ' });
 });
 
 test('a recording that cannot be heard is kept, tried again, and goes along as sound', async () => {
@@ -136,14 +157,11 @@ test('it is pulled out of the window, dropped, parked and found again where it w
   expect(keep).toHaveBeenLastCalledWith({ x: 956, y: 278, look: 'dot' });
   await bar.act({ act: 'fold' });
   expect(frame.bounds).toEqual({ x: 988, y: 280, width: 12, height: 40 });
-  bar.setHidden(true);
+  // Back on its handle before anybody knows where the pointer was.
+  const pulled = bar.handle('pull');
+  await bar.handle('park');
+  await pulled;
   expect(shownChanged.mock.calls).toEqual([[false], [true], [false]]);
   await bar.toggle();
   expect(bar.view()).toMatchObject({ look: 'panel' });
-});
-
-test('an hour of speech is heard in parts, all of it', () => {
-  const parts = take(3600).parts();
-  expect(parts.length).toBeGreaterThan(11);
-  expect(parts.reduce((sum, part) => sum + part.length - 44, 0)).toBe(3600 * 32_000);
 });

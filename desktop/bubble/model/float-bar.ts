@@ -39,6 +39,8 @@ export interface FloatView {
   /** The small pictures. */
   shots: string[];
   text: string;
+  /** How often spoken words were put behind the text. */
+  added: number;
   note?: string;
   done?: true;
   call?: { title: string };
@@ -87,7 +89,8 @@ interface FloatOptions {
 }
 
 const mostShots = 6;
-const longestText = 8000;
+/** An hour of speech has some 60,000. */
+const longestText = 500_000;
 const callStartMs = 45 * secondMs;
 const leastBytes = 1000;
 const heldNote = 'Recording kept – its words come as soon as it is heard; Send takes it along as audio.';
@@ -100,6 +103,8 @@ interface Draft {
   clientId: string;
   /** It got its first picture by itself. */
   autoShot: boolean;
+  /** A picture that is being taken. */
+  shooting?: Promise<void>;
 }
 
 const newDraft = (): Draft => ({ shots: [], text: '', clientId: randomUUID(), autoShot: false });
@@ -110,8 +115,8 @@ export class FloatBar {
   /** The remembered place; every other look follows from it. */
   #dot: Rectangle;
   #draft = newDraft();
+  readonly #added: string[] = [];
   #note?: string;
-  #done = false;
   #busy = false;
   #holdShot?: Shot;
   #hidden: boolean;
@@ -133,7 +138,7 @@ export class FloatBar {
     this.#hidden = kept?.hidden === true;
     this.#look = kept?.look === 'tab' ? 'tab' : 'dot';
     this.#held = new HeldDictations({
-      hear: (recording) => work.hear(recording),
+      hear: (recording) => work.hear(recording, { unasked: true }),
       busy: () => this.#busy,
       heard: (words) => this.#addWords(words),
       settled: (remaining) => {
@@ -151,22 +156,22 @@ export class FloatBar {
     return !this.#hidden;
   }
 
-  view(): FloatView {
+  /** `done` right after a task was sent. */
+  view(done = false): FloatView {
     const title = this.#call?.title ?? (this.#calling && 'Calling…');
     return {
       look: this.#look,
       shots: this.#draft.shots.map(({ thumb }) => thumb),
       text: this.#draft.text,
+      added: this.#added.length,
       ...(this.#note && { note: this.#note }),
-      ...(this.#done && { done: true }),
+      ...(done && { done }),
       ...(title && { call: { title } }),
     };
   }
 
   async act(action: FloatAction): Promise<FloatView> {
-    this.#done = false;
-    await this.#perform(action);
-    return this.view();
+    return this.view((await this.#perform(action)) === true);
   }
 
   async handle(gesture: BubbleGesture): Promise<void> {
@@ -175,15 +180,19 @@ export class FloatBar {
       return;
     }
     if (gesture !== 'pull' && !this.#pulling) return;
-    if (gesture === 'park') return void this.setHidden(true);
+    if (gesture === 'park') {
+      this.#pulling = false;
+      return void this.setHidden(true);
+    }
+    // The next gesture may come before the answer.
+    this.#pulling = true;
     const cursor = await this.options.frame.cursor();
+    if (!this.#pulling) return;
     if (gesture === 'pull') {
       this.#dot = centeredDot(cursor);
-      this.#pulling = true;
       this.#unhide();
       return this.#place('dot');
     }
-    if (!this.#pulling) return;
     this.#dot = clampInto(centeredDot(cursor), this.options.frame.workArea(cursor));
     this.#setBounds();
     if (gesture === 'drop') this.#endPull();
@@ -225,7 +234,8 @@ export class FloatBar {
     this.#endCalling();
   }
 
-  async #perform(action: FloatAction): Promise<void> {
+  /** True when a task was sent. */
+  async #perform(action: FloatAction): Promise<unknown> {
     const { frame, open } = this.options;
     switch (action.act) {
       case 'view':
@@ -260,7 +270,7 @@ export class FloatBar {
       case 'moved':
         return this.#moved();
       case 'text':
-        this.#draft.text = firstChars(action.text, longestText);
+        this.#draft.text = this.#whole(action);
         return;
       case 'hear':
         return this.#hear(action.take);
@@ -273,7 +283,7 @@ export class FloatBar {
       case 'quick':
         return this.#quick(action.take);
       case 'send':
-        return this.#send(action.text, action.call === true);
+        return this.#send(this.#whole(action), action.call === true);
     }
   }
 
@@ -281,10 +291,12 @@ export class FloatBar {
     this.#unhide();
     if (this.#look === 'tab') this.#leaveEdge();
     this.#note = undefined;
-    this.#place('panel', true);
-    if (this.#draft.autoShot) return;
+    const isFirst = !this.#draft.autoShot;
     this.#draft.autoShot = true;
-    await this.#takeShot();
+    // Begun first, so that the panel appears only once.
+    const shot = isFirst && this.#takeShot();
+    this.#place('panel', true);
+    await shot;
   }
 
   /** The one way to another look. */
@@ -337,8 +349,13 @@ export class FloatBar {
     this.#place(this.#look, this.#look === 'panel');
   }
 
-  async #takeShot(): Promise<void> {
-    const draft = this.#draft;
+  #takeShot(draft = this.#draft): Promise<void> {
+    const shot = this.#addShot(draft);
+    draft.shooting = Promise.all([draft.shooting, shot]).then(() => {});
+    return shot;
+  }
+
+  async #addShot(draft: Draft): Promise<void> {
     if (draft.shots.length >= mostShots) {
       this.#note = `${mostShots} screenshots at most.`;
       return;
@@ -354,6 +371,12 @@ export class FloatBar {
 
   #addWords(words: string, draft = this.#draft): void {
     draft.text = joined(draft.text, words);
+    if (draft === this.#draft) this.#added.push(words);
+  }
+
+  /** With the words that the page did not have yet as the person typed. */
+  #whole({ text, added = this.#added.length }: { text: string; added?: number }): string {
+    return firstChars([text, ...this.#added.slice(added)].reduce(joined), longestText);
   }
 
   async #hear(take: number, draft?: Draft): Promise<void> {
@@ -374,27 +397,30 @@ export class FloatBar {
     }
   }
 
-  async #send(text: string, call: boolean, draft = this.#draft): Promise<void> {
-    if (this.#busy) return;
-    draft.text = firstChars(text, longestText);
-    const recordings = [...this.#held.list];
-    if (!draft.text.trim() && draft.shots.length === 0 && recordings.length === 0) {
-      this.#note = 'Type or say what should be done.';
-      return;
-    }
+  /** True when the task is there. */
+  async #send(text: string, call: boolean, draft = this.#draft): Promise<boolean> {
+    if (this.#busy) return false;
     this.#busy = true;
     try {
+      draft.text = text;
+      await draft.shooting;
+      const recordings = [...this.#held.list];
+      if (!draft.text.trim() && draft.shots.length === 0 && recordings.length === 0) {
+        this.#note = 'Type or say what should be done.';
+        return false;
+      }
       const task = await this.options.work.addTask(draft, recordings);
       // It is there now: whatever follows, it is not made a second time.
       this.#held.sent(recordings);
       if (draft === this.#draft) this.#draft = newDraft();
       this.#note = undefined;
-      this.#done = true;
       if (call) await this.#callAbout(task);
       this.#place('dot');
+      return true;
     } catch (error) {
       this.#note = `Not sent: ${said(error)}`;
       this.options.log(`float bar post failed: ${said(error)}`);
+      return false;
     } finally {
       this.#busy = false;
     }
@@ -450,21 +476,24 @@ export class FloatBar {
   }
 
   /** What was said while the bubble was held goes out by itself; what stands in the panel stays there. */
-  async #quick(take: number): Promise<void> {
+  async #quick(take: number): Promise<boolean> {
     const spoken = { ...newDraft(), shots: this.#holdShot ? [this.#holdShot] : [] };
     this.#holdShot = undefined;
     await this.#hear(take, spoken);
     const isHeard = spoken.text.trim() !== '' || this.#held.list.length > 0;
-    if (isHeard) await this.#send(spoken.text, false, spoken);
-    if (this.#done) return;
+    if (isHeard && (await this.#send(spoken.text, false, spoken))) return true;
     if (!isHeard) this.#note ??= 'Nothing heard – say it again or type it.';
     const draft = this.#draft;
     draft.shots = [...draft.shots, ...spoken.shots].slice(0, mostShots);
-    draft.text = joined(draft.text, spoken.text);
+    if (spoken.text) this.#addWords(spoken.text);
     draft.autoShot ||= spoken.shots.length > 0;
     this.#place('panel', true);
+    return false;
   }
 }
 
-const joined = (text: string, more: string) => [text.trim(), more.trim()].filter(Boolean).join(' ');
+function joined(text: string, more: string): string {
+  return [text.trim(), more.trim()].filter(Boolean).join(' ');
+}
+
 const said = (error: unknown) => errorText(error) || 'error';

@@ -21,6 +21,7 @@ const sizes: Record<Look, Size> = {
   tab: { width: 12, height: 40 },
 };
 const besideEdge = 8;
+export const panelRadius = 14;
 
 export function dotAt({ x, y }: Point): Rectangle {
   return { x, y, ...sizes.dot };

@@ -29,23 +29,29 @@ export class Recording {
     return pcm16Wav(this.#blocks);
   }
 
-  /** WAV files that can each be heard in one go, cut where nobody speaks. */
-  parts(): Uint8Array[] {
-    const sound = Buffer.concat(this.#blocks);
-    const parts: Uint8Array[] = [];
-    for (let start = 0; start < sound.length; ) {
-      const end = sound.length - start <= longestPart ? sound.length : quietest(sound, start + longestPart);
-      parts.push(pcm16Wav([sound.subarray(start, end)]));
-      start = end;
+  /** What can be heard in one go from this byte on. It ends where nobody speaks. */
+  part(start: number): Uint8Array {
+    const isLast = this.#length - start <= longestPart;
+    const sound = this.#slice(start, isLast ? this.#length : start + longestPart);
+    return isLast ? sound : sound.subarray(0, quietest(sound));
+  }
+
+  #slice(start: number, end: number): Uint8Array {
+    const sound = new Uint8Array(end - start);
+    let at = 0;
+    for (const block of this.#blocks) {
+      const wanted = block.subarray(Math.max(0, start - at), Math.max(0, end - at));
+      if (wanted.length > 0) sound.set(wanted, Math.max(at, start) - start);
+      at += block.length;
     }
-    return parts;
+    return sound;
   }
 }
 
-function quietest(sound: Uint8Array, end: number): number {
-  let found = end;
+function quietest(sound: Uint8Array): number {
+  let found = sound.length;
   let least = Infinity;
-  for (let at = end - lookBack; at < end; at += frame) {
+  for (let at = sound.length - lookBack; at < sound.length; at += frame) {
     const samples = pcm16ToFloat(sound.subarray(at, at + frame));
     const energy = samples.reduce((sum, sample) => sum + sample * sample, 0);
     if (energy > least) continue;

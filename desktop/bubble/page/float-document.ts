@@ -1,3 +1,5 @@
+import { panelRadius } from '../model/looks.ts';
+
 const drawings = {
   todo: 'M4 4h16v16H4zM8 12l3 3 5-6',
   shot: 'M4 8h4l2-3h4l2 3h4v11H4zM12 10a3 3 0 1 0 0 6a3 3 0 1 0 0-6',
@@ -7,6 +9,7 @@ const drawings = {
   fold: 'M15 5l-7 7 7 7',
   close: 'M6 6l12 12M18 6L6 18',
   app: 'M3 5h18v14H3zM3 9h18',
+  done: 'M4 12.5l5.5 5.5L20 6.5',
   end: 'M3 14c5-5 13-5 18 0l-2 3-4-1.5v-2.5a12 12 0 0 0-6 0v2.5L5 17z',
 };
 
@@ -29,7 +32,9 @@ svg { width: 18px; fill: none; stroke: currentColor; stroke-width: 2; stroke-lin
 [data-look="dot"] #dot, [data-look="tab"] #tab { display: grid }
 [data-look="call"] #pill { display: flex }
 [data-look="panel"] #panel { display: grid }
-#dot { border-radius: 50%; touch-action: none; svg { width: 22px } &.done { border-color: transparent; background: var(--green); color: #fff }
+#dot { border-radius: 50%; touch-action: none; svg { width: 22px; grid-area: 1 / 1; &:not(:first-child) { display: none } }
+  &.recording svg, &.done:not(.recording) svg { display: none } &.recording svg:nth-child(2), &.done:not(.recording) svg:nth-child(3) { display: block }
+  &.done { border-color: transparent; background: var(--green); color: #fff }
   &.recording { border: 2px solid var(--red); background: var(--red) content-box; padding: 2px; color: #fff } &.sending { opacity: 0.6 } }
 #tab { border-radius: 6px; &.live { border-color: transparent; background: var(--green) } }
 #pill { align-items: center; padding-right: 5px; border-radius: 22px; button { width: 28px; height: 32px; border-radius: 16px; svg { width: 16px } }
@@ -37,11 +42,12 @@ svg { width: 18px; fill: none; stroke: currentColor; stroke-width: 2; stroke-lin
     &::before { flex: none; width: 8px; height: 8px; border-radius: 50%; background: var(--green); content: ""; animation: live 2s infinite } }
   #end { width: 32px; margin-left: 2px; background: var(--red); color: #fff } }
 @keyframes live { 50% { opacity: 0.4 } }
-#panel { grid-template: 28px minmax(20px, 1fr) auto 30px / minmax(0, 1fr); gap: 2px; padding: 5px;
+#panel { grid-template: 28px minmax(20px, 1fr) auto 30px / minmax(0, 1fr); gap: 2px; padding: 5px; border-radius: ${panelRadius}px;
   > div { display: flex; gap: 2px; align-items: center } button { flex: none; width: 30px; height: 28px; border-radius: 7px; &:hover { background: var(--hover) } &.on { color: var(--red) } }
-  #grip { touch-action: none } #note { flex: 1; overflow: hidden; color: var(--muted); font-size: 12px; line-height: 14px; max-height: 28px }
-  textarea { resize: none; padding: 0 7px; border: 0; background: none; color: inherit; font: 14px/20px inherit; font-family: inherit; user-select: text; outline: 0 }
-  #shots { flex: 1; overflow: hidden; button { width: 46px; height: 26px; border: 1px solid var(--border); border-radius: 4px; overflow: hidden } img { width: 100%; height: 100%; object-fit: cover } }
+  #grip { touch-action: none } #fold { margin-left: auto } #fold svg { width: 16px } #close svg { width: 14px }
+  #note { overflow: hidden; max-height: 30px; padding: 0 7px; color: var(--muted); font-size: 12px; line-height: 15px }
+  textarea { resize: none; padding: 0 7px; border: 0; background: none; color: inherit; font: 14px/20px inherit; font-family: inherit; user-select: text; outline: 0; &::placeholder { color: var(--muted) } }
+  #shots { display: flex; flex: 1; gap: 4px; min-width: 0; padding-left: 5px; button { flex: 0 1 46px; width: 46px; min-width: 0; height: 26px; border: 1px solid var(--border); border-radius: 4px; overflow: hidden } img { width: 100%; height: 100%; object-fit: cover } }
   #send { width: 28px; border-radius: 50%; background: var(--blue); color: #fff } }
 `;
 
@@ -54,12 +60,13 @@ export function floatDocument(script: string): string {
 <html lang="en"><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}"><title>To-do</title>
 <style>${style}</style>
 <body data-look="dot">
-${button('dot', 'todo', 'To-do · tap: open · hold: talk and send · drag: move · right-click: hide (Ctrl+Alt+N)', 'To-do: tap to open, hold to talk and send, drag to move').replace('<button', '<button data-part')}
+<button id="dot" data-part title="To-do · tap: open · hold: talk and send · drag: move · right-click: hide (Ctrl+Alt+N)" aria-label="To-do: tap to open, hold to talk and send, drag to move">${icon('todo')}${icon('mic')}${icon('done')}</button>
 <button id="tab" data-part title="To-do" aria-label="Show the to-do button"></button>
 <div id="pill" data-part><button id="call-area" aria-label="Open the call in the app"><span id="title"></span></button>${button('app', 'app', 'Open in the app')}${button('end', 'end', 'End the call')}</div>
 <div id="panel" data-part>
-<div>${button('grip', 'todo', 'Drag to move · tap to close', 'Close')}${button('shot', 'shot', 'One more screenshot')}${button('mic', 'mic', 'Dictate')}<span id="note" role="status"></span>${button('fold', 'fold', 'Fold to the edge')}${button('close', 'close', 'Close')}</div>
-<textarea id="text" placeholder="What should be done?" aria-label="What should be done?"></textarea><span></span>
+<div>${button('grip', 'todo', 'Drag to move · tap to close', 'Close')}${button('shot', 'shot', 'One more screenshot')}${button('mic', 'mic', 'Dictate')}${button('fold', 'fold', 'Fold to the edge')}${button('close', 'close', 'Close')}</div>
+<textarea id="text" placeholder="What should be done?" aria-label="What should be done?"></textarea>
+<small id="note" role="status"></small>
 <div><div id="shots"></div>${button('call', 'call', 'Call about it')}${button('send', 'send', 'Send as a task (Enter)', 'Send as a task')}</div>
 </div>
 <script>${script.replaceAll('</script', '<\\/script')}</script>

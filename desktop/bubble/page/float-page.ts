@@ -1,6 +1,7 @@
 // The page in the bubble's window. It draws the view that it is given, and tells of all that the person does there.
 import type { FloatAction } from '../model/float-action.ts';
 import type { FloatView } from '../model/float-bar.ts';
+import { Dictation } from './dictation.ts';
 import { PageTake } from './page-take.ts';
 import { pullWindow } from './pull-window.ts';
 
@@ -13,22 +14,35 @@ const mic = element('mic');
 const close = element('close');
 const dot = element('dot');
 
-let view: FloatView = { look: 'dot', shots: [], text: '' };
-let recording: PageTake | undefined;
-/** Opening a microphone takes a moment, in which the person may think better of it. */
-let opening = false;
-/** The newest take whose words are still to come. */
-let heard: { take: number; done: Promise<void> } | undefined;
-let sending = false;
+let view: FloatView = { look: 'dot', shots: [], text: '', added: 0 };
+/** What was typed and is still on its way. */
+let typing = 0;
+let sending: 'Sending…' | 'Calling…' | undefined;
 let doneTimer: ReturnType<typeof setTimeout> | undefined;
 
-async function post(action: FloatAction): Promise<void> {
+async function tell(action: FloatAction): Promise<FloatView | undefined> {
   const answer = await fetch('/act', { method: 'POST', body: JSON.stringify(action) }).catch(() => undefined);
-  if (answer?.ok) render(await answer.json());
+  return answer?.ok ? answer.json() : undefined;
 }
+
+async function post(action: FloatAction): Promise<void> {
+  const next = await tell(action);
+  if (next) render(next);
+}
+
+const dictation = new Dictation({
+  hear: (take) => post({ act: 'hear', take }),
+  unhear: () => void post({ act: 'unhear' }),
+  say(note) {
+    view = { ...view, note };
+    showWork();
+  },
+  changed: showWork,
+});
 
 function render(next: FloatView): void {
   const opened = next.look === 'panel' && view.look !== 'panel';
+  if (next.shots.join() !== view.shots.join()) element('shots').replaceChildren(...next.shots.map(thumbnail));
   view = next;
   document.body.dataset.look = view.look;
   const title = view.call?.title ?? '';
@@ -36,9 +50,10 @@ function render(next: FloatView): void {
   element('title').textContent = title;
   element('call-area').title = title && `Call with ${title} · tap: open in the app · drag: move`;
   if (view.done) showDone();
-  if (document.activeElement !== text || !text.value) text.value = view.text;
-  note.textContent = view.note ?? '';
-  element('shots').replaceChildren(...view.shots.map(thumbnail));
+  if (typing === 0 && text.value !== view.text) text.value = view.text;
+  // Nobody would see that the microphone is open.
+  if (view.look !== 'panel') void dictation.end();
+  showWork();
   if (opened) text.focus();
 }
 
@@ -59,75 +74,31 @@ function thumbnail(source: string, index: number): HTMLElement {
   return button;
 }
 
-function showTake(): void {
-  const runs = recording !== undefined || heard !== undefined;
-  mic.classList.toggle('on', recording !== undefined);
-  close.title = runs ? 'Cancel dictation' : 'Close';
+function showWork(): void {
+  const { isRecording, isHeard } = dictation;
+  mic.classList.toggle('on', isRecording);
+  mic.ariaPressed = `${isRecording}`;
+  close.title = isRecording || isHeard ? 'Cancel dictation' : 'Close';
   close.ariaLabel = close.title;
+  note.textContent = sending ?? (isHeard ? 'Listening back…' : (view.note ?? ''));
 }
 
-async function startTake(): Promise<void> {
-  if (opening) return;
-  opening = true;
-  const take = await PageTake.open().catch(() => undefined);
-  const isWanted = opening;
-  opening = false;
-  if (!isWanted) return take?.drop();
-  if (take) recording = take;
-  else note.textContent = 'No microphone.';
-  showTake();
-}
-
-function endTake(): Promise<void> {
-  const take = recording;
-  if (!take) return heard?.done ?? Promise.resolve();
-  recording = undefined;
-  note.textContent = 'Listening back…';
-  const done = hear(take);
-  heard = { take: take.number, done };
-  showTake();
-  return done;
-}
-
-async function hear(take: PageTake): Promise<void> {
-  const isWanted = () => heard?.take === take.number;
-  try {
-    await take.finish();
-    // What was typed stays.
-    if (isWanted()) await post({ act: 'text', text: text.value });
-    if (isWanted()) await post({ act: 'hear', take: take.number });
-    if (isWanted()) text.value = view.text;
-  } catch {
-    note.textContent = 'The recording was lost. Say it again.';
-  } finally {
-    if (isWanted()) heard = undefined;
-    showTake();
-  }
-}
-
-/** False when nothing was recorded or about to be heard. */
-function cancelTake(): boolean {
-  const wasOpening = opening;
-  opening = false;
-  const take = recording;
-  const isHeard = heard !== undefined;
-  recording = heard = undefined;
-  take?.drop();
-  if (isHeard) void post({ act: 'unhear' });
-  if (take || isHeard) note.textContent = '';
-  showTake();
-  return wasOpening || take !== undefined || isHeard;
-}
+let isSending = false;
 
 async function send(call: boolean): Promise<void> {
-  if (sending) return;
-  sending = true;
-  await endTake();
-  note.textContent = call ? 'Calling…' : 'Sending…';
-  await post({ act: 'send', text: text.value, ...(call && { call }) });
-  // What was sent is gone from the view; the field may still hold it.
-  if (view.done) text.value = view.text;
-  sending = false;
+  if (isSending) return;
+  isSending = true;
+  // The last words go with it.
+  if (await dictation.end()) {
+    sending = call ? 'Calling…' : 'Sending…';
+    text.readOnly = true;
+    showWork();
+    await post({ act: 'send', text: text.value, added: view.added, ...(call && { call }) });
+    text.readOnly = false;
+    sending = undefined;
+    showWork();
+  }
+  isSending = false;
 }
 
 let held: Promise<[PageTake | undefined, unknown]> | undefined;
@@ -143,10 +114,8 @@ async function endHold(): Promise<void> {
   dot.classList.remove('recording');
   if (!take) return post({ act: 'open' });
   dot.classList.add('sending');
-  await take.finish().then(
-    () => post({ act: 'quick', take: take.number }),
-    () => post({ act: 'open' }),
-  );
+  await take.finish();
+  await post({ act: 'quick', take: take.number });
   dot.classList.remove('sending');
 }
 
@@ -159,7 +128,7 @@ pullWindow(element('call-area'), { post, tap: () => void post({ act: 'app' }) })
 pullWindow(element('grip'), {
   post,
   tap() {
-    cancelTake();
+    dictation.cancel();
     void post({ act: 'close' });
   },
 });
@@ -167,9 +136,9 @@ click('tab', () => post({ act: 'unfold' }));
 click('app', () => post({ act: 'app' }));
 click('end', () => post({ act: 'hangup' }));
 click('shot', () => post({ act: 'shot' }));
-click('mic', () => (recording ? endTake() : startTake()));
+click('mic', () => (dictation.isRecording ? dictation.end() : dictation.start()));
 click('fold', () => post({ act: 'fold' }));
-click('close', () => cancelTake() || post({ act: 'close' }));
+click('close', () => dictation.cancel() || post({ act: 'close' }));
 click('call', () => send(true));
 click('send', () => send(false));
 
@@ -183,14 +152,24 @@ for (const [id, act] of [
     if (key === 'Enter' || key === ' ') void post({ act });
   });
 }
-text.addEventListener('change', () => void post({ act: 'text', text: text.value }));
+// At each key, for the words of a dictation go behind what is typed.
+text.addEventListener('input', async () => {
+  typing++;
+  const next = await tell({ act: 'text', text: text.value, added: view.added });
+  typing--;
+  if (next && typing === 0) render(next);
+});
 text.addEventListener('keydown', (event) => {
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
   event.preventDefault();
   void send(false);
 });
 addEventListener('keydown', ({ key }) => {
-  if (key === 'Escape' && !cancelTake()) void post({ act: 'close' });
+  if (key === 'Escape' && !dictation.cancel()) void post({ act: 'close' });
+});
+// The window comes back after each picture of the screen.
+addEventListener('focus', () => {
+  if (view.look === 'panel') text.focus();
 });
 addEventListener('contextmenu', (event) => {
   event.preventDefault();

@@ -16,11 +16,13 @@ export class PageTake {
   #waiting: Uint8Array<ArrayBuffer>[] = [];
   #waitingBytes = 0;
   #sent = 0;
-  #sending: Promise<void> = Promise.resolve();
+  /** Whether all so far has arrived. */
+  #sending = Promise.resolve(true);
   #isDropped = false;
 
-  static async open(): Promise<PageTake> {
-    const take = new PageTake();
+  /** `onFull` hears when no more of it is taken. */
+  static async open(onFull = () => {}): Promise<PageTake> {
+    const take = new PageTake(onFull);
     // As it is: what hears it knows better than a filter what is noise.
     const plain = { echoCancellation: false, noiseSuppression: false, autoGainControl: false };
     take.#capture = await openCapture({
@@ -32,18 +34,25 @@ export class PageTake {
     return take;
   }
 
-  /** All of it has arrived; fails when some of it could not be handed over. */
-  async finish(): Promise<void> {
+  private constructor(private readonly onFull: () => void) {}
+
+  /** False when its end did not arrive. */
+  finish(): Promise<boolean> {
     this.#capture?.close();
     const rest = this.#resampler?.flush();
     if (rest) this.#push(rest);
     this.#send();
-    await this.#sending;
+    return this.#sending;
   }
 
   drop(): void {
     this.#isDropped = true;
     this.#capture?.close();
+    void this.#sending.then(() => fetch(this.#address, { method: 'DELETE' })).catch(() => {});
+  }
+
+  get #address(): string {
+    return `/take/${this.number}`;
   }
 
   #add(samples: Float32Array, rate: number): void {
@@ -64,19 +73,20 @@ export class PageTake {
     this.#waitingBytes = 0;
     this.#sent += piece.size;
     if (piece.size === 0) return;
-    this.#sending = this.#sending.then(() => this.#post(piece, at));
-    // Whoever finishes the take hears of it.
-    this.#sending.catch(() => {});
+    this.#sending = this.#sending.then(async (isWhole) => {
+      const isTaken = isWhole && (await this.#post(piece, at));
+      if (isWhole && !isTaken && !this.#isDropped) this.onFull();
+      return isTaken;
+    });
   }
 
-  async #post(piece: Blob, at: number): Promise<void> {
+  async #post(piece: Blob, at: number): Promise<boolean> {
     for (let left = tries; left > 0 && !this.#isDropped; left--) {
-      const answer = await fetch(`/take/${this.number}?at=${at}`, { method: 'POST', body: piece }).catch(
-        () => undefined,
-      );
-      if (answer?.ok) return;
+      const sending = fetch(`${this.#address}?at=${at}`, { method: 'POST', body: piece });
+      const answer = await sending.catch(() => undefined);
+      if (answer?.ok) return true;
       await new Promise((resolve) => setTimeout(resolve, pauseMs));
     }
-    if (!this.#isDropped) throw new Error('The recording was not taken.');
+    return false;
   }
 }

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import type { JsonObject } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 
 interface Waiting {
   method: string;
@@ -17,6 +18,9 @@ interface Message {
   sessionId?: string;
 }
 
+/** Put together and read, a longer one would hold up this process, and the person's mouse with it. */
+const longestOfWebsites = 16 * mebibyte;
+
 export type BrowserEvent = (params: JsonObject, sessionId?: string) => void;
 
 /** A browser of our own, which ends when this process does: its pipe closes. */
@@ -27,7 +31,8 @@ export class BrowserPipe {
   #next = 0;
   readonly ended: Promise<void>;
 
-  constructor(program: string, args: string[], env: NodeJS.ProcessEnv) {
+  /** `showsWebsites`: its pages are anybody's, and may make a message as long as they like. */
+  constructor(program: string, args: string[], env: NodeJS.ProcessEnv, showsWebsites = false) {
     const stdio = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] as const;
     this.#child = spawn(program, ['--remote-debugging-pipe', ...args], { stdio: [...stdio], env });
     this.ended = new Promise((resolve) => {
@@ -36,7 +41,8 @@ export class BrowserPipe {
     });
     void this.ended.then(() => this.#fail());
     this.#commands.on('error', () => {});
-    readMessages(this.#child.stdio[4] as Readable, (message) => this.#receive(message));
+    const longest = showsWebsites ? longestOfWebsites : Infinity;
+    readMessages(this.#child.stdio[4] as Readable, longest, (message) => this.#receive(message));
   }
 
   get pid(): number | undefined {
@@ -87,18 +93,33 @@ export class BrowserPipe {
   }
 }
 
-/** Each ends with a zero byte. */
-function readMessages(stream: Readable, receive: (message: Message) => void): void {
+/** Each ends with a zero byte. One that is too long is not read: whoever waits for it as an answer hears that. */
+function readMessages(stream: Readable, longest: number, receive: (message: Message) => void): void {
   let parts: Buffer[] = [];
+  let length = 0;
+  const add = (part: Buffer) => {
+    length += part.length;
+    parts.push(part);
+    // Its beginning says what it was.
+    if (length > longest) parts = parts.slice(0, 2);
+  };
   stream.on('error', () => {});
   stream.on('data', (data: Buffer) => {
     let rest = data;
     for (let end = rest.indexOf(0); end >= 0; end = rest.indexOf(0)) {
-      const text = Buffer.concat([...parts, rest.subarray(0, end)]).toString();
+      add(rest.subarray(0, end));
+      const text = Buffer.concat(parts).toString();
+      const message = length > longest ? tooLong(text) : JSON.parse(text);
       parts = [];
+      length = 0;
       rest = rest.subarray(end + 1);
-      receive(JSON.parse(text));
+      if (message) receive(message);
     }
-    if (rest.length > 0) parts.push(rest);
+    if (rest.length > 0) add(rest);
   });
+}
+
+function tooLong(text: string): Message | undefined {
+  const [, id] = /^\{"id":(\d+)/.exec(text) ?? [];
+  return id ? { id: Number(id), error: { message: 'The answer is too long.' } } : undefined;
 }

@@ -15,12 +15,13 @@ interface ChromiumOptions {
   profile: string;
   env: NodeJS.ProcessEnv;
   args?: string[];
+  showsWebsites?: boolean;
 }
 
 /** Chromium refuses to run as root with its sandbox on. */
 export const runsWithoutSandbox = () => process.getuid?.() === 0;
 
-export function startChromium({ program, profile, env, args = [] }: ChromiumOptions): BrowserPipe {
+export function startChromium({ program, profile, env, args = [], showsWebsites }: ChromiumOptions): BrowserPipe {
   const asRoot = runsWithoutSandbox() ? ['--no-sandbox', '--test-type'] : [];
   const always = [
     `--user-data-dir=${profile}`,
@@ -33,7 +34,7 @@ export function startChromium({ program, profile, env, args = [] }: ChromiumOpti
     // A part of the window that another one hides goes on painting.
     '--disable-backgrounding-occluded-windows',
   ];
-  const browser = new BrowserPipe(program, [...always, ...asRoot, ...args], env);
+  const browser = new BrowserPipe(program, [...always, ...asRoot, ...args], env, showsWebsites);
   void browser.ended.then(() => removeSocket(profile, browser.pid));
   return browser;
 }

@@ -1,8 +1,9 @@
 import type { JsonObject } from '../../../common/json.ts';
+import type { Devtools } from '../web-tabs.ts';
 import type { BrowserPipe } from './browser-pipe.ts';
 
 /** One page of the browser, as its tools see it. */
-export class Tab {
+export class Tab implements Devtools {
   static async attach(browser: BrowserPipe, targetId: string): Promise<Tab> {
     const { sessionId } = await browser.call('Target.attachToTarget', { targetId, flatten: true });
     return new Tab(browser, targetId, String(sessionId));
@@ -27,5 +28,9 @@ export class Tab {
     return this.browser.on(event, (params, sessionId) => {
       if (sessionId === this.sessionId) listener(params);
     });
+  }
+
+  child(sessionId: string): Tab {
+    return new Tab(this.browser, this.targetId, sessionId);
   }
 }

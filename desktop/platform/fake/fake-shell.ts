@@ -1,6 +1,8 @@
 import type { DesktopServices } from '../services.ts';
 import type { RuntimeChild, Shell, ShellWindow, WindowOptions, Workshop } from '../shell.ts';
+import type { WebTabsOptions } from '../web-tabs.ts';
 import { FakeRuntimeChild } from './fake-runtime-child.ts';
+import { FakeWebTabs } from './fake-web-tabs.ts';
 
 interface FakeShellOptions {
   services: DesktopServices;
@@ -11,6 +13,8 @@ interface FakeShellOptions {
 export class FakeShell implements Shell {
   readonly platform = 'linux';
   readonly services: DesktopServices;
+  /** Of each window, the browser of its websites. */
+  readonly websites: FakeWebTabs[] = [];
   readonly runtimes: FakeRuntimeChild[] = [];
   isClosed = false;
 
@@ -20,6 +24,12 @@ export class FakeShell implements Shell {
 
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
     return this.options.openWindow(options);
+  }
+
+  webTabs(_window: ShellWindow, options: WebTabsOptions): FakeWebTabs {
+    const websites = new FakeWebTabs(options);
+    this.websites.push(websites);
+    return websites;
   }
 
   openWorkshop(): Promise<Workshop> {

@@ -1,11 +1,20 @@
 import type { Rectangle } from '../shell.ts';
-import type { PressedKey, WebTab, WebTabChange, WebTabState, WebTabs, WebTabsOptions } from '../web-tabs.ts';
+import type {
+  AskedDocument,
+  PressedKey,
+  WebTab,
+  WebTabChange,
+  WebTabState,
+  WebTabs,
+  WebTabsOptions,
+} from '../web-tabs.ts';
 import { FakeDevtools } from './fake-devtools.ts';
 
 /** The browser of the person's websites, without a browser. */
 export class FakeWebTabs implements WebTabs {
   readonly tabs: FakeWebTab[] = [];
   isClosed = false;
+  mayLoad?: (document: AskedDocument) => boolean;
 
   constructor(readonly options: Partial<WebTabsOptions> = {}) {}
 
@@ -18,6 +27,12 @@ export class FakeWebTabs implements WebTabs {
   async close(): Promise<void> {
     this.isClosed = true;
     for (const tab of this.tabs) tab.close();
+  }
+
+  moveTo(): void {}
+
+  async holdDocuments(mayLoad?: (document: AskedDocument) => boolean): Promise<void> {
+    this.mayLoad = mayLoad;
   }
 
   /** The page of `opener` opens another one. */

@@ -4,9 +4,20 @@ import type { PageScripts } from '../chromium/app-page.ts';
 import { findChromium } from '../chromium/start-chromium.ts';
 import { Workshops } from '../chromium/workshops.ts';
 import { startRuntimeChild } from '../node/start-runtime-child.ts';
-import type { ShellWindow, WindowOptions, Workshop, WorkshopOptions } from '../shell.ts';
+import type {
+  FloatingOptions,
+  FloatingWindow,
+  ShellWindow,
+  WindowOptions,
+  Workshop,
+  WorkshopOptions,
+} from '../shell.ts';
+import type { WebTabs, WebTabsOptions } from '../web-tabs.ts';
+import { LinuxFloating } from './linux-floating.ts';
 import type { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
+import { asLinuxWindow, LinuxWebTabs } from './tabs/linux-web-tabs.ts';
+import { TabsBrowser } from './tabs/tabs-browser.ts';
 import { WindowBrowser } from './window-browser.ts';
 
 export interface LinuxShellOptions {
@@ -27,6 +38,8 @@ export class LinuxShell {
   /** Of the next window. */
   #started?: Promise<WindowBrowser>;
   readonly #workshops: Workshops;
+  readonly #tabs = new Set<WebTabs>();
+  readonly #floating = new Set<WindowBrowser>();
 
   constructor(private readonly options: LinuxShellOptions) {
     const { env, profile } = options;
@@ -54,6 +67,32 @@ export class LinuxShell {
     return window;
   }
 
+  webTabs(window: ShellWindow, options: WebTabsOptions): WebTabs {
+    const websiteScript = `const takesMenus = ${options.onMenu !== undefined}; ${this.#script('website')}`;
+    const tabs = new LinuxWebTabs(
+      asLinuxWindow(window),
+      (signal) => TabsBrowser.start({ ...this.#place(), profile: options.profile, websiteScript, signal }),
+      options,
+    );
+    this.#tabs.add(tabs);
+    return tabs;
+  }
+
+  async openFloating(wanted: FloatingOptions): Promise<FloatingWindow> {
+    const args = [`--force-device-scale-factor=${wanted.scale}`];
+    const profile = `${this.options.profile}-floating`;
+    const browser = await WindowBrowser.start({ ...this.#place(), profile, first: wanted.address, args });
+    try {
+      const floating = await LinuxFloating.open(browser, wanted);
+      this.#floating.add(browser);
+      void browser.pipe.ended.then(() => this.#floating.delete(browser));
+      return floating;
+    } catch (error) {
+      await browser.close();
+      throw error;
+    }
+  }
+
   openWorkshop(wanted: WorkshopOptions): Promise<Workshop> {
     return this.#workshops.open(wanted);
   }
@@ -65,7 +104,8 @@ export class LinuxShell {
       () => {},
     );
     // The next start of the app cannot use the profile before.
-    await Promise.all([this.#browser, this.#workshops.close()]);
+    const others = [this.#workshops, ...this.#tabs, ...this.#floating];
+    await Promise.all([this.#browser, ...others.map((one) => one.close())]);
   }
 
   /** A browser that is killed as its window opens gets a successor. */
@@ -86,15 +126,20 @@ export class LinuxShell {
   }
 
   async #startBrowser(): Promise<WindowBrowser> {
-    const { env, profile } = this.options;
+    const place = this.#place();
+    // While a former one ends, it would take over whatever begins on its profile.
+    await this.#browser;
+    const browser = await WindowBrowser.start({ ...place, profile: this.options.profile });
+    this.#browser = browser.pipe.ended;
+    return browser;
+  }
+
+  #place() {
+    const { env } = this.options;
     const chromium = findChromium(env);
     if (!chromium) throw new Error('Tamsel needs Chromium or Chrome for its window: install one of them.');
     if (!env.DISPLAY) throw new Error('There is no screen here.');
-    // While a former one ends, it would take over whatever begins on its profile.
-    await this.#browser;
-    const browser = await WindowBrowser.start({ chromium, profile, display: env.DISPLAY, env });
-    this.#browser = browser.pipe.ended;
-    return browser;
+    return { chromium, display: env.DISPLAY, env };
   }
 
   #script(name: string): string {

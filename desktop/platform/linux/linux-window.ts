@@ -1,6 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { asObject } from '../../../common/json.ts';
 import type { AppPage } from '../chromium/app-page.ts';
 import type { Rectangle, ShellWindow } from '../shell.ts';
-import type { Frame, FrameEvent, View } from '../x11/frame.ts';
+import type { Frame, FrameEvent } from '../x11/frame.ts';
+import type { View } from '../x11/view.ts';
+
+const hangMs = 300;
 
 type Change = 'focus' | 'blur' | 'move' | 'resize' | 'destroyed';
 
@@ -9,11 +14,12 @@ export class LinuxWindow implements ShellWindow {
   readonly state = { shown: false, focused: false, minimized: false, maximized: false, destroyed: false };
   readonly #changes = new Set<(what: Change) => void>();
   readonly #closeAsked = new Set<() => void>();
+  #pixels = 1;
   normalBounds: Rectangle;
 
   constructor(
     readonly page: AppPage,
-    private readonly frame: Frame,
+    readonly frame: Frame,
     private readonly view: View,
     private readonly onDestroyed: () => void,
   ) {
@@ -76,6 +82,15 @@ export class LinuxWindow implements ShellWindow {
 
   setButtons(look: { symbols: string; height: number }): void {
     this.page.drawButtons(look);
+  }
+
+  /** How many of the screen's pixels make a point of the page. */
+  async pixels(): Promise<number> {
+    const asked = this.page.tab.call('Runtime.evaluate', { expression: 'devicePixelRatio' });
+    const told = asked.then(({ result }) => void (this.#pixels = Number(asObject(result).value) || this.#pixels));
+    // A page that hangs must not hold a website where it is.
+    await Promise.race([told.catch(() => {}), delay(hangMs)]);
+    return this.#pixels;
   }
 
   onCloseAsked(listener: () => void): () => void {

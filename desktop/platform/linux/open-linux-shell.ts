@@ -23,6 +23,8 @@ export async function openLinuxShell(options: WholeShellOptions): Promise<Shell>
     sandboxOff: runsWithoutSandbox() ? {} : undefined,
     services,
     openWindow: (wanted) => windows.openWindow(wanted),
+    webTabs: (window, wanted) => windows.webTabs(window, wanted),
+    openFloating: (wanted) => windows.openFloating(wanted),
     openWorkshop: (wanted) => windows.openWorkshop(wanted),
     startRuntime: windows.startRuntime,
     async close() {

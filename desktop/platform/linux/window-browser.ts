@@ -15,21 +15,26 @@ interface Options {
   profile: string;
   display: string;
   env: NodeJS.ProcessEnv;
+  /** What the window shows first. On pages of other sites the browser puts their address above them. */
+  first?: string;
+  args?: string[];
 }
 
 /** The browser that one window shows. Nothing takes longer to start, so it may come up before its window is known. */
 export class WindowBrowser {
-  static async start({ chromium, profile, display, env }: Options): Promise<WindowBrowser> {
+  static async start(options: Options): Promise<WindowBrowser> {
+    const { chromium, profile, display, env, first = 'data:text/html,', args: more = [] } = options;
     const desk = await Desk.connect(display);
     const windows = new BrowserWindows(desk, () => pipe.pid);
     // From here on none of its windows is missed.
     await Promise.all([desk.settled(), profileFree(profile)]);
     const args = [
-      '--app=data:text/html,',
+      `--app=${first}`,
       '--ozone-platform=x11',
       '--block-new-web-contents',
       // The main one, without asking: whether a page may have it, `guardScreen` says.
       '--auto-select-screen-capture-source',
+      ...more,
     ];
     const pipe = startChromium({ program: chromium, profile, env, args });
     return new WindowBrowser(desk, windows, pipe);
@@ -49,7 +54,7 @@ export class WindowBrowser {
 }
 
 /** The browser of an app that was killed takes a moment to end, and until then takes over what begins on its profile. */
-async function profileFree(profile: string): Promise<void> {
+export async function profileFree(profile: string): Promise<void> {
   for (let tries = 0; tries < maxTries; tries++) {
     const holder = attempt(() => readlinkSync(join(profile, 'SingletonLock')));
     const pid = Number(holder?.split('-').at(-1));

@@ -2,15 +2,16 @@ import { setTimeout as delay } from 'node:timers/promises';
 import x11, { type XEvent } from 'x11';
 import type { Desk } from './desk.ts';
 
-/** Browsers make small ones for themselves. */
-const smallestReal = 11;
+/** Browsers make some of this size for themselves. Windows of pages are born even smaller. */
+const helperSize = 10;
+const toolsName = 'DevToolsApp';
 const quickTries = 20;
 const maxTries = 1_000;
 const pauseMs = 5;
 
 /**
  * Catches the windows of our own browser as they are made, before the window manager has them. Its dialogs alone, such
- * as the one for files, stay windows of the desktop.
+ * as the one for files, and its developer tools stay windows of the desktop.
  */
 export class BrowserWindows {
   /** The one that the browser begins with. */
@@ -18,7 +19,8 @@ export class BrowserWindows {
   #catchFirst?: (window: number) => void;
   readonly #stop: () => void;
   /** A window that is never shown. */
-  readonly #attic: number;
+  readonly attic: number;
+  readonly #caught = new Set<number>();
   onDialog?: (window: number) => Promise<void>;
 
   constructor(
@@ -26,8 +28,8 @@ export class BrowserWindows {
     private readonly pid: () => number | undefined,
   ) {
     this.first = new Promise((resolve) => (this.#catchFirst = resolve));
-    this.#attic = desk.client.AllocID();
-    desk.do('CreateWindow', this.#attic, desk.root, 0, 0, 1, 1, 0, 0, 0, 0, {});
+    this.attic = desk.client.AllocID();
+    desk.do('CreateWindow', this.attic, desk.root, 0, 0, 1, 1, 0, 0, 0, 0, {});
     desk.do('ChangeWindowAttributes', desk.root, { eventMask: x11.eventMask.SubstructureNotify });
     this.#stop = desk.onEvent((event) => void this.#look(event).catch(() => {}));
   }
@@ -36,23 +38,42 @@ export class BrowserWindows {
     this.#stop();
   }
 
+  /** The caught one of this width, which must be nobody's yet. Nothing else tells which page a window shows. */
+  async take(width: number): Promise<number> {
+    for (let tries = 0; tries < maxTries; tries++) {
+      for (const window of this.#caught) {
+        const place = await this.desk.ask<{ width: number }>('GetGeometry', window).catch(() => undefined);
+        if (!place) this.#caught.delete(window);
+        // Sizes are rounded on screens with small pixels.
+        else if (Math.abs(place.width - width) <= 2 && this.#caught.delete(window)) return window;
+      }
+      await delay(pauseMs);
+    }
+    throw new Error('The browser made no window for this page.');
+  }
+
   async #look({ name, parent, overrideRedirect, width, wid }: XEvent): Promise<void> {
     const { desk } = this;
-    if (name !== 'CreateNotify' || parent !== desk.root || overrideRedirect || width < smallestReal) return;
-    if ((await this.#told(wid, '_NET_WM_PID')) !== this.pid()) return;
-    if ((await this.#told(wid, '_NET_WM_WINDOW_TYPE')) === (await desk.atom('_NET_WM_WINDOW_TYPE_DIALOG'))) {
-      if (await this.#told(wid, 'WM_TRANSIENT_FOR')) await this.onDialog?.(wid);
+    if (name !== 'CreateNotify' || parent !== desk.root || overrideRedirect || width === helperSize) return;
+    const number = (property: string) => this.#told(async () => (await desk.property(wid, property))[0]);
+    if ((await number('_NET_WM_PID')) !== this.pid()) return;
+    if ((await number('_NET_WM_WINDOW_TYPE')) === (await desk.atom('_NET_WM_WINDOW_TYPE_DIALOG'))) {
+      if (await number('WM_TRANSIENT_FOR')) await this.onDialog?.(wid);
       return;
     }
-    desk.do('ReparentWindow', wid, this.#attic, 0, 0);
+    const text = (property: string) => this.#told(() => desk.text(wid, property));
+    // Only those with pages have one; a video that the person has taken out of its page has none.
+    if (!(await text('WM_WINDOW_ROLE')) || (await text('WM_NAME')) === toolsName) return;
+    desk.do('ReparentWindow', wid, this.attic, 0, 0);
+    this.#caught.add(wid);
     this.#catchFirst?.(wid);
     this.#catchFirst = undefined;
   }
 
   /** What a program says of a window right after it has made it; on a busy PC that may take many seconds. */
-  async #told(window: number, property: string): Promise<number | undefined> {
+  async #told<Value>(read: () => Promise<Value>): Promise<Value | undefined> {
     for (let tries = 0; tries < maxTries || this.#catchFirst; tries++) {
-      const [value] = await this.desk.property(window, property);
+      const value = await read();
       if (value) return value;
       if (tries >= quickTries) await delay(pauseMs);
     }

@@ -12,6 +12,7 @@ export interface Place {
 /** This process's own connection to the screen. */
 export class Desk {
   readonly #atoms = new Map<string, number>();
+  #isClosed = false;
 
   static async connect(display: string): Promise<Desk> {
     const found = await new Promise<Parameters<Parameters<typeof x11.createClient>[1]>[1]>((resolve, reject) =>
@@ -71,8 +72,12 @@ export class Desk {
   }
 
   async property(window: number, name: string): Promise<number[]> {
-    const { data } = await this.ask<{ data: Buffer }>('GetProperty', 0, window, await this.atom(name), 0, 0, 1024);
+    const data = await this.#data(window, name);
     return Array.from({ length: data.length >> 2 }, (_, at) => data.readUInt32LE(at * 4));
+  }
+
+  async text(window: number, name: string): Promise<string> {
+    return (await this.#data(window, name)).toString();
   }
 
   async placeOnScreen(window: number): Promise<{ x: number; y: number }> {
@@ -87,6 +92,13 @@ export class Desk {
   }
 
   close(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
     this.client.close();
+  }
+
+  async #data(window: number, name: string): Promise<Buffer> {
+    const { data } = await this.ask<{ data: Buffer }>('GetProperty', 0, window, await this.atom(name), 0, 0, 1024);
+    return data;
   }
 }

@@ -1,18 +1,16 @@
 import x11, { type XEvent } from 'x11';
 import type { Desk, Place } from './desk.ts';
 import { passDrops } from './pass-drops.ts';
+import { View } from './view.ts';
 
 const byPerson = 1;
 const mainButton = 1;
 const doublePressMs = 400;
 const pullPixels = 4;
-const anyButton = 0;
-const anyModifier = 0x8000;
 const moveByPointer = 8;
 const toRoot = 0x180000;
 /** Modes and details of the events that tell of the focus. */
 const [heldKeyboard, releasedKeyboard, toInside, byPointer] = [1, 2, 2, 5];
-const whilePressed = x11.eventMask.ButtonPress | x11.eventMask.ButtonRelease | x11.eventMask.Button1Motion;
 const noDecorations = [2, 0, 0, 0, 0];
 const asksForFocusItself = [1, 0, 0, 0, 0, 0, 0, 0, 0];
 
@@ -32,8 +30,11 @@ export class Frame {
   readonly #listeners = new Set<(event: FrameEvent) => void>();
   readonly #views = new Map<number, View>();
   readonly #stops: (() => void)[];
+  /** The app's own page, which fills it. */
+  #first = 0;
   /** The view that gets what is typed. */
   #active = 0;
+  #isInFront = false;
   /** While it is open, it gets what is typed. */
   #dialog = 0;
   #pressedAt = 0;
@@ -99,11 +100,19 @@ export class Frame {
     this.#desk.do('ChangeWindowAttributes', this.id, { backgroundPixel: background });
   }
 
-  /** To the front, wherever the person is. */
+  /** To the front, wherever the person is, and to the app's own page. */
   async focus(): Promise<void> {
+    // At once, for what the person types next.
+    this.turnTo(this.#first);
     this.show();
     await this.#tellManager('_NET_ACTIVE_WINDOW', [byPerson, 0, 0]);
     this.#focusActive();
+  }
+
+  /** This view gets what is typed: at once if the person is here, else when they come back. */
+  turnTo(window: number): void {
+    this.#active = window;
+    if (this.#isInFront) this.#focusActive();
   }
 
   async minimize(): Promise<void> {
@@ -124,20 +133,25 @@ export class Frame {
     return { maximized: states.includes(Number(maximized)), minimized: states.includes(Number(hidden)) };
   }
 
-  /** Puts a window of the browser into this one. */
-  async adopt(window: number, place: Place): Promise<View> {
-    const desk = this.#desk;
-    const clip = desk.client.AllocID();
-    desk.do('CreateWindow', clip, this.id, place.x, place.y, place.width, place.height, 0, 0, 0, 0, {});
-    desk.do('ReparentWindow', window, clip, 0, 0);
-    desk.do('ChangeWindowAttributes', window, { eventMask: x11.eventMask.FocusChange });
-    for (const id of [window, clip]) desk.do('MapWindow', id);
-    const view = new View(desk, { window, clip });
+  /** Puts a window of a browser into this one, over those that are there. */
+  async adopt(window: number, place: Place, home?: number): Promise<View> {
+    const view = View.nest(this.#desk, this.id, window, home);
     this.#views.set(window, view);
-    view.takePresses(true);
+    this.#first ||= window;
     this.#active ||= window;
     await view.setPlace(place);
     return view;
+  }
+
+  /** Gives a window back, to where its home is. */
+  release(window: number): void {
+    const view = this.#views.get(window);
+    this.#views.delete(window);
+    if (this.#active === window) {
+      this.#active = this.#first;
+      if (view?.hasFocus) this.#focusActive();
+    }
+    view?.leave();
   }
 
   /** The browser names its own window as the one below its dialog, which lies in ours and is unknown to the window manager. */
@@ -149,11 +163,13 @@ export class Frame {
 
   setOnHandle(isOnHandle: boolean): void {
     this.#isOnHandle = isOnHandle;
-    for (const view of this.#views.values()) view.takePresses(isOnHandle || !view.hasFocus);
+    const first = this.#views.get(this.#first);
+    first?.takePresses(isOnHandle || !first.hasFocus);
   }
 
   destroy(): void {
     for (const stop of this.#stops) stop();
+    for (const view of this.#views.values()) view.leave();
     this.#desk.do('DestroyWindow', this.id);
   }
 
@@ -180,15 +196,17 @@ export class Frame {
     const view = this.#views.get(wid);
     if (name === 'ButtonPress' && view) return this.#press(event);
     if ((name === 'FocusIn' || name === 'FocusOut') && view && movesFocus(event)) {
-      view.hasFocus = name === 'FocusIn';
-      view.takePresses(this.#isOnHandle || !view.hasFocus);
+      view.setFocused(name === 'FocusIn');
+      view.takePresses((this.#isOnHandle && wid === this.#first) || !view.hasFocus);
     }
     if (name === 'ButtonRelease') this.#held = undefined;
     if (name === 'MotionNotify') return this.#pull(event);
     if (wid === this.#dialog && name === 'DestroyNotify') this.#dialog = 0;
     if (wid !== this.id) return;
-    if (name === 'FocusIn') this.#tell('focus');
-    if (name === 'FocusOut') this.#tell('blur');
+    if (name === 'FocusIn' || name === 'FocusOut') {
+      this.#isInFront = name === 'FocusIn';
+      this.#tell(this.#isInFront ? 'focus' : 'blur');
+    }
     if (name === 'ConfigureNotify') await this.#moved(event);
     if (name === 'ClientMessage' && event.message_type === (await this.#desk.atom('WM_PROTOCOLS'))) {
       if (event.data[0] === (await this.#desk.atom('WM_DELETE_WINDOW'))) this.#tell('close');
@@ -201,7 +219,7 @@ export class Frame {
     const desk = this.#desk;
     this.#active = wid;
     this.#focusActive();
-    if (!this.#isOnHandle || keycode !== mainButton) {
+    if (!this.#isOnHandle || wid !== this.#first || keycode !== mainButton) {
       desk.do('AllowEvents', 2, 0);
       return;
     }
@@ -254,53 +272,4 @@ export class Frame {
 /** Not so while a program holds the keyboard for a moment, nor for a window that the pointer lies in or that is inside. */
 function movesFocus({ mode = 0, detail = 0 }: XEvent): boolean {
   return mode !== heldKeyboard && mode !== releasedKeyboard && detail !== toInside && detail < byPointer;
-}
-
-/** A window of the browser inside ours. What the browser draws above its page is cut off. */
-export class View {
-  #place: Place = { x: 0, y: 0, width: 1, height: 1 };
-  #bars = 0;
-  #takesPresses = false;
-  hasFocus = false;
-
-  constructor(
-    private readonly desk: Desk,
-    private readonly ids: { window: number; clip: number },
-  ) {}
-
-  /**
-   * Each press waits for this process before it reaches the page, and until then the mouse stands still in every program:
-   * so presses are taken only where they do more than the page knows.
-   */
-  takePresses(takes: boolean): void {
-    if (takes === this.#takesPresses) return;
-    this.#takesPresses = takes;
-    const { window } = this.ids;
-    if (takes) this.desk.do('GrabButton', window, 0, whilePressed, 0, 1, 0, 0, anyButton, anyModifier);
-    else this.desk.do('UngrabButton', window, anyButton, anyModifier);
-  }
-
-  covers(x: number, y: number): boolean {
-    const { x: left, y: top, width, height } = this.#place;
-    return x >= left && y >= top && x < left + width && y < top + height;
-  }
-
-  async setPlace(place: Place, bars = this.#bars): Promise<void> {
-    this.#place = place;
-    this.#bars = bars;
-    const { x, y, width, height } = place;
-    this.desk.do('MoveResizeWindow', this.ids.clip, x, y, width, height);
-    this.desk.do('MoveResizeWindow', this.ids.window, 0, -bars, width, height + bars);
-    await this.tellPlace();
-  }
-
-  /** The browser opens menus and lists by its place on the screen, and learns that from this event alone. */
-  async tellPlace(): Promise<void> {
-    const { window } = this.ids;
-    const { width, height } = this.#place;
-    const at = await this.desk.placeOnScreen(window);
-    const size = { width, height: height + this.#bars };
-    const event = { name: 'ConfigureNotify', wid: window, wid1: window, ...at, ...size };
-    this.desk.do('SendEvent', window, false, x11.eventMask.StructureNotify, event);
-  }
 }

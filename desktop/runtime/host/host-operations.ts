@@ -38,6 +38,8 @@ export interface OperationParts {
     relaunch?(): Promise<void>;
     downloads?(): Promise<string>;
   };
+  /** The websites in the window, for agents and other devices. Each checks the request itself. */
+  websites?: { call?: Work; cast?: Work; input?: Work; nav?: Work; relieve(): number };
   clock?: Clock;
   timers?: Timers;
 }
@@ -173,7 +175,11 @@ function personOperations(parts: OperationParts): Record<string, Work | undefine
   };
 }
 
-function screenOperations({ capture, services: { memory } }: OperationParts): Record<string, Work | undefined> {
+function screenOperations({
+  capture,
+  websites,
+  services: { memory },
+}: OperationParts): Record<string, Work | undefined> {
   return {
     displays: capture && (async () => ({ displays: await capture.displays() })),
     screenshot:
@@ -190,8 +196,11 @@ function screenOperations({ capture, services: { memory } }: OperationParts): Re
         });
       }),
     'memory.info': memory && (() => memory()),
-    // There are no pages beside the window's own yet.
-    'memory.relieve': memory && (async () => ({ tabs: 0 })),
+    'memory.relieve': memory && (async () => ({ tabs: websites?.relieve() ?? 0 })),
+    sideBrowser: websites?.call,
+    sideCast: websites?.cast,
+    sideInput: websites?.input,
+    sideNav: websites?.nav,
   };
 }
 

@@ -1,7 +1,97 @@
-import type { SideStep } from '../../../common/browser/side-request.ts';
+import type { SideStep, SideStepAction } from '../../../common/browser/side-request.ts';
+import { SideError } from '../session/side-error.ts';
+import { aimAt, aimPress, seenPlace } from './aim.ts';
+import { asAgreed, changedError } from './as-agreed.ts';
+import { check, select } from './choose.ts';
+import { openDialogText } from './dialog-text.ts';
+import { drag } from './drag.ts';
+import { enterStored } from './enter-stored.ts';
+import { fill, type } from './enter-text.ts';
+import { Hand, PageAsks } from './hand.ts';
+import { inTurn } from './in-turn.ts';
+import { click, movePointer, pressAt } from './move-pointer.ts';
+import { answerDialog, pressKeys, readCombo } from './press-keys.ts';
 import type { StepContext } from './step-context.ts';
+import { goThroughHistory, reload } from './travel.ts';
 
-/** Fails with a `SideError` that tells the agent why, or with the page's own error. */
-export async function runStep(_context: StepContext, { action }: SideStep): Promise<void> {
-  throw new Error(`${action} is not built yet.`);
+const wheelRestMs = 250;
+
+type Act = (hand: Hand, step: SideStep) => Promise<unknown>;
+
+const acts: Record<SideStepAction, Act> = {
+  click: (hand, step) => press(hand, step, click),
+  double_click: (hand, step) => press(hand, step, { button: 'left', count: 2 }),
+  right_click: (hand, step) => press(hand, step, { button: 'right', count: 1 }),
+  hover: (hand, step) => aimAt(hand, step, 'move'),
+  fill,
+  type,
+  press: pressKey,
+  select,
+  check,
+  uncheck: check,
+  scroll,
+  scroll_into_view: async (hand, { ref = '' }) => seenPlace(hand, await hand.until(hand.element(ref))),
+  back: (hand) => goThroughHistory(hand, -1),
+  forward: (hand) => goThroughHistory(hand, 1),
+  reload,
+  drag,
+};
+
+/**
+ * Fails with a `SideError` that tells the agent why, or with the page's own error. The person comes first: from their first
+ * touch on, the agent only lets go of what it holds.
+ */
+export async function runStep(context: StepContext, step: SideStep): Promise<void> {
+  const asked = Date.now();
+  await inTurn(context.tab, () => takeStep(new Hand(context, asked), step));
+}
+
+async function takeStep(hand: Hand, step: SideStep): Promise<void> {
+  const { tab } = hand;
+  if (tab.dialog && step.action !== 'press') throw new SideError(openDialogText(tab.dialog));
+  await tab.cdp.ready();
+  try {
+    if (step.secret) await enterStored(hand, step, step.secret);
+    else await acts[step.action](hand, step);
+  } catch (error) {
+    if (!(error instanceof PageAsks)) throw error;
+    // What the page asks may be the very effect of the step.
+    if (!hand.isDone) throw new SideError(tab.dialog ? openDialogText(tab.dialog) : error.message);
+  }
+}
+
+async function press(hand: Hand, step: SideStep, how: Parameters<typeof pressAt>[2]): Promise<void> {
+  const point = await aimPress(hand, step, 'click');
+  await asAgreed(hand, step.expect, { point }, () => pressAt(hand, point, how));
+}
+
+async function pressKey(hand: Hand, step: SideStep): Promise<void> {
+  const { ref, key = '', expect } = step;
+  const combo = readCombo(key);
+  if (hand.tab.dialog) return answerDialog(hand, combo, step);
+  if (step.asks) throw changedError({ name: step.asks }, null);
+  if (ref !== undefined) await focus(hand, ref);
+  await asAgreed(hand, expect, {}, () => pressKeys(hand, combo));
+}
+
+/** What takes no focus leaves the keys to whatever has it. */
+export async function focus(hand: Hand, ref: string): Promise<void> {
+  const { session, backendNodeId } = await hand.until(hand.element(ref));
+  hand.checkFree();
+  const focused = session.send('DOM.focus', { backendNodeId }).catch((error: unknown) => {
+    if (error instanceof SideError) throw error;
+  });
+  await hand.until(focused);
+}
+
+async function scroll(hand: Hand, step: SideStep): Promise<void> {
+  const { width, height } = await hand.until(hand.view);
+  let point = { x: width / 2, y: height / 2 };
+  if (step.ref !== undefined || step.x !== undefined) point = await aimAt(hand, step, 'scroll');
+  else await movePointer(hand, { point, size: 200 }, 'scroll');
+  const { dx: deltaX = 0, dy: deltaY = Math.round(0.8 * height) || 600 } = step;
+  const turned = hand.mouse('mouseWheel', point, { deltaX, deltaY });
+  hand.isDone = true;
+  await hand.until(turned);
+  await hand.rest(wheelRestMs);
 }

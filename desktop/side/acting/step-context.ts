@@ -11,6 +11,8 @@ export interface StepContext {
   pace?: number;
   /** From `newStepGroup`: what the step holds of the page, until `releaseGroup`. */
   group: string;
+  /** The step's press or key has been sent, whatever came of it. */
+  hasPressed?: boolean;
   /** The agent's pointer sets off on this path. */
   moved(path: TimedPoint[], action: PointerAction, ref?: string): void;
 }

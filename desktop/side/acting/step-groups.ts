@@ -8,5 +8,6 @@ export function newStepGroup(): string {
 }
 
 export async function releaseGroup({ cdp }: SideTab, objectGroup: string): Promise<void> {
-  await cdp.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
+  const sessions = cdp.all();
+  await Promise.allSettled(sessions.map((session) => session.raw('Runtime.releaseObjectGroup', { objectGroup })));
 }

@@ -1,57 +1,99 @@
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
+import { reportBinding, sidePageScript } from '../page/side-page-script.ts';
+import { closedText, DevtoolsLine } from './devtools-line.ts';
+import { PageWorlds, worldName } from './page-worlds.ts';
+import { ScriptRunner } from './script-runner.ts';
 import { SideError } from './side-error.ts';
-
-/** Pages see neither this world nor what calls out of it. */
-export const worldName = 'ostrel-side';
-export const reportBinding = '__otSideReport';
 
 const limitMs = 10_000;
 const networkBuffer = { maxTotalBufferSize: 4_194_304, maxResourceBufferSize: 524_288 };
-/** As many unanswered commands in a row, and the page hangs. */
-const hungAfter = 3;
-
+const frameTargets = { autoAttach: true, flatten: true, waitForDebuggerOnStart: false, filter: [{ type: 'iframe' }] };
 const trackedEvents = [
   'Runtime.executionContextCreated',
   'Runtime.executionContextDestroyed',
   'Runtime.executionContextsCleared',
   'Page.frameNavigated',
+  'Page.frameAttached',
+  'Page.frameDetached',
   'Page.navigatedWithinDocument',
+  'Target.attachedToTarget',
+  'Target.detachedFromTarget',
 ];
-
-const closed = 'This tab was closed.';
 const held = 'The DevTools of this tab hold the page right now – close them (F12) and try again.';
-const paused = 'The page did not answer in time – it may be paused in its DevTools.';
-const hung = 'The page hangs and answers nothing – reload it, or open it anew.';
-const busy = 'The page did not answer in time – it may be busy; try again.';
 
-type Listener = (params: JsonObject) => void;
+type Listener = (params: JsonObject, session: DevtoolsSession) => void;
 
-/** How agents and other devices speak with one of the person's tabs: never by the person's mouse or keyboard. */
-export class DevtoolsSession {
-  /** Of the top frame; empty until they are known. */
-  mainFrame = '';
-  mainUrl = '';
+/** What the sessions of one tab share. */
+interface Family {
+  /** Listeners for all frames, those to come among them. */
+  everywhere: Set<{ event: string; listener: Listener }>;
+  /** Documents of other sites so far. */
+  named: number;
+}
+
+/**
+ * How agents and other devices speak with one of the person's tabs: never by the person's mouse or keyboard. Each frame
+ * that another process draws, as those of other sites are, has a session of its own.
+ */
+export class DevtoolsSession extends ScriptRunner {
+  readonly worlds = new PageWorlds();
+  /** Begins the refs of its elements: "f2" in "f2s12". The tab's own session has none. */
+  name = '';
+  readonly #line: DevtoolsLine;
+  readonly #family: Family;
+  /** Whoever speaks with the frame around this one. */
+  readonly #outer?: DevtoolsSession;
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #stops = new Map<string, () => void>();
-  /** The frame of each of our worlds. */
-  readonly #worlds = new Map<number, string>();
+  readonly #inner = new Map<string, DevtoolsSession>();
   #readying?: Promise<void>;
-  #unanswered = 0;
   #closed = false;
 
-  constructor(
-    readonly tab: WebTab,
-    /** Runs in every document, in our world. */
-    private readonly pageScript: string,
-    private readonly timers: Timers = unrefTimers,
-  ) {
+  constructor(tab: WebTab, timers: Timers = unrefTimers, inner?: { line: DevtoolsLine; outer: DevtoolsSession }) {
+    super();
+    this.#outer = inner?.outer;
+    this.#line = inner?.line ?? new DevtoolsLine(tab, timers);
+    this.#family = inner ? inner.outer.#family : { everywhere: new Set(), named: 0 };
     for (const event of trackedEvents) this.#listen(event);
+    for (const { event } of this.#family.everywhere) this.#listen(event);
+  }
+
+  get tab(): WebTab {
+    return this.#line.tab;
+  }
+
+  /** Empty until it is known, as its address is. */
+  get mainFrame(): string {
+    return this.worlds.main;
+  }
+
+  get mainUrl(): string {
+    return this.worlds.urlOf(this.mainFrame);
+  }
+
+  /** This one, and those of the frames within. */
+  all(): DevtoolsSession[] {
+    return [this, ...[...this.#inner.values()].flatMap((inner) => inner.all())];
+  }
+
+  /** Whoever speaks with a frame. */
+  sessionOf(frame: string): DevtoolsSession | undefined {
+    return this.all().find(({ worlds }) => worlds.has(frame));
+  }
+
+  /** The address whose page answers for a frame: one without a site of its own is its parent's. */
+  siteOf(frame: string): string {
+    const url = this.worlds.urlOf(frame);
+    const parent = this.worlds.parentOf(frame);
+    if (urlHost(url) || !parent) return url;
+    return this.worlds.has(parent) ? this.siteOf(parent) : (this.#outer?.siteOf(parent) ?? url);
   }
 
   ready(): Promise<void> {
-    if (this.#closed || this.tab.state.gone === 'closed') return Promise.reject(new SideError(closed));
+    if (this.#closed || this.tab.state.gone === 'closed') return Promise.reject(new SideError(closedText));
     this.#readying ??= this.#setUp().catch((error: unknown) => {
       this.#readying = undefined;
       throw error;
@@ -66,18 +108,7 @@ export class DevtoolsSession {
 
   /** Does not wait until the page is prepared. */
   raw(method: string, params?: JsonObject, timeoutMs = limitMs): Promise<JsonObject> {
-    if (this.tab.state.gone === 'closed') return Promise.reject(new SideError(closed));
-    return new Promise((resolve, reject) => {
-      const timer = this.timers.set(() => reject(new SideError(this.#whyLate())), timeoutMs);
-      const settle = <Value>(done: (value: Value) => void) => {
-        return (value: Value) => {
-          this.timers.clear(timer);
-          this.#unanswered = 0;
-          done(value);
-        };
-      };
-      this.tab.devtools.call(method, params).then(settle(resolve), settle(reject));
-    });
+    return this.#line.call(method, params, timeoutMs);
   }
 
   on(event: string, listener: Listener): () => void {
@@ -87,35 +118,34 @@ export class DevtoolsSession {
     return () => void all?.delete(listener);
   }
 
+  /** Of the frames within too. */
+  onAll(event: string, listener: Listener): () => void {
+    const one = { event, listener };
+    this.#family.everywhere.add(one);
+    for (const session of this.all()) session.#listen(event);
+    return () => void this.#family.everywhere.delete(one);
+  }
+
   /** A world of ours, in the document that the tab shows. */
   isTopWorld(context: unknown): boolean {
-    return typeof context === 'number' && this.mainFrame !== '' && this.#worlds.get(context) === this.mainFrame;
+    return !this.#outer && this.mainFrame !== '' && this.worlds.frameOf(context) === this.mainFrame;
   }
 
-  async world(): Promise<number> {
+  async world(frame?: string): Promise<number> {
     await this.ready();
-    const known = [...this.#worlds].findLast(([, frame]) => frame === this.mainFrame);
-    if (known) return known[0];
-    const { executionContextId } = await this.raw('Page.createIsolatedWorld', { frameId: this.mainFrame, worldName });
+    const frameId = frame ?? this.mainFrame;
+    const known = this.worlds.worldIn(frameId);
+    if (known !== undefined) return known;
+    const { executionContextId } = await this.raw('Page.createIsolatedWorld', { frameId, worldName });
     const contextId = Number(executionContextId);
-    this.#worlds.set(contextId, this.mainFrame);
-    await this.raw('Runtime.evaluate', { expression: this.pageScript, contextId });
+    this.worlds.add(contextId, frameId);
+    await this.raw('Runtime.evaluate', { expression: sidePageScript, contextId });
     return contextId;
-  }
-
-  async inWorld(expression: string, timeoutMs = limitMs): Promise<unknown> {
-    const contextId = await this.world();
-    const options = { contextId, returnByValue: true, awaitPromise: true };
-    return valueGiven(await this.send('Runtime.evaluate', { expression, ...options }, timeoutMs));
-  }
-
-  async callOn(objectId: string, functionDeclaration: string, args: unknown[] = []): Promise<unknown> {
-    const options = { arguments: args.map((value) => ({ value })), returnByValue: true, awaitPromise: true };
-    return valueGiven(await this.send('Runtime.callFunctionOn', { objectId, functionDeclaration, ...options }));
   }
 
   dispose(): void {
     this.#closed = true;
+    for (const inner of this.#inner.values()) inner.dispose();
     for (const stop of this.#stops.values()) stop();
     this.#listeners.clear();
   }
@@ -130,33 +160,24 @@ export class DevtoolsSession {
     await Promise.all(enabled).catch((error: unknown) => {
       throw this.tab.state.developerTools ? new SideError(held) : error;
     });
-    const { frameTree } = await this.raw('Page.getFrameTree');
-    const frame = asObject(asObject(frameTree).frame);
-    this.mainFrame = asText(frame.id);
-    this.mainUrl = asText(frame.url);
+    this.worlds.readTree((await this.raw('Page.getFrameTree')).frameTree);
     await this.raw('Runtime.addBinding', { name: reportBinding, executionContextName: worldName });
-    await this.raw('Page.addScriptToEvaluateOnNewDocument', {
-      source: this.pageScript,
-      worldName,
-      runImmediately: true,
-    });
-  }
-
-  #whyLate(): string {
-    this.#unanswered++;
-    if (this.tab.state.developerTools) return paused;
-    return this.#unanswered >= hungAfter ? hung : busy;
+    const source = { source: sidePageScript, worldName, runImmediately: true };
+    await this.raw('Page.addScriptToEvaluateOnNewDocument', source);
+    await this.raw('Target.setAutoAttach', frameTargets);
   }
 
   #listen(event: string): void {
-    if (this.#closed || this.#listeners.has(event)) return;
+    if (this.#closed || this.#stops.has(event)) return;
     this.#listeners.set(event, new Set());
-    const stop = this.tab.devtools.on(event, (params) => {
+    const stop = this.#line.devtools.on(event, (params) => {
       // First, so that a listener may ask about a world that was just made.
       this.#track(event, params);
-      for (const listener of [...(this.#listeners.get(event) ?? [])]) {
+      const everywhere = [...this.#family.everywhere].filter((one) => one.event === event);
+      const all = [...(this.#listeners.get(event) ?? []), ...everywhere.map(({ listener }) => listener)];
+      for (const listener of all) {
         try {
-          listener(params);
+          listener(params, this);
         } catch {
           // The others hear of it all the same.
         }
@@ -166,26 +187,25 @@ export class DevtoolsSession {
   }
 
   #track(event: string, params: JsonObject): void {
-    if (event === 'Runtime.executionContextCreated') {
-      const { id, name, auxData } = asObject(params.context);
-      if (name === worldName && typeof id === 'number') this.#worlds.set(id, asText(asObject(auxData).frameId));
+    const sessionId = asText(params.sessionId);
+    const main = this.mainFrame;
+    this.worlds.track(event, params);
+    // Another document may have other elements under the same numbers.
+    if (this.#outer && event === 'Page.frameNavigated' && asObject(params.frame).id === main) this.#nameAnew();
+    if (event === 'Target.attachedToTarget' && !this.#inner.has(sessionId)) {
+      const line = this.#line.child(sessionId);
+      const inner = new DevtoolsSession(this.tab, unrefTimers, { line, outer: this });
+      inner.#nameAnew();
+      this.#inner.set(sessionId, inner);
+      void inner.ready().catch(() => {});
     }
-    if (event === 'Runtime.executionContextDestroyed') this.#worlds.delete(Number(params.executionContextId));
-    if (event === 'Runtime.executionContextsCleared') this.#worlds.clear();
-    if (event === 'Page.frameNavigated') {
-      const { parentId, id, url } = asObject(params.frame);
-      if (parentId) return;
-      this.mainFrame = asText(id) || this.mainFrame;
-      this.mainUrl = asText(url);
-    }
-    if (event === 'Page.navigatedWithinDocument' && params.frameId === this.mainFrame) {
-      this.mainUrl = asText(params.url) || this.mainUrl;
+    if (event === 'Target.detachedFromTarget') {
+      this.#inner.get(sessionId)?.dispose();
+      this.#inner.delete(sessionId);
     }
   }
-}
 
-function valueGiven({ result, exceptionDetails }: JsonObject): unknown {
-  if (exceptionDetails === undefined) return asObject(result).value;
-  const { exception, text } = asObject(exceptionDetails);
-  throw new Error(asText(asObject(exception).description) || asText(text) || 'The page script failed.');
+  #nameAnew(): void {
+    this.name = `f${++this.#family.named}`;
+  }
 }

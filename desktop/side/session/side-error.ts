@@ -1,11 +1,16 @@
+type Reasons = Pick<SideError, 'personActive' | 'mayHaveRun'>;
+
 /** Its message is for the agent, word for word. */
 export class SideError extends Error {
   /** The person uses the tab right now. */
   readonly personActive: boolean;
+  /** What failed may have had its effect all the same. */
+  readonly mayHaveRun: boolean;
 
-  constructor(message: string, { personActive = false }: { personActive?: boolean } = {}) {
+  constructor(message: string, { personActive = false, mayHaveRun = false }: Partial<Reasons> = {}) {
     super(message);
     this.name = 'SideError';
     this.personActive = personActive;
+    this.mayHaveRun = mayHaveRun;
   }
 }

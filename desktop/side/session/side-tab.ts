@@ -1,5 +1,7 @@
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import type { ConsoleLog } from '../logs/console-log.ts';
+import type { NetworkLog } from '../logs/network-log.ts';
 import type { DevtoolsSession } from './devtools-session.ts';
 
 /** What a page wrote to its console and asked of the network. Texts come out without what stands in secret fields. */
@@ -13,17 +15,31 @@ export interface PageDialog {
   message: string;
 }
 
+export interface ShownElement {
+  role: string;
+  name: string;
+  /** In which it is. */
+  frame?: string;
+}
+
 /** One of the person's tabs, as agents and other devices work in it. */
 export interface SideTab {
   readonly id: string;
   readonly cdp: DevtoolsSession;
   /** What stands in its secret fields. */
   readonly hidden: HiddenBySite;
+  readonly console: ConsoleLog;
+  readonly network: NetworkLog;
   /** Grows with each new document. */
   readonly doc: number;
+  /** It is the answer to a form: loading it again would send that again. */
+  readonly answersForm: boolean;
   readonly navigating: boolean;
-  readonly domReady: boolean;
+  /** Whoever loads another document here sets it to false first. */
+  domReady: boolean;
   dialog?: PageDialog;
+  /** When somebody last pressed or entered something in it, an agent too; 0 for never. */
+  usedAt: number;
   /** When the person last used it, here or on another device; 0 for never. */
   personAt: number;
   /** When somebody on another device last used it. */
@@ -31,8 +47,8 @@ export interface SideTab {
   watcherView?: { width: number; height: number };
   /** The person pressed or typed in it on this PC. */
   localPress?: () => void;
-  /** Of the last outline, with what it showed. */
-  readonly refs: Map<string, { role: string; name: string }>;
+  /** Of this document's outlines, with what they showed. */
+  readonly refs: Map<string, ShownElement>;
   /** Where each agent's pointer is. */
   readonly cursors: Map<string, Point>;
   personActive(withinMs?: number): boolean;
@@ -42,10 +58,12 @@ export interface SideTab {
   onMutation(listener: () => void): () => void;
   /** Counts those who need to hear of changes of the page. */
   watch(on: boolean): void;
-  /** An agent's own mouse and keys, which the page reports as it does the person's. */
-  agentPoint(x: number, y: number): void;
-  agentDrag(begins: boolean): void;
-  agentKey(): void;
+  /**
+   * A key ("char" for any that types one) or "wheel" of an agent is on its way, and the page will tell of it as if it were
+   * the person's. Gives what to call with the page's answer, or without one. Agents' mouse needs none of it: its `twist`
+   * is 1.
+   */
+  agentSends(what: string): (answered: boolean) => void;
   setPicking(on: boolean): Promise<boolean>;
   /** The person's element picker rests while others act. */
   holdPicking(hold: boolean): Promise<void>;

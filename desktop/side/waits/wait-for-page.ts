@@ -1,13 +1,152 @@
+import { addressMatcher } from '../../../common/browser/address-matcher.ts';
 import type { SideWait } from '../../../common/browser/side-request.ts';
+import { deferred } from '../../../common/deferred.ts';
+import { errorText } from '../../../common/errors.ts';
+import { pageScript } from '../../../common/in-page/page-script.ts';
+import { shownText } from '../../../common/in-page/shown-text.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
 export type WaitAnswer = { ok: true; note: string } | { ok: false; error: string };
 
-export async function waitForPage(_tab: SideTab, _wait: SideWait, _agentId: string): Promise<WaitAnswer> {
-  throw new Error('Waiting for a page is not built yet.');
+const usualMs = 10_000;
+const longestMs = 30_000;
+const quietMs = 500;
+
+/** By tab and agent, what ends its waits and steps. */
+const running = new WeakMap<SideTab, Map<string, Set<() => void>>>();
+
+/** Ends all that this agent waits for and does on the tab. */
+export function cancelWork(tab: SideTab, agentId: string): void {
+  for (const cancel of [...(running.get(tab)?.get(agentId) ?? [])]) cancel();
 }
 
-/** Ends all waits of this agent on the tab. */
-export function cancelWaits(_tab: SideTab, _agentId: string): void {
-  throw new Error('Waiting for a page is not built yet.');
+/** Until all that was asked for holds at the same time. */
+export async function waitForPage(tab: SideTab, wait: SideWait, agentId: string): Promise<WaitAnswer> {
+  try {
+    return await new PageWait(tab, wait).run(agentId);
+  } catch (error) {
+    return { ok: false, error: errorText(error) };
+  }
+}
+
+class PageWait {
+  readonly #doc: number;
+  readonly #url: string;
+  readonly #matches: (address: string) => boolean;
+  readonly #met = deferred<WaitAnswer>();
+  #changed = false;
+  #activeAt = performance.now();
+  #quietTimer?: NodeJS.Timeout;
+  #checking = false;
+  #checksAgain = false;
+
+  constructor(
+    private readonly tab: SideTab,
+    private readonly wait: SideWait,
+  ) {
+    this.#doc = tab.doc;
+    this.#url = tab.cdp.mainUrl;
+    this.#matches = wait.url ? addressMatcher(wait.url) : () => true;
+  }
+
+  async run(agentId: string): Promise<WaitAnswer> {
+    const { tab, wait } = this;
+    const { text, gone, change, idle, timeoutMs = usualMs } = wait;
+    if (!change && !idle && (await this.#holds())) return { ok: true, note: `Already true: ${describe(wait, false)}.` };
+
+    const limitMs = Math.min(timeoutMs, longestMs);
+    const late = `Waited ${(limitMs / 1000).toFixed(1)} s – ${describe(wait, true)}.`;
+    const end = (answer: WaitAnswer) => this.#met.resolve(answer);
+    const cancel = () => end({ ok: false, error: 'Stopped.' });
+    const watches = Boolean(text || gone || change || idle);
+    const stops = [
+      onCancel(tab, agentId, cancel),
+      tab.onMutation(() => {
+        this.#changed = true;
+      }),
+      tab.onEvent(() => {
+        this.#changed ||= tab.doc !== this.#doc;
+        this.#active();
+      }),
+    ];
+    const limit = setTimeout(end, limitMs, { ok: false, error: late });
+    if (watches) tab.watch(true);
+    this.#active();
+    try {
+      return await this.#met.promise;
+    } finally {
+      clearTimeout(limit);
+      clearTimeout(this.#quietTimer);
+      for (const stop of stops) stop();
+      if (watches) tab.watch(false);
+    }
+  }
+
+  #active(): void {
+    this.#activeAt = performance.now();
+    clearTimeout(this.#quietTimer);
+    if (this.wait.idle) this.#quietTimer = setTimeout(() => void this.#check(), quietMs + 20);
+    void this.#check();
+  }
+
+  async #check(): Promise<void> {
+    this.#checksAgain = this.#checking;
+    if (this.#checking) return;
+    this.#checking = true;
+    const holds = await this.#holds();
+    this.#checking = false;
+    if (holds) this.#met.resolve({ ok: true, note: `Now ${describe(this.wait, false)}.` });
+    else if (this.#checksAgain) void this.#check();
+  }
+
+  async #holds(): Promise<boolean> {
+    const { tab, wait } = this;
+    const { mainUrl } = tab.cdp;
+    if (!this.#matches(mainUrl)) return false;
+    if (wait.change && !this.#changed && mainUrl === this.#url) return false;
+    if (wait.idle && !this.#isQuiet()) return false;
+    if (wait.text && (await shows(tab, wait.text)) !== true) return false;
+    return !wait.gone || (await shows(tab, wait.gone)) === false;
+  }
+
+  #isQuiet(): boolean {
+    const { navigating, network } = this.tab;
+    return !navigating && performance.now() - this.#activeAt >= quietMs && network.inflight(network.latest()) === 0;
+  }
+}
+
+/** Gives the function that ends it. */
+export function onCancel(tab: SideTab, agentId: string, cancel: () => void): () => void {
+  const agents = running.get(tab) ?? new Map<string, Set<() => void>>();
+  const cancels = agents.get(agentId) ?? new Set();
+  running.set(tab, agents.set(agentId, cancels.add(cancel)));
+  return () => {
+    cancels.delete(cancel);
+    if (cancels.size === 0) agents.delete(agentId);
+  };
+}
+
+/** Looked for in the page, which may hold much text. Nothing while it can't be read. */
+async function shows({ cdp, dialog }: SideTab, text: string): Promise<boolean | undefined> {
+  if (dialog) return undefined;
+  const script = pageScript(includes, text.toLowerCase(), shownText);
+  const found = await Promise.all(cdp.all().map((session) => session.inWorld(script))).catch(() => undefined);
+  return found?.includes(true);
+}
+
+/** Runs in the page. */
+function includes(text: string, shownIn: typeof shownText): boolean {
+  return shownIn(document).toLowerCase().includes(text);
+}
+
+function describe({ text, gone, url, change, idle }: SideWait, missed: boolean): string {
+  const quoted = (given = '') => JSON.stringify(given);
+  const parts: [unknown, string, string][] = [
+    [text, `the text ${quoted(text)} is on the page`, `the text ${quoted(text)} did not appear`],
+    [gone, `the text ${quoted(gone)} is gone`, `the text ${quoted(gone)} did not go`],
+    [url, `the address matches ${quoted(url)}`, `the address did not match ${quoted(url)}`],
+    [change, 'the page changed', 'the page did not change'],
+    [idle, 'the page is quiet', 'the page did not get quiet'],
+  ];
+  return parts.flatMap(([asked, met, miss]) => (asked ? [missed ? miss : met] : [])).join(', ');
 }

@@ -8,12 +8,13 @@ import { askDesktop } from './ask-desktop.ts';
 import { listeners } from './listeners.ts';
 import { PortRequests } from './port-requests.ts';
 import { watchKeys } from './watch-keys.ts';
+import { workspaceBrowser } from './workspace-browser.ts';
 
 export interface BridgeFacts {
   platform: string;
   development: boolean;
   /** What this desktop has. */
-  has: { updates: boolean; screens: boolean };
+  has: { updates: boolean; screens: boolean; websites: boolean };
 }
 
 /** Given by the lines before this script. */
@@ -80,8 +81,15 @@ export function install(shell: PageShell): void {
     clipboard: { writeText: (text) => ask('clipboard:write', text) },
     openExternal: (address) => ask('shell:open-external', address),
     onNavigate: (listener) => heard.on('app:navigate', (target) => listener(target as WindowTarget)),
+    ...(has.websites && { workspaceBrowser: workspaceBrowser(ask, heard) }),
     voiceLive: (live) => shell.send('voice:live', live === true),
     bubbleState: () => ask('bubble:state-get') as Promise<BubbleState>,
+    onBubbleState: (listener) => heard.on('bubble:state', listener),
+    bubbleHandle: (gesture) => shell.send('bubble:handle', gesture),
+    bubbleCall: (call) =>
+      shell.send('bubble:call', call && { conversationId: String(call.conversationId), title: String(call.title) }),
+    onEndCall: (listener) =>
+      heard.on('bubble:end-call', (chat: unknown) => void (typeof chat === 'string' && listener(chat))),
     broker: {
       state: () => ask('broker:get') as ReturnType<NonNullable<DesktopBridge['broker']>['state']>,
       setUp: () => ask('broker:set-up') as ReturnType<NonNullable<DesktopBridge['broker']>['setUp']>,

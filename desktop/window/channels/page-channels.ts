@@ -1,4 +1,5 @@
 import type { BrokerState } from '../../../common/desktop/desktop-bridge.ts';
+import type { BubbleState } from '../../../common/desktop/web-tab-record.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -25,7 +26,10 @@ export interface PageWishes {
     setVoiceLive(live: boolean): void;
     toggleDeveloperTools(): void;
   };
+  /** Missing where no website can stand in the window. */
+  websites?: Record<'command' | 'capture' | 'history', (sent: unknown) => Promise<unknown>>;
   broker: { state(): Promise<BrokerState>; setUp(): Promise<BrokerState> };
+  bubble: { readonly state: BubbleState; handle(gesture: unknown): void; setCall(call: unknown): void };
   /** The page saw the network come back. */
   online(): void;
 }
@@ -33,7 +37,6 @@ export interface PageWishes {
 type Answer = (...args: unknown[]) => unknown;
 
 const longestClip = 10_000_000;
-const noBubble = { available: false, out: false };
 
 /** Serves a page's questions and remarks. Only the bridge of the app's own page reaches this. */
 export function servePage(page: ShellPage, wishes: PageWishes): () => void {
@@ -69,12 +72,17 @@ function refusal(error: unknown): { code: string; message: string } {
 }
 
 function questions(wishes: PageWishes): Record<string, Answer> {
-  const { updates, arming, pictures, files, broker } = wishes;
+  const { updates, arming, pictures, files, websites, broker } = wishes;
   return {
     ...(updates && {
       'update:get': () => updates.state,
       'update:apply': () => updates.apply(),
       'update:defer': () => updates.defer(),
+    }),
+    ...(websites && {
+      'workspace-browser:command': (command) => websites.command(command),
+      'workspace-browser:capture': (id) => websites.capture(id),
+      'workspace-browser:history': (request) => websites.history(request),
     }),
     'media:arm': (kinds) => arming.arm(readKinds(kinds)),
     'capture:window': () => pictures.window(),
@@ -88,13 +96,13 @@ function questions(wishes: PageWishes): Record<string, Answer> {
         : throwBadRequest('This text cannot be copied.'),
     'shell:open-external': (address) =>
       wishes.openOutside(outsideAddress(address) ?? throwBadRequest('Only web and mail addresses can be opened.')),
-    'bubble:state-get': () => noBubble,
+    'bubble:state-get': () => wishes.bubble.state,
     'broker:get': () => broker.state(),
     'broker:set-up': () => broker.setUp(),
   };
 }
 
-function remarks({ channel, ports, window, online }: PageWishes): Record<string, Answer> {
+function remarks({ channel, ports, window, bubble, online }: PageWishes): Record<string, Answer> {
   return {
     'runtime:connect': (lease) => ports.give(lease),
     'update:ready': (ready) => channel.setReady(ready === true),
@@ -102,6 +110,8 @@ function remarks({ channel, ports, window, online }: PageWishes): Record<string,
     'window:title-bar-layout': (layout) => window.setTitleBarLayout(layout === 'compact' ? 'compact' : 'columns'),
     'window:title-bar-dim': (dim) => window.setTitleBarDim(dim === true),
     'window:developer-tools': () => window.toggleDeveloperTools(),
+    'bubble:call': (call) => bubble.setCall(call),
+    'bubble:handle': (gesture) => bubble.handle(gesture),
     'voice:live': (live) => window.setVoiceLive(live === true),
     'app:online': () => online(),
   };

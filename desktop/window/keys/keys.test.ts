@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { tabKeyCommand } from '../../../common/desktop/tab-keys.ts';
 import { FeedbackKey, type KeyPress } from './feedback-key.ts';
-import { tabKeyCommand } from './tab-keys.ts';
 
 /** "Ctrl+Shift+f" */
 function press(keys: string, more: Partial<KeyPress> = {}): KeyPress {

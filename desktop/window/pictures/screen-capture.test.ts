@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { decodePng } from '../../../machine/png/png-codec.ts';
+import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
 import type { Screen } from '../../platform/services.ts';
-import type { Rectangle } from '../../platform/shell.ts';
+import type { Rectangle, ShellPage } from '../../platform/shell.ts';
 import { ScreenCapture } from './screen-capture.ts';
 
 /** The first screen is red and stands right of the second, which is blue. */
@@ -34,6 +34,26 @@ test('all screens come in one picture, as they stand beside each other', async (
     [255, 0, 0],
     [0, 0, 0],
   ]);
+});
+
+test('a picture of the window shows the websites over its page', async () => {
+  const picture = (width: number, height: number, color: number[]) =>
+    encodePng({
+      ...{ width, height, channels: 3 },
+      pixels: Buffer.from(Array.from({ length: width * height }, () => color).flat()),
+    });
+  const page = { capture: () => picture(40, 30, [255, 0, 0]) } as unknown as ShellPage;
+  // A screen with two pixels for each point.
+  const website = { png: await picture(20, 10, [0, 0, 255]), at: { x: 15, y: 5, width: 10, height: 5 } };
+  const capture = new ScreenCapture(
+    undefined,
+    () => page,
+    async () => [website],
+  );
+  const { data } = await capture.screenshot({ target: { window: 'app' } });
+  const image = await decodePng(data);
+  const at = (x: number, y: number) => image?.pixels[(y * 40 + x) * 3 + 2];
+  expect([at(29, 15), at(30, 9), at(30, 10), at(39, 19), at(39, 20)]).toEqual([0, 0, 255, 255, 0]);
 });
 
 test('the main screen is number 0, and a number too high is refused', async () => {

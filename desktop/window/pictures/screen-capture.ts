@@ -1,12 +1,14 @@
 import { throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Pixels } from '../../../machine/png/pixels.ts';
-import { encodePng } from '../../../machine/png/png-codec.ts';
+import { decodePng, encodePng } from '../../../machine/png/png-codec.ts';
+import { nearestScreen } from '../../platform/nearest-screen.ts';
 import type { Screen, Screens } from '../../platform/services.ts';
 import type { Rectangle, ShellPage } from '../../platform/shell.ts';
-import { asPixels, joinPictures } from './join-pictures.ts';
+import { asPixels, joinPictures, type Part } from './join-pictures.ts';
 
 const defaultEdge = 1600;
+const thumbHeight = 64;
 const notCaptured = 'The screen could not be captured.';
 
 interface Wanted {
@@ -14,11 +16,20 @@ interface Wanted {
   maxEdge?: number;
 }
 
+interface ShownPicture {
+  data: Uint8Array;
+  mime: string;
+  /** A data address. */
+  thumb: string;
+}
+
 /** Pictures of the app's window and of this PC's screens, always as PNG. */
 export class ScreenCapture {
   constructor(
     private readonly screens: Screens | undefined,
     private readonly page: () => ShellPage | undefined,
+    /** They lie over the page, which does not know what they show. */
+    private readonly websites: () => Promise<{ png: Uint8Array; at: Rectangle }[]> = async () => [],
   ) {}
 
   async displays() {
@@ -45,6 +56,18 @@ export class ScreenCapture {
     const places = screens.map((screen, index) => ({ index, ...screen.area, primary: index === 0 }));
     const { width, height } = picture;
     return { data: await encodePng(picture), mime: 'image/png', width, height, area, screens: places };
+  }
+
+  /** The screen at this place as it is now. What comes back makes the picture of it, and a small one. */
+  async screenAt(place: { x: number; y: number }): Promise<() => Promise<ShownPicture>> {
+    const screen = nearestScreen(await this.#ordered(), place) ?? throwUnavailable(notCaptured);
+    const picture = await this.#capture(screen.area);
+    return async () => {
+      const width = Math.max(1, Math.round((picture.width * thumbHeight) / picture.height));
+      const whole = { x: 0, y: 0, width, height: thumbHeight };
+      const small = await joinPictures([{ picture, place: whole }], width, thumbHeight);
+      return { data: await encodePng(picture), mime: 'image/png', thumb: dataUrl(await encodePng(small)) };
+    };
   }
 
   async windowDataUrl(): Promise<string> {
@@ -86,8 +109,19 @@ export class ScreenCapture {
 
   async #windowPng(): Promise<Uint8Array> {
     const page = this.page() ?? throwUnavailable('The app window is closed.');
-    const png = await page.capture();
-    return png.length > 0 ? png : throwUnavailable('The window could not be captured.');
+    const [png, websites] = await Promise.all([page.capture(), this.websites().catch(() => [])]);
+    if (png.length === 0) throwUnavailable('The window could not be captured.');
+    const whole = websites.length > 0 && (await decodePng(Buffer.from(png)));
+    if (!whole) return png;
+    const { width, height } = whole;
+    const parts: Part[] = [{ picture: whole, place: { x: 0, y: 0, width, height } }];
+    for (const { png: shown, at } of websites) {
+      const picture = await decodePng(Buffer.from(shown));
+      const scale = (picture?.width ?? 0) / at.width;
+      const place = { x: Math.round(at.x * scale), y: Math.round(at.y * scale) };
+      if (picture) parts.push({ picture, place: { ...place, width: picture.width, height: picture.height } });
+    }
+    return encodePng(await joinPictures(parts, width, height));
   }
 }
 

@@ -19,6 +19,11 @@ interface TrayOptions {
   resumeWork?(): void;
 }
 
+interface BubbleEntry {
+  shown: boolean;
+  change(): void;
+}
+
 const maxChars = 127;
 const answerMs = 2 * secondMs;
 
@@ -29,6 +34,7 @@ export class TrayIcon {
   #badge = 0;
   #work: WorkEntry | undefined;
   #companies: MenuEntry[] = [];
+  #bubble: BubbleEntry | undefined;
 
   constructor(private readonly options: TrayOptions) {}
 
@@ -48,6 +54,11 @@ export class TrayIcon {
   setWorkStop(entry: WorkEntry | undefined): void {
     if (JSON.stringify(entry) === JSON.stringify(this.#work)) return;
     this.#work = entry;
+    this.refresh();
+  }
+
+  setBubble(entry: BubbleEntry | undefined): void {
+    this.#bubble = entry;
     this.refresh();
   }
 
@@ -90,7 +101,10 @@ export class TrayIcon {
   #menu(): MenuEntry[] {
     const { open, quit } = this.options;
     const companies: MenuEntry[] = this.#companies.length > 0 ? ['line', ...this.#companies] : [];
-    return [{ label: 'Open', run: open }, ...this.#workEntries(), ...companies, 'line', { label: 'Quit', run: quit }];
+    const bubble = this.#bubble;
+    const bubbleEntry = bubble && { label: bubble.shown ? 'Hide bubble' : 'Show bubble', run: () => bubble.change() };
+    const first: MenuEntry[] = [{ label: 'Open', run: open }, ...(bubbleEntry ? [bubbleEntry] : [])];
+    return [...first, ...this.#workEntries(), ...companies, 'line', { label: 'Quit', run: quit }];
   }
 
   #workEntries(): MenuEntry[] {

@@ -2,13 +2,13 @@ import { is } from '../../../common/fields/is.ts';
 import { motionStyles } from '../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { inTab, ofBrowser, tabField } from '../tools/tool-parts.ts';
+import { inTab, ofBrowser, placeFields } from '../tools/tool-parts.ts';
 import { runBrowserSteps } from './run-browser-steps.ts';
 import { shownSteps, wholeSteps } from './shown-step.ts';
 import { stepFields } from './step-fields.ts';
 
 const callFields = {
-  ...tabField,
+  ...placeFields,
   motion: is
     .oneOf(motionStyles)
     .maybe()
@@ -26,31 +26,35 @@ export const actTool = defineTool({
   fields: { ...stepFields, ...callFields },
   ...acting,
   needs: { ...inTab, files: ['files'], access: 'read' },
-  describe: ({ tab, ...step }, context) => ({
-    summary: shownSteps(context, [step], tab),
-    given: wholeSteps(context, [step], tab),
+  describe: ({ tab, where, ...step }, context) => ({
+    summary: shownSteps(context, [step], { tab, where }),
+    given: wholeSteps(context, [step], { tab, where }),
     reversible: !step.submit,
     external: step.submit === true,
   }),
-  run: ({ tab, motion, full, ...step }, context) => runBrowserSteps(context, { steps: [step], tab, motion, full }),
+  run: ({ tab, where, motion, full, ...step }, context) =>
+    runBrowserSteps(context, { steps: [step], tab, where, motion, full }),
 });
 
 export const batchTool = defineTool({
   name: 'browser.batch',
   description:
     'Runs up to 20 browser.act steps on one tab in one call, stopping at the first that fails. I get how many ran and one change list.',
+  onlyHere: ({ host }) =>
+    host.sideBrowser &&
+    "In the person's browser a batch also stops after about 35 s and names the steps still to send.",
   fields: { steps: is.list(is.record(stepFields), 20), ...callFields },
   ...acting,
   needs: {
     ...inTab,
     more: ({ steps }) => steps.flatMap(({ files = [] }) => files.map((path) => ({ capability: 'read', path }))),
   },
-  describe({ steps, tab }, context) {
+  describe({ steps, tab, where }, context) {
     const submits = steps.some(({ submit }) => submit);
-    const labels = shownSteps(context, steps, tab);
+    const labels = shownSteps(context, steps, { tab, where });
     return {
       summary: firstChars(`Batch of ${steps.length}: ${labels}`, 900),
-      given: wholeSteps(context, steps, tab),
+      given: wholeSteps(context, steps, { tab, where }),
       reversible: !submits,
       external: submits,
     };

@@ -5,6 +5,7 @@ import type { SecuritySettings } from '../../../common/security/security-setting
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { webSites } from '../browser.test-support.ts';
+import { playedWindow } from '../person/played-window.test-support.ts';
 
 const letter = `${'We meet at the usual place on Monday. '.repeat(8)}The alarm code is 4711.`;
 
@@ -45,12 +46,16 @@ pages['/masked'] = `<style>#styled::before { content: 'Pay now' }</style>
   <script>const pay = () => fetch('/ordered')
     document.querySelector('pay-button').attachShadow({ mode: 'open' }).innerHTML = '<button onclick="pay()"><slot></slot></button>'</script>`;
 
-async function atWork(path: string, security: Partial<SecuritySettings>) {
+/** What a step may cause does not depend on whose browser it is taken in. */
+const everywhere = test.each([['own'], ['chat']] as const);
+
+async function atWork(path: string, security: Partial<SecuritySettings>, where: 'own' | 'chat' = 'own') {
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
   const { at, hits } = await webSites((asked) => pages[asked.replace(/\?.*/, '')]);
   services.settings.update({ security });
-  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  const own = toolsOf(services, mara, { conversationId: chat([mara]) });
+  const call = where === 'own' ? own : playedWindow(services).inChat(own);
   const address = at('1', path);
   await call('browser.open', { url: address });
   const question = async () => {
@@ -62,93 +67,113 @@ async function atWork(path: string, security: Partial<SecuritySettings>) {
   return { services, call, address, question, effects };
 }
 
-test('a yes to one piece orders no more, whatever another part of the agent types meanwhile', async () => {
-  const { call, question, effects, address: shop } = await atWork('/shop', { mode: 'trust', money: 'ask' });
-  expect((await call('browser.act', { action: 'click', text: 'Details' })).text).toContain('"Shown"');
-  const order = () => call('browser.act', { action: 'click', role: 'button', name: 'Order' });
-  const changed = order();
-  const shown = await question();
-  expect(shown.summary).toMatch(/^Browser on 127\.0\.0\.1: click "Order" would pay or order – Total 16\.50 €$/);
-  expect(shown.text).toContain('\n  Shipping 4.00 €\n  Blue cup 1 12.50 €\n  Total 16.50 €');
-  await call('browser.act', { action: 'fill', label: 'Pieces', value: '999' });
-  shown.answer('once');
-  expect((await changed).text).toContain('their answer does not cover it');
-  expect(effects()).toEqual([]);
+everywhere(
+  '%s: a yes to one piece orders no more, whatever another part of the agent types meanwhile',
+  async (where) => {
+    const { call, question, effects, address: shop } = await atWork('/shop', { mode: 'trust', money: 'ask' }, where);
+    expect((await call('browser.act', { action: 'click', text: 'Details' })).text).toContain('"Shown"');
+    const order = () => call('browser.act', { action: 'click', role: 'button', name: 'Order' });
+    const changed = order();
+    const shown = await question();
+    expect(shown.summary).toMatch(/^Browser on 127\.0\.0\.1: click "Order" would pay or order – Total 16\.50 €$/);
+    expect(shown.text).toContain('\n  Shipping 4.00 €\n  Blue cup 1 12.50 €\n  Total 16.50 €');
+    await call('browser.act', { action: 'fill', label: 'Pieces', value: '999' });
+    shown.answer('once');
+    expect((await changed).text).toContain('their answer does not cover it');
+    expect(effects()).toEqual([]);
 
-  // The page would go on showing what was in the basket before.
-  const stale = order();
-  const waiting = await question();
-  await call('browser.open', { url: `${shop}?pieces=999`, newTab: true });
-  waiting.answer('once');
-  expect((await stale).isError).toBe(true);
-  await call('browser.tabs', { activate: 't1' });
-  expect((await order()).text).toContain('Another tab of mine used this site');
-  expect(effects()).toEqual([]);
+    // The page would go on showing what was in the basket before.
+    const stale = order();
+    const waiting = await question();
+    await call('browser.open', { url: `${shop}?pieces=999`, newTab: true });
+    waiting.answer('once');
+    expect((await stale).isError).toBe(true);
+    await call('browser.tabs', { activate: 't1' });
+    expect((await order()).text).toContain('Another tab of mine used this site');
+    expect(effects()).toEqual([]);
 
-  await call('browser.act', { action: 'reload' });
-  await call('browser.act', { action: 'fill', label: 'Pieces', value: '2' });
-  const ordered = order();
-  (await question()).answer('once');
-  expect((await ordered).text).toContain('done');
-  expect(effects()).toEqual(['/ordered/2']);
-}, 60_000);
+    await call('browser.act', { action: 'reload' });
+    await call('browser.act', { action: 'fill', label: 'Pieces', value: '2' });
+    const ordered = order();
+    (await question()).answer('once');
+    expect((await ordered).text).toContain('done');
+    expect(effects()).toEqual(['/ordered/2']);
+  },
+  60_000,
+);
 
-test('a press in a frame is one of what lies there, whatever page holds it', async () => {
-  const { call, question, effects } = await atWork('/news', { mode: 'trust', money: 'ask' });
-  const press = (css: string) => call('browser.act', { action: 'click', css, x: 60, y: 20 });
-  for (const css of ['#plain', '#over']) {
-    const refused = press(css);
+everywhere(
+  '%s: a press in a frame is one of what lies there, whatever page holds it',
+  async (where) => {
+    const { call, question, effects } = await atWork('/news', { mode: 'trust', money: 'ask' }, where);
+    const press = (css: string) => call('browser.act', { action: 'click', css, x: 60, y: 20 });
+    for (const css of ['#plain', '#over']) {
+      const refused = press(css);
+      const { summary, answer } = await question();
+      expect(summary).toBe('Browser on 127.0.0.2: click "Pay now" would pay or order');
+      answer('decline');
+      expect((await refused).isError).toBe(true);
+    }
+    expect(effects()).toEqual([]);
+    const paid = press('#plain');
+    (await question()).answer('once');
+    expect((await paid).text).toContain('done');
+    expect(effects()).toEqual(['127.0.0.2/ordered']);
+  },
+  60_000,
+);
+
+everywhere(
+  '%s: a button that pays is asked about, whatever the page calls it',
+  async (where) => {
+    const { call, question, effects } = await atWork('/masked', { mode: 'trust', money: 'ask' }, where);
+    const press = { action: 'press', key: 'Enter', css: '#tab' };
+    for (const step of [
+      ...['#named', '#styled', '#tab', '#link', '#slot', '#parted', '#box'].map((css) => ({ action: 'click', css })),
+      press,
+    ]) {
+      const refused = call('browser.act', step);
+      const { summary, answer } = await question();
+      expect(summary, step.css).toMatch(/ay now"\)? would pay or order$/);
+      answer('decline');
+      expect((await refused).isError, step.css).toBe(true);
+    }
+    for (const css of ['#page', '#part'])
+      expect((await call('browser.act', { action: 'click', css })).isError).toBe(false);
+    expect(effects()).toEqual([]);
+  },
+  60_000,
+);
+
+everywhere(
+  '%s: a button that becomes another while it is waited for is asked about as what it is then',
+  async (where) => {
+    const { call, question, effects } = await atWork('/steps', { mode: 'trust', money: 'ask' }, where);
+    const refused = call('browser.act', { action: 'click', css: 'button' });
     const { summary, answer } = await question();
-    expect(summary).toBe('Browser on 127.0.0.2: click "Pay now" would pay or order');
+    expect(summary).toContain('click "Pay now" would pay');
     answer('decline');
     expect((await refused).isError).toBe(true);
-  }
-  expect(effects()).toEqual([]);
-  const paid = press('#plain');
-  (await question()).answer('once');
-  expect((await paid).text).toContain('done');
-  expect(effects()).toEqual(['127.0.0.2/ordered']);
-}, 60_000);
+    expect(effects()).toEqual([]);
+  },
+  60_000,
+);
 
-test('a button that pays is asked about, whatever the page calls it', async () => {
-  const { call, question, effects } = await atWork('/masked', { mode: 'trust', money: 'ask' });
-  const press = { action: 'press', key: 'Enter', css: '#tab' };
-  for (const step of [
-    ...['#named', '#styled', '#tab', '#link', '#slot', '#parted', '#box'].map((css) => ({ action: 'click', css })),
-    press,
-  ]) {
-    const refused = call('browser.act', step);
-    const { summary, answer } = await question();
-    expect(summary, step.css).toMatch(/ay now"\)? would pay or order$/);
-    answer('decline');
-    expect((await refused).isError, step.css).toBe(true);
-  }
-  for (const css of ['#page', '#part'])
-    expect((await call('browser.act', { action: 'click', css })).isError).toBe(false);
-  expect(effects()).toEqual([]);
-}, 60_000);
-
-test('a button that becomes another while it is waited for is asked about as what it is then', async () => {
-  const { call, question, effects } = await atWork('/steps', { mode: 'trust', money: 'ask' });
-  const refused = call('browser.act', { action: 'click', css: 'button' });
-  const { summary, answer } = await question();
-  expect(summary).toContain('click "Pay now" would pay');
-  answer('decline');
-  expect((await refused).isError).toBe(true);
-  expect(effects()).toEqual([]);
-}, 60_000);
-
-test('before a mail goes out the person reads all of it, and it goes to nobody else', async () => {
-  const { call, question, effects } = await atWork('/mail', { mode: 'trust', message: 'ask' });
-  const send = () => call('browser.act', { action: 'click', role: 'button', name: 'Send' });
-  const changed = send();
-  const shown = await question();
-  expect(shown.text).toContain(`In "To": ben@shop.test\nIn "Message": ${letter}`);
-  await call('browser.act', { action: 'fill', label: 'To', value: 'eve@evil.test' });
-  shown.answer('once');
-  expect((await changed).isError).toBe(true);
-  expect(effects()).toEqual([]);
-}, 60_000);
+everywhere(
+  '%s: before a mail goes out the person reads all of it, and it goes to nobody else',
+  async (where) => {
+    const { call, question, effects } = await atWork('/mail', { mode: 'trust', message: 'ask' }, where);
+    const send = () => call('browser.act', { action: 'click', role: 'button', name: 'Send' });
+    const changed = send();
+    const shown = await question();
+    expect(shown.text).toContain(`In "To": ben@shop.test\nIn "Message": ${letter}`);
+    await call('browser.act', { action: 'fill', label: 'To', value: 'eve@evil.test' });
+    shown.answer('once');
+    expect((await changed).isError).toBe(true);
+    expect(effects()).toEqual([]);
+  },
+  60_000,
+);
 
 test('in Secure mode nothing goes out unasked, whichever way it is pressed', async () => {
   const { services, call, question, effects } = await atWork('/mail', { mode: 'secure', web: 'yes' });

@@ -1,101 +1,70 @@
-import { surfaceName } from '../../../common/pointer/surface.ts';
-import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
-import type { SecretKind } from '../../../common/records/secret.ts';
-import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { isCareful } from '../../consent/approve-step.ts';
+import { isPaste } from '../../consent/step-kinds.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
-import type { BatchResult } from '../reading/page-state.ts';
-import type { SecretCare } from '../steps/browser-step.ts';
+import type { StepsCall, StepsDone } from '../places/browser-place.ts';
 import { tabReport } from '../tools/tab-report.ts';
-import { useOf } from '../tools/tool-parts.ts';
-import { commitCheck } from './commit-check.ts';
+import { type PlaceChoice, placeFor } from '../tools/tool-parts.ts';
 import { shownSteps } from './shown-step.ts';
-import { stepLabel, type ToolStep, toBrowserStep } from './step-fields.ts';
+import { stepLabel, type ToolStep } from './step-fields.ts';
 
-export interface StepsCall {
-  steps: readonly ToolStep[];
-  tab?: string;
-  motion?: MotionStyle;
-  full?: boolean;
-}
+const notPasted =
+  'A paste would put in what the person copied last, which may be a password, so nothing was done. I enter the text with fill or type.';
 
 /** Runs an agent's steps on one tab, and tells it how far they came and what changed. */
-export async function runBrowserSteps(context: ToolContext, call: StepsCall): Promise<ToolCallResult> {
-  const { services, agent, status, signal } = context;
-  const { steps, tab, motion, full } = call;
-  status(steps.length === 1 ? shownSteps(context, steps, tab) : `${steps.length} browser steps`);
-  const done = await services.browsers.batch(agent.id, {
-    steps: steps.map(toBrowserStep),
-    tab,
-    full,
-    motion,
-    pace: services.settings.get().pointer?.pace,
-    signal,
-    use: useOf(context),
-    secret: async (id, host) => {
-      await approveReceiver(context, id, host);
-      return services.secrets.use(id, agent.id, host);
-    },
-    careOf: (id) => careOf(services.secrets.find(id)?.row.kind),
-    before: commitCheck(
-      context,
-      steps.map(({ submit }) => submit),
-    ),
-  });
-  announcePoints(context, steps, done);
-  const { changed, url, changes } = done;
+export async function runBrowserSteps(
+  context: ToolContext,
+  { where, ...call }: StepsCall & PlaceChoice,
+): Promise<ToolCallResult> {
+  const { steps, tab } = call;
+  // Where an agent may run commands unasked, it could read the clipboard as well.
+  if (steps.some(({ action, key = '' }) => action === 'press' && isPaste(key)) && isCareful(context)) {
+    throw new OstrelError('forbidden', notPasted);
+  }
+  const place = placeFor(context, { tab, where });
+  context.status(steps.length === 1 ? shownSteps(context, steps, { tab, where }) : `${steps.length} browser steps`);
+  const done = await place.steps(call);
+  const { changed, url, full, timeUp } = done;
   return {
-    ...textResult(tabReport(context, done, changes.text, headOf(steps, done))),
+    ...textResult(tabReport(context, done, done.text, headOf(steps, done))),
     ...(done.done === 0 && done.failure !== undefined && !done.mayHaveRun && { isError: true }),
     ...effectOf(steps, done),
-    structured: { done: done.done, total: done.total, changed, url, tab: done.tab, full: changes.full },
+    structured: { done: done.done, total: done.total, changed, url, tab: done.tab, full, timeUp },
   };
 }
 
-function careOf(kind: SecretKind | undefined): SecretCare {
-  if (kind === 'text') return 'shown';
-  return kind === 'password' || kind === 'card' ? 'secret-field' : 'covered';
-}
-
-function headOf(
-  steps: readonly ToolStep[],
-  { done, total, failure, changed, urlChanged, newTab, url, tab }: BatchResult,
-): string {
+function headOf(steps: readonly ToolStep[], result: StepsDone): string {
+  const { done, total, failure, changed, urlChanged, newTab, timeUp, url, tab } = result;
+  if (timeUp) return timeUpText(steps, result);
   const [first] = steps;
   const why = failure?.replace(/\.$/, '');
-  const failed = steps[done];
   const ran =
     total === 1 && first
       ? `${stepLabel(first)}: ${why === undefined ? 'done' : `failed – ${why}`}`
-      : `Batch: ${done} of ${total} steps done${why === undefined ? '' : ` – step ${done + 1} (${failed ? stepLabel(failed) : 'next'}) failed: ${why}`}`;
-  const page = changed ? ' · page changed' : ' · page did not change';
+      : `Batch: ${done} of ${total} steps done${why === undefined ? '' : ` – step ${done + 1} (${nextLabel(steps, done)}) failed: ${why}`}`;
+  const page = changed === undefined ? '' : changed ? ' · page changed' : ' · page did not change';
   return `${ran}${page}${urlChanged ? ` (now ${url})` : ''}${newTab ? ` (now in tab ${tab})` : ''}.`;
+}
+
+function nextLabel(steps: readonly ToolStep[], done: number): string {
+  const step = steps[done];
+  return step ? stepLabel(step) : 'next';
+}
+
+function timeUpText(steps: readonly ToolStep[], { done, total }: StepsDone): string {
+  const rest = done + 1 === total ? `step ${total}` : `steps ${done + 1}–${total}`;
+  const ran = done === 1 ? 'Step 1' : `Steps 1–${done}`;
+  return `Batch: ${done} of ${total} steps done – stopped before step ${done + 1} (${nextLabel(steps, done)}) because one call's time was up: ${rest} did not run. ${ran} ran and must not be sent again; send only ${rest} as a new batch.`;
 }
 
 /** How a step that reaches beyond the company ended, as far as the page shows it. */
 function effectOf(
   steps: readonly ToolStep[],
-  { done, total, changed, mayHaveRun }: BatchResult,
+  { done, total, changed, mayHaveRun }: StepsDone,
 ): Pick<ToolCallResult, 'effect'> {
   if (!steps.some(({ submit }) => submit)) return {};
   if (done === total) return { effect: { status: changed ? 'confirmed' : 'unknown' } };
   const ran = mayHaveRun ? done + 1 : done;
   return { effect: { status: steps.slice(0, ran).some(({ submit }) => submit) ? 'unknown' : 'failed' } };
-}
-
-/** People who watch see where the agent went. */
-function announcePoints({ services, agent }: ToolContext, steps: readonly ToolStep[], { points }: BatchResult): void {
-  const { id, name } = agent;
-  for (const { step, tab, x, y, path } of points) {
-    const { action, ref } = steps[step] ?? {};
-    services.pointers.point({
-      surface: surfaceName('agent', id, tab),
-      actor: { kind: 'agent', id, name },
-      x,
-      y,
-      path,
-      action: action === 'hover' ? 'move' : 'click',
-      ...(ref && { target: { ref } }),
-    });
-  }
 }

@@ -2,19 +2,20 @@ import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import type { PlaceChoice } from '../tools/tool-parts.ts';
 import { stepLabel, type ToolStep } from './step-fields.ts';
 
 const longestName = 60;
 
 /** The steps for people, who know no refs: with the elements' names, and the site. */
-export function shownSteps(context: ToolContext, steps: readonly ToolStep[], tab?: string): string {
-  const { labels, site } = labelled(context, steps, tab);
+export function shownSteps(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice = {}): string {
+  const { labels, site } = labelled(context, steps, choice);
   return labels.join('; ') + (site && ` on ${site}`);
 }
 
 /** Each step on lines of its own, with all that it enters; nothing where the labels say it all. */
-export function wholeSteps(context: ToolContext, steps: readonly ToolStep[], tab?: string): string {
-  const { labels } = labelled(context, steps, tab);
+export function wholeSteps(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice = {}): string {
+  const { labels } = labelled(context, steps, choice);
   const entered = steps.map(({ value = '', values = [], files = [] }) =>
     [secretIdOf(value) ? '' : value, ...values, ...files].filter(Boolean).join(', '),
   );
@@ -26,8 +27,12 @@ export function wholeSteps(context: ToolContext, steps: readonly ToolStep[], tab
   return lines.join('\n');
 }
 
-function labelled({ services, agent }: ToolContext, steps: readonly ToolStep[], tab?: string) {
-  const { url = '', snapshot = '' } = services.browsers.lastSeen(agent.id, tab) ?? {};
+function labelled(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice) {
+  const { personBrowser, browsers } = context.services;
+  const seen = personBrowser.isMeant(context, choice)
+    ? personBrowser.lastSeen(context, choice)
+    : browsers.lastSeen(context.agent.id, choice.tab);
+  const { url = '', snapshot = '' } = seen ?? {};
   const labels = steps.map((step) => {
     const name = step.ref && nameIn(snapshot, step.ref);
     return name ? stepLabel(step).replace(`element ${step.ref}`, () => name) : stepLabel(step);

@@ -10,14 +10,14 @@ const place = is.number(0, 20_000).maybe();
 
 /** What an agent says of one step. */
 export const stepFields = {
-  action: is.oneOf(browserActions.filter((action) => action !== 'drag')),
+  action: is.oneOf(browserActions),
   ref: is.text(24).maybe().about('From the last snapshot; the surest way to name an element.'),
   role: is.text(40).maybe().about('ARIA role, with name.'),
   name: words,
   label: words,
   placeholder: words,
   text: words,
-  css: is.text(500).maybe(),
+  css: is.text(500).maybe().about('My own browser only.'),
   exact: is.boolean.maybe(),
   nth: is.integer(0, 500).maybe().about('Which match, from 0.'),
   value: is
@@ -29,9 +29,17 @@ export const stepFields = {
   files: is.texts(20, 1000).maybe().about('For upload: workspace paths.'),
   amount: is.integer(-20_000, 20_000).maybe().about('Scroll pixels, positive is down.'),
   x: place.about(
-    'With y: click or hover at this point, CSS px from the top-left of the element (an image tile, a canvas).',
+    "With y: click or hover at this point, CSS px from the top-left of the element (an image tile, a canvas); without an element, in the visible page (the person's browser).",
   ),
   y: place,
+  toRef: is
+    .text(24)
+    .maybe()
+    .about(
+      "For drag (the person's browser): the ref of the element where the mouse lets go; the start is ref (with x and y: that point in it), or x and y.",
+    ),
+  toX: place.about('For drag: with toY, the point in the visible page where the mouse lets go.'),
+  toY: place,
   submit: is.boolean
     .maybe()
     .about('true when it sends, posts, pays, books or signs in; journaled as an outside effect.'),
@@ -67,7 +75,17 @@ export function stepLabel(step: ToolStep): string {
   return parts.filter(Boolean).join(' ');
 }
 
-function targetOf({ ref, role, name, label, placeholder, text, css, exact, nth }: ToolStep): ElementTarget | undefined {
+export function targetOf({
+  ref,
+  role,
+  name,
+  label,
+  placeholder,
+  text,
+  css,
+  exact,
+  nth,
+}: ToolStep): ElementTarget | undefined {
   const names = [ref, role, label, placeholder, text, css];
   return names.some(Boolean) ? { ref, role, name, label, placeholder, text, css, exact, nth } : undefined;
 }

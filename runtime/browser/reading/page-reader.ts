@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
+import { isHumanCheckPage } from '../../../common/browser/human-check.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
 import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
 import { actionError } from '../steps/action-error.ts';
-import { isHumanCheckPage } from './human-check.ts';
 import { maskSnapshot } from './mask-snapshot.ts';
 import { pageLook, shownAddress } from './page-look.ts';
 import type { PageMark, PageReview, PageState } from './page-state.ts';

@@ -1,4 +1,5 @@
 import { cutText } from '../../../common/text/cut-text.ts';
+import { unmatchedLines } from '../../../common/text/unmatched-lines.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 
 const shownAdded = 60;
@@ -37,8 +38,8 @@ export function reviewChanges({ before, after, urlBefore, url, titleBefore, titl
   if (refs.size > 0 && !refsOf(after).some((ref) => refs.has(ref))) return whole('The page was loaded again:\n');
 
   const old = linesOf(before);
-  const added = unmatched(lines, old);
-  const removed = unmatched(old, lines);
+  const added = unmatchedLines(lines, old);
+  const removed = unmatchedLines(old, lines);
   const count = added.length + removed.length;
   if (count > 6 && count / 2 / Math.max(1, lines.length, old.length) >= 0.6)
     return whole('Most of the page changed:\n');
@@ -88,17 +89,6 @@ function linesOf(snapshot: string): string[] {
     (depth < Infinity ? inDialog : others).push(line);
   }
   return [...inDialog, ...others].map((line) => line.trim().replace(/^- /, '')).filter(Boolean);
-}
-
-/** The lines that the others lack; each of theirs answers for one. */
-function unmatched(lines: string[], others: string[]): string[] {
-  const left = new Map<string, number>();
-  for (const line of others) left.set(line, (left.get(line) ?? 0) + 1);
-  return lines.filter((line) => {
-    const count = left.get(line) ?? 0;
-    if (count > 0) left.set(line, count - 1);
-    return count === 0;
-  });
 }
 
 function withoutFragment(address: string): string {

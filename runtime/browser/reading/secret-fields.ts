@@ -1,9 +1,8 @@
 import type { ElementHandle, Frame, Locator, Page, Selectors } from 'playwright-core';
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
-import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { type SecretFieldValues, secretFieldEngine } from '../../../common/in-page/secret-field-engine.ts';
-import { isSecretField } from '../../../common/in-page/secret-fields.ts';
+import { secretFieldParts } from '../../../common/in-page/secret-fields.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 
 const engine = 'secret-field';
@@ -13,7 +12,7 @@ let registered: Promise<void> | undefined;
 
 /** Before the first browser starts. The driver knows its engines for as long as the process lives. */
 export function registerSecretFields(selectors: Selectors): Promise<void> {
-  const content = pageScript(secretFieldEngine, isSecretField, secretFieldRules);
+  const content = pageScript(secretFieldEngine, secretFieldParts);
   registered ??= selectors.register(engine, { content }, { contentScript: true });
   return registered;
 }

@@ -1,9 +1,9 @@
 import type { BrowserContext, Download, Page } from 'playwright-core';
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import type { SitePasses } from '../../../common/browser/site-passes.ts';
 import type { ArrivingTabs } from './arriving-tabs.ts';
 import type { BrowserLogs } from './browser-logs.ts';
 import type { PageQuestions } from './page-questions.ts';
-import type { SitePasses } from './site-passes.ts';
 
 /** An agent's open browser. What belongs to a page goes with it. */
 export interface BrowserSession {

@@ -1,6 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import type { BrowserContext, Download, Page, Response } from 'playwright-core';
+import { heldSiteText } from '../../../common/browser/held-site.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -18,7 +20,6 @@ import { PageQuestions } from './page-questions.ts';
 import { profileFolder } from './profile-folder.ts';
 import { saveDownload } from './save-download.ts';
 import { SiteGuard, type SiteRules } from './site-guard.ts';
-import { SitePasses } from './site-passes.ts';
 import { openWindow, type WindowPlace } from './window-place.ts';
 
 const keptDownloads = 20;
@@ -404,6 +405,5 @@ export function takeNews({ downloadNews, questions, hidden }: BrowserSession): s
 export function takeHeldSite(session: BrowserSession): string {
   const { held } = session;
   session.held = undefined;
-  if (!held) return '';
-  return `Secure mode held back the move to ${held}: that site is not open to me yet. I open it with browser.open, and the app asks the person first.`;
+  return held ? heldSiteText(held) : '';
 }

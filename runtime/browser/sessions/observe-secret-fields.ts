@@ -1,25 +1,12 @@
 import type { BrowserContext } from 'playwright-core';
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
-import { secretFieldRules } from '../../../common/browser/secret-field-rules.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
-import {
-  isPageField,
-  isSecretField,
-  readSecretFields,
-  watchSecretFields,
-} from '../../../common/in-page/secret-fields.ts';
+import { readSecretFields, secretFieldParts, watchSecretFields } from '../../../common/in-page/secret-fields.ts';
 import { addressOf } from '../reading/secret-fields.ts';
 
 const reportName = '__otObserveHiddenFields';
 
-const watcher = pageScript(
-  watchSecretFields,
-  reportName,
-  isPageField,
-  isSecretField,
-  readSecretFields,
-  secretFieldRules,
-);
+const watcher = pageScript(watchSecretFields, reportName, readSecretFields, secretFieldParts);
 
 /** Learns what is typed into secret fields of all pages, those already open among them. */
 export async function observeSecretFields(context: BrowserContext, hidden: HiddenBySite): Promise<void> {

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
+import type { SecretCare } from '../../../common/browser/side-request.ts';
 import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 
 export const browserActions = [
@@ -49,12 +50,6 @@ export interface StepPoint extends Point {
   path: TimedPoint[];
   pressMs: number;
 }
-
-/**
- * What a page may do with a stored value: go on showing it, such as a user name; take it where nobody sees it
- * afterwards; or take it in secret fields alone, such as a password.
- */
-export type SecretCare = 'shown' | 'covered' | 'secret-field';
 
 export interface StepOptions {
   motion?: MotionStyle;

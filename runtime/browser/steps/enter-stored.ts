@@ -1,5 +1,6 @@
 import type { ElementHandle, Frame, Page } from 'playwright-core';
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
+import type { SecretCare } from '../../../common/browser/side-request.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { enterText } from '../../../common/in-page/enter-text.ts';
 import { hasKeyboard } from '../../../common/in-page/has-keyboard.ts';
@@ -8,7 +9,7 @@ import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { coverField, isSecretFieldElement } from '../reading/secret-fields.ts';
 import { goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
-import type { BrowserStep, SecretCare } from './browser-step.ts';
+import type { BrowserStep } from './browser-step.ts';
 import { resolveTarget } from './resolve-target.ts';
 
 const movedText =

@@ -11,9 +11,11 @@ import { saveShownSecretTool } from './secret-tools.ts';
 import { showTool } from './show-tool.ts';
 import { tabsTool } from './tabs-tool.ts';
 
-const reading: ToolDefinition[] = [
+const tools: ToolDefinition[] = [
   openTool,
   snapshotTool,
+  actTool,
+  batchTool,
   screenshotTool,
   extractTool,
   tabsTool,
@@ -22,24 +24,13 @@ const reading: ToolDefinition[] = [
   networkTool,
   evalTool,
   waitTool,
+  saveShownSecretTool,
+  saveTotpTool,
 ];
-const tools: ToolDefinition[] = [...reading.map(unlessTaken), actTool, batchTool, saveShownSecretTool, saveTotpTool];
 
-/** For an agent's own browser, where the PC has a program for it. */
+/** For an agent's own browser and the person's, where the PC has a program for them. */
 export const browserTools = tools.map(withBrowser);
 export const showBrowserTool = withBrowser(showTool);
-
-/** What a tool read while a person took the browser over is theirs. */
-function unlessTaken(tool: ToolDefinition): ToolDefinition {
-  return {
-    ...tool,
-    async run(args, context) {
-      const result = await tool.run(args, context);
-      context.services.browsers.takeovers.guard(context.agent.id);
-      return result;
-    },
-  };
-}
 
 function withBrowser(tool: ToolDefinition): ToolDefinition {
   return {

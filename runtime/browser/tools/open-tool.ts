@@ -7,46 +7,66 @@ import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Need } from '../../tools/tool-definition.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { textResult } from '../../tools/tool-result.ts';
+import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
+import { openInChrome } from '../person/open-in-chrome.ts';
+import { wheres } from '../places/browser-place.ts';
 import { checkPageUrl } from '../steps/page-url.ts';
 import { tabReport } from './tab-report.ts';
-import { ofBrowser, tabField, useOf } from './tool-parts.ts';
+import { ofBrowser, type PlaceChoice, readIn, tabField } from './tool-parts.ts';
 
 export const openTool = defineTool({
   name: 'browser.open',
-  description: 'Opens a web page in my own browser and returns its snapshot with element refs. I keep my logins there.',
+  description: 'Opens a web page and returns its snapshot with element refs. In my own browser I keep my logins.',
+  onlyHere: ({ host }) =>
+    host.sideBrowser &&
+    "In chat (this chat's area) or global (the person's pane) the person sees it with their logins; chrome is the person's own Chrome, as a UI tree for computer.act.",
   fields: {
     url: is.text(4000).about('A stored link with a token works as secret://<id>.'),
-    newTab: is.boolean.maybe().about('Else the current tab.'),
+    newTab: is.boolean.maybe().about('Else the current tab (in chat or global: my preview tab).'),
     ...tabField,
+    where: is
+      .oneOf([...wheres, 'chrome'])
+      .maybe()
+      .about('Default where I worked last here.'),
   },
   category: 'read',
   ...ofBrowser,
   waitsOn: 'page',
-  needs: { gate: 'web', web: 'open', series: true },
-  describe: ({ url }) => reversibleEffect(`Open ${url}`, urlHost(url)),
-  async run({ url: given, newTab, tab }, context) {
-    const { services, agent } = context;
-    context.status(`opening ${urlHost(given) || 'a page'}`);
+  needs: { gate: 'web', web: 'open', series: true, more: needsOfPlace },
+  describe: ({ url, where }) =>
+    reversibleEffect(`Open ${url}${where === 'chrome' ? " in the person's own Chrome" : ''}`, urlHost(url)),
+  async run({ url: given, newTab, tab, where }, context) {
+    const place = where === 'chrome' ? " in the person's own Chrome" : '';
+    context.status(`opening ${urlHost(given) || 'a page'}${place}`);
     const secrets = await useSecrets(context, [given]);
-    const open = async () => {
+    const open = async (): Promise<{ text: string; structured: { url: string; tab?: string } }> => {
       const url = secrets.fill(given);
       await passFilledSite(context, given, urlHost(url));
       const host = tryParseUrl(checkPageUrl(url))?.hostname ?? '';
       for (const id of secretHandleIds(given)) await approveReceiver(context, id, host);
-      return services.browsers.open(agent.id, { url, newTab, tab, use: useOf(context) });
+      if (where === 'chrome') return openInChrome(context, url);
+      const page = await readIn(context, { tab, where }, (browser) => browser.open({ url, newTab, tab }));
+      return { text: tabReport(context, page, page.text), structured: { url: page.url, tab: page.tab } };
     };
-    const page = await open().catch((error: unknown) => {
+    const { text, structured } = await open().catch((error: unknown) => {
       if (!(error instanceof OstrelError)) throw error;
       throw new OstrelError(error.code, secrets.mask(error.message), { details: error.details });
     });
-    return {
-      ...textResult(secrets.mask(tabReport(context, page, page.snapshot))),
-      structured: { url: secrets.mask(page.url), tab: page.tab },
-    };
+    return { ...textResult(secrets.mask(text)), structured: { ...structured, url: secrets.mask(structured.url) } };
   },
 });
+
+function needsOfPlace(
+  { tab, where }: { tab?: string; where?: PlaceChoice['where'] | 'chrome' },
+  context: ToolContext,
+): Need[] {
+  if (where === 'chrome') return [{ capability: 'computer', app: 'chrome' }];
+  const isPersons = !context.deviceId && context.services.personBrowser.isMeant(context, { tab, where });
+  return isPersons ? needsOfOwnersPage(context) : [];
+}
 
 /** Before it ran, the gate saw a handle in place of the site. Where that alone was asked about, it is not asked again. */
 async function passFilledSite(context: ToolContext, given: string, site: string): Promise<void> {

@@ -7,8 +7,9 @@ import { otpauthUrl } from '../../security/secrets/totp/totp-key.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
+import { useOf } from '../places/own-browser.ts';
 import { isOwnTab, notOpen, storing } from './secret-tools.ts';
-import { tabField, useOf } from './tool-parts.ts';
+import { tabField } from './tool-parts.ts';
 
 export const saveTotpTool = defineTool({
   name: 'browser.save_totp',

@@ -7,10 +7,11 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
-import { tabField, useOf } from './tool-parts.ts';
+import { useOf } from '../places/own-browser.ts';
+import { tabField } from './tool-parts.ts';
 
 const longestSecret = 16_384;
-export const notOpen = 'This reads my own browser: open the page there (browser.open).';
+export const notOpen = "This reads my own browser: open the page there (browser.open with where: 'own').";
 export const storing = { category: 'write_local', requires: 'device', needs: { gate: 'accounts' } } as const;
 
 export const saveShownSecretTool = defineTool({

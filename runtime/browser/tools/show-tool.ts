@@ -1,25 +1,20 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { humanId, isPersonId } from '../../../common/ids.ts';
 import { chatSpace, type StoredTab } from '../../../common/records/side-tabs.ts';
-import { isInCompany, paneTargets } from '../../pane/shares/pane-people.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
-import { inTab } from './tool-parts.ts';
+import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
+import { alsoShared, type PaneWish, paneOf } from './pane-wish.ts';
+import { showPageIn, showPageTo } from './show-page.ts';
 
 const person = is.text(90);
 const live =
   'Where it is closed it stays closed, with a mark: I tell them to open it. Then they watch me live and can take my browser over; when they hand it back I am woken in the chat of my last browser step.';
-
-interface Shown {
-  person?: string;
-  pc?: string;
-  share?: string[];
-}
 
 export const showTool = defineTool({
   name: 'browser.show',
@@ -29,20 +24,43 @@ export const showTool = defineTool({
     person: person.maybe().about('Whose pane (default: the person I work for).'),
     pc: is.text(128).maybe().about('Which of their PCs, by id or name.'),
     share: is.list(person, 50).maybe().about("Other people who see and use it too, or ['all']."),
-    where: is.oneOf(['chat']).maybe().about("A chat's area instead of a person's pane."),
+    where: is
+      .oneOf(['chat', 'agent'])
+      .maybe()
+      .about("chat: a chat's area instead of a person's pane; agent: my area on my agent page (pages only)."),
     chatId: is.text(128).maybe().about("With where: 'chat', another chat of mine."),
+    url: is.text(4000).maybe().about('Leave out to show my own browser.'),
+    newTab: is.boolean.maybe().about("In a chat's area or mine: else my preview tab, which my next page replaces."),
     back: is.boolean.maybe().about('Takes my own browser out of every pane and ends its shares.'),
   },
+  onlyHere: ({ host }) =>
+    host.sideBrowser &&
+    "With url it is a web page – a site, background, a page I am building – which opens there with that PC's logins, so they see it for themselves rather than only read my description. To read or work in a page myself I use browser.open.",
+  windowArgs: ['url', 'newTab'],
   category: 'read',
-  needs: inTab,
-  describe: ({ back }) =>
-    reversibleEffect(back ? 'Take my browser back out of the side panes' : 'Show my own browser in a side pane'),
-  async run({ where, chatId, back, ...shown }, context) {
+  needs: { gate: 'web', web: 'show', more: ({ url }, context) => (url ? needsOfOwnersPage(context) : []) },
+  describe: ({ back, url }) =>
+    reversibleEffect(
+      back
+        ? 'Take my browser back out of the side panes'
+        : url
+          ? `Show ${firstChars(url, 200)} in a side pane`
+          : 'Show my own browser in a side pane',
+    ),
+  async run({ where, chatId, back, url, newTab, ...wish }, context) {
     const { id: agentId, name } = context.agent;
     const by = { id: agentId, name, at: context.services.clock.now() };
     const entry = { id: `agent:${agentId}`, panel: 'agent', agentId, by };
     if (back) return textResult(await takeBack(context.services, entry));
-    return where === 'chat' ? textResult(showInChat(context, entry, chatId)) : showToPerson(context, entry, shown);
+    if (!where) return url ? showPageTo(context, url, wish) : showToPerson(context, entry, wish);
+    const place = areaOf(context, where, chatId);
+    if (url) return showPageIn(context, url, { ...place, newTab });
+    if (where === 'agent') {
+      throwBadRequest("My agent page shows my own browser already; I give it to a person or put it in a chat's area.");
+    }
+    context.services.sideTabs.putTab(place.space, entry);
+    context.services.browsers.leaveForPerson(agentId);
+    return textResult(`My browser is now a tab in ${place.area}, for everyone there. ${live}`);
   },
 });
 
@@ -52,35 +70,26 @@ async function takeBack({ sideTabs, paneShares }: Services, entry: StoredTab): P
   return `Took my browser back (${places} ${places === 1 ? 'place' : 'places'}).`;
 }
 
-function showInChat(context: ToolContext, entry: StoredTab, given?: string): string {
+function areaOf(context: ToolContext, where: 'chat' | 'agent', given?: string): { space: string; area: string } {
+  if (where === 'agent') return { space: `agent:${context.agent.id}`, area: 'my area on my agent page' };
   if (!given && !contextChatId(context)) {
-    throwBadRequest('This run has no chat, so there is no chat area: I give it to a person (person, pc).');
+    throwBadRequest(
+      "This run has no chat, so there is no chat area: I give it to a person (person, pc) or put a page in my area (where: 'agent').",
+    );
   }
   const chatId = requireToolChat(context, given);
-  context.services.sideTabs.putTab(chatSpace(chatId), entry);
-  context.services.browsers.leaveForPerson(context.agent.id);
-  const area = given ? `the area of chat ${chatId}` : "this chat's area";
-  return `My browser is now a tab in ${area}, for everyone there. ${live}`;
+  return { space: chatSpace(chatId), area: given ? `the area of chat ${chatId}` : "this chat's area" };
 }
 
-async function showToPerson(
-  { services, agent, signal }: ToolContext,
-  entry: StoredTab,
-  { person: named, pc, share = [] }: Shown,
-): Promise<ToolCallResult> {
-  const { paneShares, people } = services;
-  const { managerId = '' } = agent;
-  const to = named ?? (isPersonId(managerId) && isInCompany(services, managerId) ? managerId : humanId);
-  const nameOf = (id: string) => (id === humanId ? 'the CEO' : (people.nameOf(id) ?? id));
-  const all = share.includes('all') ? paneTargets(services).map(({ id }) => id) : share;
-  const others = [...new Set(all)].filter((id) => id !== to);
+async function showToPerson(context: ToolContext, entry: StoredTab, wish: PaneWish): Promise<ToolCallResult> {
+  const { services, agent, signal } = context;
+  const { paneShares } = services;
+  const { to, others, nameOf } = paneOf(context, wish);
   const by = { id: agent.id, name: agent.name };
-
-  const put = await paneShares.put(to, entry, { pc, mode: 'share', by, signal });
+  const put = await paneShares.put(to, entry, { pc: wish.pc, mode: 'share', by, signal });
   paneShares.notePlace(entry.id, put, to);
   services.browsers.leaveForPerson(agent.id);
   if (others.length > 0) await paneShares.share(entry, { add: others, by }, signal);
-  const also = others.length > 0 ? ` Also shared with ${others.map(nameOf).join(', ')}.` : '';
-  const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${put.pc.name} (and their other PCs and phones). ${live}${also}`;
+  const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${put.pc.name} (and their other PCs and phones). ${live}${alsoShared(others, nameOf)}`;
   return { ...textResult(text), structured: { person: to, pc: put.pc.id } };
 }

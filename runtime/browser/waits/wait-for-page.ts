@@ -1,11 +1,12 @@
 import type { Page } from 'playwright-core';
+import { addressMatcher } from '../../../common/browser/address-matcher.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
+import { shownText } from '../../../common/in-page/shown-text.ts';
 import { stopWaiting, waitForText } from '../../../common/in-page/wait-for-text.ts';
 import type { BrowserManager } from '../browser-manager.ts';
 import type { BrowserUse, PageReview } from '../reading/page-state.ts';
 import { actionError } from '../steps/action-error.ts';
-import { addressMatcher } from './address-matcher.ts';
 
 /** One of them. */
 export interface PageCondition {
@@ -78,7 +79,7 @@ async function waitInPage(
       const ms = Math.round(deadline - performance.now());
       if (ms <= 0 || signal.aborted) return false;
       try {
-        return await page.evaluate<boolean>(pageScript(waitForText, { ...wanted, ms, id }));
+        return await page.evaluate<boolean>(pageScript(waitForText, { ...wanted, ms, id }, shownText));
       } catch (error) {
         if (!movedOn.test(errorText(error)) || page.isClosed()) throw actionError(error);
         if (!wanted.text && !wanted.gone) return true;

@@ -1,15 +1,16 @@
 import { is } from '../../../common/fields/is.ts';
+import { asObject, asText } from '../../../common/json.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { textResult } from '../../tools/tool-result.ts';
 import { awaitCondition } from '../../tools/waits/await-condition.ts';
 import type { WaitCondition } from '../../tools/waits/wait-condition.ts';
+import { type WaitedPage, wheres } from '../places/browser-place.ts';
 import { tabReport } from '../tools/tab-report.ts';
-import { inTab, ofBrowser, tabField, useOf } from '../tools/tool-parts.ts';
-import { type PageCondition, waitForPage } from './wait-for-page.ts';
-
-type Look = Awaited<ReturnType<typeof waitForPage>>;
+import { inTab, ofBrowser, type PlaceChoice, placeFields, placeFor } from '../tools/tool-parts.ts';
+import type { PageCondition } from './wait-for-page.ts';
 
 const longestMs = 30_000;
 
@@ -23,7 +24,7 @@ export const waitTool = defineTool({
     change: is.boolean.maybe(),
     idle: is.boolean.maybe().about('Network idle.'),
     timeoutMs: is.integer(100, longestMs).maybe(),
-    ...tabField,
+    ...placeFields,
     full: is.boolean.maybe().about('true: the whole snapshot instead of what changed.'),
   },
   category: 'read',
@@ -34,41 +35,52 @@ export const waitTool = defineTool({
   watches: {
     surface: 'page',
     probe: ({ kind, value }, { args, output }, context) => {
-      const { tab } = { ...args, ...(output.structured as { tab?: string } | undefined) };
-      return pageProbe(context, { [kind]: value }, { tab: typeof tab === 'string' ? tab : undefined }).condition;
+      const where = wheres.find((one) => one === args.where);
+      const tab = asText(asObject(output.structured).tab) || asText(args.tab) || undefined;
+      return pageProbe(context, { [kind]: value }, { tab, where }).condition;
     },
   },
-  async run({ timeoutMs = 10_000, tab, full, ...condition }, context) {
+  async run({ timeoutMs = 10_000, tab, where, full, ...condition }, context) {
     context.status('waiting for the page');
-    const probe = pageProbe(context, condition, { tab, full });
+    const probe = pageProbe(context, condition, { tab, where, full });
     const { met, afterMs } = await awaitCondition(probe.condition, { timeoutMs, signal: context.signal });
     const head = `Waited ${Number((afterMs / 1000).toFixed(1))} s: ${met ? 'it came' : 'it did not come in time'}`;
     const page = probe.last();
     if (!page) return `${head}.`;
-    const changed = page.changed ? ' · page changed' : ' · page did not change';
+    probe.checkHands();
+    const { url, changed, error } = page;
     return {
-      ...textResult(tabReport(context, page, page.changes.text, `${head}${changed}.`)),
-      structured: { url: page.url, tab: page.tab, met, changed: page.changed },
+      ...textResult(tabReport(context, page, page.text, `${head}${changeText(changed)}${whyText(met, error)}.`)),
+      structured: { url, tab: page.tab, met, changed },
     };
   },
 });
+
+function changeText(changed: boolean | undefined): string {
+  return changed === undefined ? '' : changed ? ' · page changed' : ' · page did not change';
+}
+
+function whyText(met: boolean, error = ''): string {
+  return met || !error ? '' : ` (${firstChars(error, 200).replace(/\.$/, '')})`;
+}
 
 /** A condition on a page, with what was last seen of it. */
 function pageProbe(
   context: ToolContext,
   condition: PageCondition,
-  { tab, full }: { tab?: string; full?: boolean },
-): { condition: WaitCondition; last(): Look | undefined } {
-  let last: Look | undefined;
-  const report = () => last && `\n${tabReport(context, last, last.changes.text)}`;
+  { full, ...choice }: PlaceChoice & { full?: boolean },
+): { condition: WaitCondition; last(): WaitedPage | undefined; checkHands(): void } {
+  let last: WaitedPage | undefined;
+  const place = placeFor(context, choice);
+  const report = () => last && `\n${tabReport(context, last, last.text)}`;
   return {
     last: () => last,
+    checkHands: () => place.checkHands(),
     condition: {
-      maxMs: Infinity,
+      maxMs: place.longestWaitMs,
       instead: report,
       async until(signal, timeoutMs) {
-        const wait = { condition, timeoutMs, tab, full, use: useOf(context), signal };
-        last = await waitForPage(context.services.browsers, context.agent.id, wait);
+        last = await place.wait({ condition, timeoutMs, tab: choice.tab, full, signal });
         return last.met ? report() : undefined;
       },
     },

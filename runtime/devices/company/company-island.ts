@@ -10,6 +10,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { companySetUp } from '../company-set-up.ts';
+import { linkRole } from '../link-role.ts';
 import type { DeviceMesh } from '../mesh/device-mesh.ts';
 import { admitDevice, type Newcomer } from './admit-device.ts';
 import { CompanyKey } from './company-key.ts';
@@ -68,6 +69,8 @@ export class CompanyIsland {
       ids: () => this.ids(),
       rows: () => this.signed.rows.map((row) => ({ ...row })),
       isRemoved: (key) => this.isRemoved(key),
+      removalsOf: (key) => this.#removals.about(key).map((removal) => ({ ...removal })),
+      heardRemovals: (said) => this.#heardRemovals(said),
       admit: (rows, key, deviceId) => this.admit(rows, { publicKey: toBase64Url(key), deviceId, kind: 'pc' }),
     };
     forgetEarlierVouchers(services);
@@ -173,7 +176,7 @@ export class CompanyIsland {
     const isLeading = ceoDevice(numbers, this.selfKey) !== undefined;
     const everybody = isLeading ? numbers.users().filter(({ status }) => status !== 'removed') : [];
     const users = isLeading ? everybody.map(({ n }) => n) : self ? [self.user] : [];
-    const gone = numbers.devices({ withRemoved: true }).filter(({ removedAt, key }) => removedAt !== undefined && key);
+    const gone = numbers.devices({ withRemoved: true }).filter((device) => device.key && isGone(numbers, device));
     const keys = [...this.signed.removals, ...gone].map(({ key }) => key);
     const removed = [...new Set(keys)].map((key) => sha256Hex(fromBase64Url(key))).slice(0, maxListed);
     return dropUndefined({ cert: this.cert(), users: users.slice(0, maxListed), removed });
@@ -250,6 +253,11 @@ export class CompanyIsland {
     this.#mesh.followRights();
   }
 
+  /** Nobody has proved yet who says so, and it concerns this PC alone. */
+  #heardRemovals(removed: unknown): void {
+    this.#removals.take(this.signed.removalsIn({ removed }).filter(({ key }) => key === this.selfKey));
+  }
+
   async #receive(payload: unknown, caller: string): Promise<JsonObject> {
     const { numbers, pcs } = this.services;
     const sender = pcs.store.get(caller)?.publicKey ?? '';
@@ -268,9 +276,9 @@ export class CompanyIsland {
   async #takeKey(grant: unknown, sender: string): Promise<boolean> {
     const { numbers, pcs, log } = this.services;
     const device = pcs.store.list().find(({ publicKey }) => publicKey === sender);
-    if (grant === undefined || device?.joinedAs === 'colleague') return false;
+    if (grant === undefined || !device || linkRole(device) === 'employee') return false;
     // Whom this PC works for decides; among equals a CEO's word.
-    const isEmployer = device?.joinedAs === 'employee';
+    const isEmployer = device.joinedAs === 'employee';
     if (this.keys.hasStoredRow() && !isEmployer && !ceoDevice(numbers, sender)) return false;
     const take = () => this.keys.take(asObject(grant), isEmployer);
     return (await guardedAsync(log, 'company key from a linked device not kept', take)) ?? false;

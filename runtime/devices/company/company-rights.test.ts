@@ -1,10 +1,11 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
 import { admitDevice } from './admit-device.ts';
 import { CompanyIsland } from './company-island.ts';
+import { CompanyKey } from './company-key.ts';
 import { mayAddDevice, mayRemoveDevices } from './company-rights.ts';
 import { type DeviceRow, rowText, type UserRow } from './signed-formats.ts';
 
@@ -61,19 +62,45 @@ test('a member’s PC adds that member’s own devices, and new people only wher
   expect(numbers.userOf('per_bob00000')).toMatchObject({ role: 'member' });
 });
 
-test('members’ PCs do not push out the words on which others let this PC in', async () => {
-  const { services, annsPc } = await company();
+type Services = Awaited<ReturnType<typeof company>>['services'];
+
+/** This PC in the company, and how Ann's PC tells it what it knows. */
+async function islandOf(services: Services) {
   const handlers = new Map<string, PeerHandler>();
   vi.spyOn(services.devices, 'register').mockImplementation((name, handler) => void handlers.set(name, handler));
   const island = new CompanyIsland(services, async () => {});
   await island.start();
+  onTestFinished(() => island.stop());
+  const tell = (state: object) =>
+    handlers.get('company.state')?.(state, 'dev_annspc00000', new AbortController().signal);
+  return { island, tell };
+}
+
+test('members’ PCs do not push out the words on which others let this PC in', async () => {
+  const { services, annsPc } = await company();
+  const { island, tell } = await islandOf(services);
   const { deviceId: ref } = services.identity;
   const device = { n: 1, user: 1, kind: 'pc' as const, name: 'Home', key: island.selfKey, ref, addedAt: 1 };
   const said = { device, by: annsPc.key };
   const rows = [{ ...said, sig: annsPc.sign(rowText(said)) }];
-  await handlers.get('company.state')?.({ rows }, 'dev_annspc00000', new AbortController().signal);
+  await tell({ rows });
   expect(island.signed.rows).toEqual([]);
-  island.stop();
+});
+
+test('a member’s PC does not name the company anew on an owner’s PC whose keychain was locked as it joined', async () => {
+  const { services } = await company();
+  const { island, tell } = await islandOf(services);
+  const key = await new CompanyKey(await testServices()).make();
+  await tell({ key: { ...key, gen: Number.MAX_SAFE_INTEGER } });
+  expect(island.keys.pub).toBeUndefined();
+});
+
+test('a person who is out no longer sees this PC at the meeting server', async () => {
+  const { services, numbers, user, annsPc } = await company();
+  const { island } = await islandOf(services);
+  expect(island.relay().removed).toEqual([]);
+  services.people.revoke(numbers.user(user)?.ref ?? '');
+  expect(island.relay().removed).toEqual([sha256Hex(fromBase64Url(annsPc.key))]);
 });
 
 test('a newcomer takes no number that somebody has here', async () => {

@@ -54,6 +54,7 @@ export const peerRights = {
   'sync.live': ownPcs,
   'sync.live.cancel': ownPcs,
   'agents.handover': ['ceo', 'employee'],
+  'logins.renew': ['ceo', 'employee'],
   'files.path': anyPc,
   'tabs.position': leaders,
 } satisfies Record<string, readonly LinkRole[]>;

@@ -7,7 +7,10 @@ import { ceoDevice, isGone, isIn, restsOn } from './company-rights.ts';
 import { type DeviceRemoval, keptText, removalText } from './signed-formats.ts';
 import type { SignedRows } from './signed-rows.ts';
 
-type Needs = Pick<Services, 'identity' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'log' | 'notifications'>;
+type Needs = Pick<
+  Services,
+  'identity' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'log' | 'notifications' | 'workStop'
+>;
 
 /** Takes devices out of the company, and settles what becomes of those that they had brought in. */
 export class DeviceRemovals {
@@ -45,12 +48,16 @@ export class DeviceRemovals {
 
   /** From another device. Says whether any was news. */
   take(removals: readonly DeviceRemoval[]): boolean {
-    const { numbers, pcs } = this.services;
+    const { numbers, pcs, workStop, log } = this.services;
     let before: DeviceEntry[] | undefined;
     for (const removal of removals) {
       // The one before may have removed its signer.
       // A phone has no word of its own: on one, another CEO removes neither the owner's devices nor a CEO's.
-      if (removal.key === this.#selfKey || ceoDevice(numbers, removal.by)?.kind !== 'pc') continue;
+      if (ceoDevice(numbers, removal.by)?.kind !== 'pc') continue;
+      if (removal.key === this.#selfKey) {
+        void guardedAsync(log, 'agent work of a removed PC not ended', () => workStop.remove());
+        return true;
+      }
       if (!this.signed.keepRemoval(removal)) continue;
       before ??= numbers.devices().filter((device) => isIn(numbers, device));
       this.#passOn(removal);
@@ -59,6 +66,16 @@ export class DeviceRemovals {
     }
     if (before) this.#tellOfStranded(before);
     return before !== undefined;
+  }
+
+  /** For the device that it names. This PC gives its own word too: whoever removed it may have come after it had left. */
+  about(key: string): DeviceRemoval[] {
+    const removal = this.signed.removals.find((each) => each.key === key);
+    if (!removal) return [];
+    const { at, by } = removal;
+    const isConfirmed = by !== this.#selfKey && ceoDevice(this.services.numbers, this.#selfKey);
+    const { kept: _, keptSig: __, ...told } = removal;
+    return isConfirmed ? [told, this.#sign({ key, at, by: this.#selfKey })] : [told];
   }
 
   #sign(removal: Omit<DeviceRemoval, 'sig' | 'keptSig'>): DeviceRemoval {

@@ -22,6 +22,7 @@ function directPath({ stun = [], tunnel }: Options = {}) {
     log,
     stun: () => settings.stun,
     tunnel: () => tunnel && Promise.resolve(tunnel),
+    isLinked: () => true,
   });
   return { path, clock, log, settings };
 }

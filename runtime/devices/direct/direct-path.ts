@@ -25,6 +25,8 @@ export interface DirectPathParts {
   stun(): readonly string[] | undefined;
   /** To a PC that is at the meeting server. */
   tunnel(fingerprint: string): Promise<Tunnel> | undefined;
+  /** Others would be turned away on the path, after they had learned where this PC is in its own network. */
+  isLinked(fingerprint: string): boolean;
 }
 
 /** Leads straight through two routers, once both PCs have told each other over a tunnel where to aim. */
@@ -53,10 +55,10 @@ export class DirectPath implements DirectWays {
   }
 
   async answer(tunnel: Tunnel, offer: string): Promise<LinkWire> {
-    const { stun, clock, log } = this.parts;
+    const { stun, clock, log, isLinked } = this.parts;
     const { fingerprint } = tunnel;
     const fields = readSignal(Buffer.from(offer), true) ?? {};
-    const servers = stun();
+    const servers = isLinked(fingerprint) ? stun() : undefined;
     const now = clock.now();
     const answered = (this.#answeredAt.get(fingerprint) ?? []).filter((at) => now - at < answersWithinMs);
     let why: Refusal | undefined;

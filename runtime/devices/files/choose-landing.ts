@@ -1,7 +1,7 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
-import { safeFileName } from '../../media/safe-file-name.ts';
+import { safeFileName } from '../../../machine/files/safe-file-name.ts';
 import type { Services } from '../../services.ts';
 
 interface Wish {

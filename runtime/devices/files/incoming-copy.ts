@@ -5,7 +5,7 @@ import { OstrelError, systemErrorCode, throwBadRequest } from '../../../common/e
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { numberedPaths } from '../../../machine/files/numbered-paths.ts';
-import { safePathPart } from '../../media/safe-file-name.ts';
+import { safePathPart } from '../../../machine/files/safe-file-name.ts';
 import { appendPiece } from '../../media/store/file-pieces.ts';
 import type { Landing } from './choose-landing.ts';
 

@@ -19,6 +19,7 @@ import { LinkChannel } from './link-channel.ts';
 import type { LinkWire } from './link-wire.ts';
 
 export const handshakeMs = 10 * secondMs;
+const removedFrame = 'removed';
 
 /** Of a device that dialled. `admit` has the last word, and may write: by then the device has proved its key. */
 export interface Admission {
@@ -29,11 +30,15 @@ export interface Admission {
 interface DialOptions {
   /** The id of the device that has this key, if it is the one that was meant. What the other side calls itself counts for nothing. */
   expect(publicKey: Uint8Array): string | undefined;
+  /** The other side says that this device was removed from the company. Only the signatures in it prove anything. */
+  removed?(said: unknown): void;
   signal?: AbortSignal;
 }
 
 interface AcceptOptions {
   trust(publicKey: Uint8Array, id: string, rows: JsonObject[]): Admission | undefined | Promise<Admission | undefined>;
+  /** What a device hears that is refused because it was removed. */
+  removals?(publicKey: Uint8Array): JsonObject[];
   signal?: AbortSignal;
 }
 
@@ -41,16 +46,21 @@ interface AcceptOptions {
 export async function dialLink(
   wire: LinkWire,
   signer: LinkSigner,
-  { expect, signal = AbortSignal.timeout(handshakeMs) }: DialOptions,
+  { expect, removed, signal = AbortSignal.timeout(handshakeMs) }: DialOptions,
 ): Promise<LinkChannel> {
   const frames = new HandshakeFrames(wire);
   const ephemeral = newEphemeral();
   const nonce = randomBytes(16);
   const rows = signer.rows?.slice(0, maxRows) ?? [];
-  const hello = { t: 'hello', v: helloVersion, ...introduction(signer, ephemeral), n: toBase64Url(nonce) };
+  const about = { ...introduction(signer, ephemeral), n: toBase64Url(nonce), hears: removedFrame };
+  const hello = { t: 'hello', v: helloVersion, ...about };
   wire.send(JSON.stringify(rows.length > 0 ? { ...hello, rows } : hello));
   try {
     const { fields } = await frames.next(signal);
+    if (fields.t === removedFrame) {
+      removed?.(fields.removed);
+      throw new Error('This device was removed from the company');
+    }
     if (fields.t !== 'welcome' || typeof fields.id !== 'string') throw new Error('Handshake: bad welcome');
     const [publicKey, theirs, signature] = [keyField(fields, 'pub'), keyField(fields, 'eph'), keyField(fields, 'sig')];
     const own = { publicKey: signer.publicKey, ephemeral: ephemeral.publicKey };
@@ -86,7 +96,7 @@ async function answerHello(
   wire: LinkWire,
   frames: HandshakeFrames,
   signer: LinkSigner,
-  { trust, signal = AbortSignal.timeout(handshakeMs) }: AcceptOptions,
+  { trust, removals, signal = AbortSignal.timeout(handshakeMs) }: AcceptOptions,
 ): Promise<LinkChannel> {
   const { text, fields } = await frames.next(signal);
   if (fields.t !== 'hello' || fields.v !== helloVersion || typeof fields.id !== 'string')
@@ -100,7 +110,10 @@ async function answerHello(
     return refuse(wire, 'self', 'A dial of this device reached this device itself', 4000);
 
   const rows = Array.isArray(fields.rows) ? fields.rows.slice(0, maxRows).filter(isPlainObject) : [];
-  const admission = await trust(publicKey, fields.id, rows);
+  // An older version takes the frame for a broken welcome, and would dial on and on.
+  const removed = fields.hears === removedFrame ? (removals?.(publicKey) ?? []) : [];
+  if (removed.length > 0) wire.send(JSON.stringify({ t: removedFrame, removed }));
+  const admission = removed.length === 0 && (await trust(publicKey, fields.id, rows));
   if (!admission) return refuse(wire, 'unknown device', 'Unknown device');
 
   const sig = toBase64Url(signer.sign(proof('server', keys)));

@@ -136,6 +136,7 @@ export class DeviceMesh {
         // What the rows say is written down only once the other side has proved that the key is its own.
         return { deviceId: id, admit: async () => (await company.admit(rows, key, id)) && known(key)?.id === id };
       },
+      removals: (key) => company?.removalsOf?.(toBase64Url(key)) ?? [],
     });
     wire.trusted?.();
     const link = this.#attach(channel, channel.peer.id);
@@ -188,7 +189,7 @@ export class DeviceMesh {
     if (pcs.isThisPc(deviceId)) throwBadRequest('This device cannot remove itself.');
     if (!pcs.store.patch(deviceId, { status: 'revoked', revokedAt: clock.now() })) throwNotFound('Device');
     this.#retry.cancel(deviceId);
-    this.#links.drop(deviceId);
+    this.#dropBarred(deviceId, pcs.store.get(deviceId)?.publicKey);
     this.emit(deviceId);
   }
 
@@ -310,6 +311,7 @@ export class DeviceMesh {
         log,
         now: clock.now(),
         isLinked: () => this.#links.get(deviceId) !== undefined,
+        removed: (said) => this.hooks.company?.heardRemovals?.(said),
       });
       const link = channel ? this.#attach(channel, this.identity.deviceId) : this.#links.get(deviceId);
       // The one that came up meanwhile has closed again.
@@ -395,8 +397,19 @@ export class DeviceMesh {
     return this.#methods.resolve(method, linkRole(device), onlyFloor);
   }
 
-  #bar({ id, self, status, revokedAt }: Device): void {
-    this.#links.drop(id);
+  /** If the PC was removed, it hears of that with the last that is said on the link. */
+  #dropBarred(deviceId: string, publicKey = ''): void {
+    const removed = this.hooks.company?.removalsOf?.(publicKey) ?? [];
+    if (removed.length > 0)
+      void this.#links
+        .get(deviceId)
+        ?.rpc.call('company.state', { removed })
+        .catch(() => {});
+    this.#links.drop(deviceId);
+  }
+
+  #bar({ id, self, status, revokedAt, publicKey }: Device): void {
+    this.#dropBarred(id, publicKey);
     if (self || revokedAt !== undefined || status === 'pairing' || this.#roles.get(id) === 'none') return;
     this.#roles.set(id, 'none');
     this.#unreachable.add(id);

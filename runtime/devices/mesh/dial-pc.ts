@@ -32,6 +32,8 @@ interface DialOptions {
   now: number;
   /** A link came up by another way meanwhile. */
   isLinked(): boolean;
+  /** That PC says that this one was removed. */
+  removed(said: unknown): void;
 }
 
 /** Nothing when the PC is linked by the time it answers. */
@@ -56,7 +58,11 @@ export async function dialPc(options: DialOptions): Promise<LinkChannel | undefi
     });
     try {
       const expect = (key: Uint8Array) => (sha256Hex(key) === device.fingerprint ? device.id : undefined);
-      const channel = await dialLink(wire, signer, { expect });
+      const removed = (said: unknown) => {
+        refused = true;
+        options.removed(said);
+      };
+      const channel = await dialLink(wire, signer, { expect, removed });
       wire.trusted?.();
       return channel;
     } catch (error) {

@@ -27,6 +27,10 @@ export interface CompanyDoor {
   admit(rows: JsonObject[], publicKey: Uint8Array, deviceId: string): Promise<boolean>;
   /** Its user has gone, or a CEO has removed it. */
   isRemoved(publicKey: string): boolean;
+  /** The signed word for a removed device that it is out. */
+  removalsOf?(publicKey: string): JsonObject[];
+  /** Another PC says that this one was removed. */
+  heardRemovals?(said: unknown): void;
 }
 
 /** The phones that are linked with this PC. */

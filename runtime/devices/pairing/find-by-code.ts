@@ -5,6 +5,8 @@ import type { DiscoveryHello } from '../discovery/lan-discovery.ts';
 import type { FoundDevice } from './ask-target.ts';
 
 const relayMs = 45_000;
+/** Where a PC of this network has answered. */
+const besidesMs = 5000;
 const maxUsers = 257;
 
 interface Search {
@@ -14,17 +16,21 @@ interface Search {
   meeting(code: string, signal: AbortSignal): Promise<DiscoveryHello[]>;
 }
 
-/** The company's devices that a typed code names, the person's own first. */
-export async function findByCode(code: string, { lan, meeting }: Search): Promise<FoundDevice[]> {
+/** The company's devices that a typed code names, the person's own first. Near ones that were refused hide no far ones. */
+export async function findByCode(
+  code: string,
+  { lan, meeting }: Search,
+  isRefused: (device: FoundDevice) => boolean = () => false,
+): Promise<FoundDevice[]> {
   const near = matching(await lan().catch(() => []), code);
-  if (near.length > 0) return near;
+  if (near.some((device) => !isRefused(device))) return near;
   let reason = '';
-  const far = await meeting(code, AbortSignal.timeout(relayMs)).catch((error) => {
+  const far = await meeting(code, AbortSignal.timeout(near.length > 0 ? besidesMs : relayMs)).catch((error) => {
     const known = error instanceof OstrelError && error.code === 'unavailable';
     reason = known ? errorText(error) : 'Meeting server not reachable';
     return [];
   });
-  const found = matching(far, code);
+  const found = [...near, ...matching(far, code)];
   if (found.length > 0) return found;
   const where = reason
     ? `${reason.replace(/\.$/, '')} – no device with this code on this network.`

@@ -31,7 +31,7 @@ export interface JoinerParts {
   /** Keeps this PC reachable; gives the release. */
   holdListener(): Promise<() => void>;
   post: Post;
-  find(code: string): Promise<FoundDevice[]>;
+  find(code: string, isRefused: (device: FoundDevice) => boolean): Promise<FoundDevice[]>;
   /** Reads the company's answer, and takes nothing from it yet. */
   offered(answer: unknown, from: DeviceInfo, proposedName?: string): JoinOffer;
   changed(): void;
@@ -51,7 +51,7 @@ export class PairingJoiner {
   #current?: Current;
   #last?: OutgoingRequest;
   #isStarting = false;
-  /** Keys of companies that the person here said no to. */
+  /** Keys of the devices that the person here said no to, and of their companies. */
   readonly #refused = new Set<string>();
 
   constructor(private readonly parts: JoinerParts) {}
@@ -70,9 +70,11 @@ export class PairingJoiner {
       const code = codeIn(typed);
       const reason = refusal();
       if (reason) throw new OstrelError('conflict', reason);
-      // Who only says it is the company would be the first to answer again.
-      const isRefused = ({ proof }: FoundDevice) => Number(this.#refused.has(proof.company));
-      const found = (await find(code)).toSorted((a, b) => isRefused(a) - isRefused(b));
+      // Who only says it is the company would be the first to answer again. A member's PC can prove it is of the company.
+      const refusals = ({ proof, pub }: FoundDevice) =>
+        [proof.company, pub].filter((key) => this.#refused.has(key)).length;
+      const answered = await find(code, (device) => refusals(device) > 0);
+      const found = answered.toSorted((a, b) => refusals(a) - refusals(b));
       this.cancel();
       const release = await holdListener();
       try {
@@ -120,7 +122,10 @@ export class PairingJoiner {
     if (current?.view.status === 'joining')
       throw new OstrelError('conflict', 'This device is joining the company already.');
     const hadOne = current ?? this.#last;
-    if (current?.view.status === 'compare') this.#refused.add(current.asked.exchange.companyKey);
+    if (current?.view.status === 'compare') {
+      const { companyKey, info } = current.asked.exchange;
+      this.#refused.add(companyKey).add(info.pub);
+    }
     if (current) {
       current.asked.tellCancelled();
       this.#end(current, 'cancelled');

@@ -75,8 +75,10 @@ export class PairingService implements PairingEndpoint {
       refusal: () => this.#joinRefusal(),
       holdListener: parts.holdListener,
       post: parts.post,
-      find: (code) =>
-        findByCode(code, { lan: () => searchLan(identity.deviceId, parts.discoveryTargets), meeting: parts.meeting }),
+      find: (code, isRefused) => {
+        const lan = () => searchLan(identity.deviceId, parts.discoveryTargets);
+        return findByCode(code, { lan, meeting: parts.meeting }, isRefused);
+      },
       offered: (answer, from, personName) => this.#joining.offer({ answer, from, personName }),
     });
     this.#relay = new RequestRelay({

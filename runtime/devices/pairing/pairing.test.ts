@@ -8,6 +8,7 @@ import { newEphemeral } from '../link/agreement.ts';
 import { testDevice } from '../link/link.test-support.ts';
 import { askTarget, reveal } from './ask-target.ts';
 import type { CompanyAnswer } from './company-answer.ts';
+import { findByCode } from './find-by-code.ts';
 import { mac } from './pairing-crypto.ts';
 import { PairingJoiner } from './pairing-joiner.ts';
 import { PairingTarget } from './pairing-target.ts';
@@ -15,14 +16,18 @@ import { readDecision } from './read-decision.ts';
 
 const ignore = () => {};
 
-/** A laptop that asks a home PC to join. `between` may change what either hears. */
-function meeting(between: (heard: JsonObject, message: JsonObject) => JsonObject = (heard) => heard) {
-  const [home, laptop, company] = [testDevice('dev_home000000'), testDevice('dev_laptop0000'), testDevice('')];
+/**
+ * A laptop that asks a home PC to join. `between` may change what either hears. Another PC that holds the company's key
+ * answers every search first.
+ */
+function meeting(
+  between: (heard: JsonObject, message: JsonObject) => JsonObject = (heard) => heard,
+  answersFirst: readonly string[] = [],
+) {
+  const [laptop, company] = [testDevice('dev_laptop0000'), testDevice('')];
   const key = toBase64Url(company.publicKey);
-  const unsigned = { company: key, device: 1, user: 1, key: toBase64Url(home.publicKey) };
-  const cert = { ...unsigned, sig: toBase64Url(company.sign(Buffer.from(certText(unsigned)))) };
   const code = companyIdOf(key);
-  const infoOf = ({ deviceId, publicKey }: typeof home, name: string) => {
+  const infoOf = ({ deviceId, publicKey }: typeof laptop, name: string) => {
     return { id: deviceId, name, kind: 'pc', pub: toBase64Url(publicKey), addresses: [] };
   };
   const shared = {
@@ -30,26 +35,33 @@ function meeting(between: (heard: JsonObject, message: JsonObject) => JsonObject
     log: { debug: ignore, info: ignore, warn: ignore, error: ignore },
     changed: ignore,
   };
-  const found = { deviceId: home.deviceId, pub: unsigned.key, addresses: ['http://home'], proof: cert };
   const joined = vi.fn(async () => {});
-  const target = new PairingTarget({
-    ...{ ...shared, identity: home, cert: () => cert, companyName: () => 'Acme', personName: () => undefined },
-    isFindable: () => true,
-    self: () => infoOf(home, 'Home'),
-    meaningOf: async (typed) => (typed === code ? { kind: 'company' } : undefined),
-    refusal: () => undefined,
-    link: async () => ({ v: 1 }) as CompanyAnswer,
-    unlink: ignore,
-    shown: ignore,
+  const pcs = [...answersFirst, 'dev_home000000'].map((id) => {
+    const pc = testDevice(id);
+    const unsigned = { company: key, device: 1, user: 1, key: toBase64Url(pc.publicKey) };
+    const cert = { ...unsigned, sig: toBase64Url(company.sign(Buffer.from(certText(unsigned)))) };
+    const target = new PairingTarget({
+      ...{ ...shared, identity: pc, cert: () => cert, companyName: () => 'Acme', personName: () => undefined },
+      isFindable: () => true,
+      self: () => infoOf(pc, 'Home'),
+      meaningOf: async (typed) => (typed === code ? { kind: 'company' } : undefined),
+      refusal: () => undefined,
+      link: async () => ({ v: 1 }) as CompanyAnswer,
+      unlink: ignore,
+      shown: ignore,
+    });
+    return { target, found: { deviceId: id, pub: unsigned.key, addresses: [`http://${id}`], proof: cert } };
   });
+  const { target, found } = pcs.at(-1)!;
+  const targetAt = (address: string) => pcs.find((pc) => pc.found.addresses.includes(address))?.target ?? target;
   const joiner = new PairingJoiner({
     ...{ ...shared, identity: laptop, refusal: () => undefined, holdListener: async () => () => {} },
     self: () => infoOf(laptop, 'Laptop'),
     offered: () => ({ company: 'Acme', person: 'Ann', take: joined }),
-    find: async () => [found],
-    post: async (_, message) => between(await target.handle(between(message, message), {}), message),
+    find: async () => pcs.map((pc) => pc.found),
+    post: async (address, message) => between(await targetAt(address).handle(between(message, message), {}), message),
   });
-  return { target, joiner, joined, code, found, log: shared.log };
+  return { target, joiner, joined, code, found, log: shared.log, first: pcs[0]! };
 }
 
 const other = { eph: toBase64Url(newEphemeral().publicKey), nonce: toBase64Url(new Uint8Array(16)) };
@@ -67,6 +79,28 @@ test('two people see the same digits, and the answer reaches who asked', async (
   await joiner.confirm();
   await vi.waitFor(() => expect(joiner.outgoing()?.status).toBe('accepted'));
   expect(joined).toHaveBeenCalledOnce();
+});
+
+test('a member’s PC that answers first for the company is asked last once the person has said no to it', async () => {
+  const { target, first, joiner, code } = meeting(undefined, ['dev_member0000']);
+  await joiner.connect(code);
+  first.target.decide(first.target.incoming()[0]?.id ?? '', true, { newPerson: { name: 'Ann' } }, '');
+  await vi.waitFor(() => expect(joiner.outgoing()?.status).toBe('compare'));
+  joiner.cancel();
+  const asked = await joiner.connect(code);
+  expect(target.incoming()).toMatchObject([{ code: asked.code }]);
+});
+
+test('a member’s PC on this network that the person said no to hides none at the meeting server', async () => {
+  const { first, found, code } = meeting(undefined, ['dev_member0000']);
+  const answers =
+    ({ proof, ...device }: typeof found) =>
+    async () => [{ ...device, cert: proof, name: 'Home', fingerprint: '', users: [] }];
+  const search = { lan: answers(first.found), meeting: answers(found) };
+  const ids = async (refused?: string) =>
+    (await findByCode(code, search, ({ pub }) => pub === refused)).map(({ deviceId }) => deviceId);
+  expect(await ids()).toEqual(['dev_member0000']);
+  expect(await ids(first.found.pub)).toEqual(['dev_member0000', 'dev_home000000']);
 });
 
 test.each<[string, string, JsonObject]>([

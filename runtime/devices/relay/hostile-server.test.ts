@@ -179,14 +179,19 @@ test('only known devices and those that prove their company are seen', async () 
   ]);
 });
 
-test('a company without end does not fill the memory', async () => {
-  const { device, say, settled } = await atServer();
+test('who kept the company’s key and comes as many PCs fills neither the memory nor the place of a known one', async () => {
+  const { device, peer, say, settled, box } = await atServer();
   const company = new ScriptedPeer();
-  device.client.setPeers([], true, undefined, { cert: company.certify(device.publicKey), users: [], removed: [] });
+  device.client.setPeers([peer], true, undefined, { cert: company.certify(device.publicKey), users: [], removed: [] });
   const mates = Array.from({ length: 1030 }, () => new ScriptedPeer());
   say(...mates.map((mate) => mate.presence({ cert: company.certify(mate.publicKey) })));
   await settled();
   expect(device.client.state().online).toHaveLength(1024);
+  say(...mates.slice(0, 40).map((mate, tid) => mate.incoming(tid, new SealedTo(box, 'ot-relay-tunnel-v1'), box)));
+  say(peer.presence(), peer.incoming(40, new SealedTo(box, 'ot-relay-tunnel-v1'), box));
+  await settled();
+  expect(device.client.isOnline(peer.fingerprint)).toBe(true);
+  expect(device.tunnels.at(-1)?.fingerprint).toBe(peer.fingerprint);
 });
 
 test('nonsense changes nothing, and too large a message ends only the connection', async () => {

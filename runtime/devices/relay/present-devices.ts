@@ -38,6 +38,10 @@ export class PresentDevices {
     return this.#devices.get(fingerprint);
   }
 
+  isPinned(fingerprint: string): boolean {
+    return this.#pins.has(fingerprint);
+  }
+
   /** Of a device that may open a tunnel to this one. */
   keyOf(fingerprint: string): string | undefined {
     return this.#pins.get(fingerprint) ?? this.#devices.get(fingerprint)?.publicKey;
@@ -58,8 +62,10 @@ export class PresentDevices {
 
   /** What the server says of a device that is there. Says whether it counts. */
   add({ fp, pub, box, boxSig, addrs, cert }: JsonObject): string | undefined {
-    if (typeof fp !== 'string' || (this.#devices.size >= maxPresent && !this.#devices.has(fp))) return undefined;
+    if (typeof fp !== 'string') return undefined;
     const pinned = this.#pins.get(fp);
+    // Whoever holds the company's key can come as any number of devices.
+    if (!pinned && this.#devices.size >= maxPresent && !this.#devices.has(fp)) return undefined;
     const company = pinned ? undefined : this.#sharedCompany(fp, pub, cert);
     const publicKey = pinned ?? (company && String(pub));
     if (!publicKey || !boxVouched(publicKey, box, boxSig)) return undefined;

@@ -276,7 +276,7 @@ export class RelayClient {
     const isWelcome =
       key !== undefined &&
       this.#connection.isReady &&
-      this.#tunnels.hasRoomFor(fingerprint) &&
+      this.#tunnels.hasRoomFor(fingerprint, (other) => this.#present.isPinned(other)) &&
       isSignedBy(key, tunnelText(asText(e), this.#box.pub), es);
     const cipher = isWelcome ? this.#cipherFor(e, tunnelLabel) : undefined;
     if (cipher) {

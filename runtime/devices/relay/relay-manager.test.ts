@@ -139,6 +139,18 @@ test('each tunnel goes to whoever serves what opened it', async () => {
   expect(accept).toHaveBeenCalledOnce();
 });
 
+test('who only holds the company’s key is not told where this PC is in its own network', async () => {
+  const server = await meetingServer();
+  const [home, other] = [await pc(server), await pc(server)];
+  home.start();
+  const { client } = other.start();
+  await vi.waitFor(() => expect(client.isOnline(home.fingerprint)).toBe(true));
+  const tunnel = await client.open(home.fingerprint);
+  const answer = new Promise<string>((resolve) => tunnel.onMessage((frame) => resolve(String(Buffer.from(frame)))));
+  tunnel.send(JSON.stringify({ t: 'rtc-pc', v: 1, op: 'offer', sdp: 'v=0' }));
+  expect(JSON.parse(await answer)).toEqual({ t: 'rtc-pc', v: 1, op: 'no', why: 'off' });
+});
+
 function bound(manager: RelayManager): Pick<RelayManager, 'find' | 'post'> {
   return { find: (...args) => manager.find(...args), post: (...args) => manager.post(...args) };
 }

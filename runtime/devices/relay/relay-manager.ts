@@ -10,6 +10,7 @@ import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { DirectPath } from '../direct/direct-path.ts';
 import type { DiscoveryHello } from '../discovery/lan-discovery.ts';
+import { mayLink } from '../mesh/may-link.ts';
 import type { PairingService } from '../pairing/pairing-service.ts';
 import { relayAddress } from '../relay-address.ts';
 import type { Pin } from './present-devices.ts';
@@ -51,7 +52,11 @@ export class RelayManager {
     const { services, pairing, phones } = parts;
     const { identity, log, clock } = services;
     const tunnel = (fingerprint: string) => this.#tunnel(fingerprint);
-    this.#direct = new DirectPath({ clock, log, tunnel, stun: () => this.#stun() });
+    const { devices: mesh, pcs } = services;
+    this.#direct = new DirectPath({
+      ...{ clock, log, tunnel, stun: () => this.#stun() },
+      isLinked: (fingerprint) => mayLink(pcs.store.byFingerprint(fingerprint), mesh.hooks.company),
+    });
     const tunnels = new IncomingTunnels({ services, phones, direct: this.#direct });
     this.client = new RelayClient({
       identity,

@@ -7,6 +7,8 @@ import { RelayTunnel, tunnelIdBytes } from './relay-tunnel.ts';
 
 const maxBufferedBytes = 16 * 1024 * 1024;
 const maxInbound = 32;
+/** Of devices that have only the company's key to show, and could be any number. */
+const maxInboundUnknown = 8;
 const maxInboundOfOne = 2;
 const maxCodeChars = 20;
 
@@ -35,9 +37,11 @@ export class RelayTunnels {
   }
 
   /** Whether the device may open one more tunnel to this PC. */
-  hasRoomFor(fingerprint: string): boolean {
-    const ofOne = [...this.#inbound].filter((tunnel) => tunnel.fingerprint === fingerprint);
-    return this.#inbound.size < maxInbound && ofOne.length < maxInboundOfOne;
+  hasRoomFor(fingerprint: string, isKnown: (fingerprint: string) => boolean): boolean {
+    const known = isKnown(fingerprint);
+    const alike = [...this.#inbound].filter((tunnel) => isKnown(tunnel.fingerprint) === known);
+    const ofOne = alike.filter((tunnel) => tunnel.fingerprint === fingerprint);
+    return alike.length < (known ? maxInbound : maxInboundUnknown) && ofOne.length < maxInboundOfOne;
   }
 
   add({ id, fingerprint, cipher }: NewTunnel, isInbound = false): RelayTunnel {

@@ -1,10 +1,10 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
-import { asObject, tryParseJson } from '../../../common/json.ts';
 import { billingClass } from '../../../common/models/accounts/billing-class.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { PlanLoginToken } from '../../../common/records/hearing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { tokenExpiry } from '../../models/accounts/sign-ins/homes/login-files.ts';
 import type { CodexAuth } from '../../models/helper-calls/lean/plan-token.ts';
 import { planTokenOf, refreshPlanLogin } from '../../models/helper-calls/lean/plan-token.ts';
 import type { Services } from '../../services.ts';
@@ -52,9 +52,4 @@ function planLogins({ accounts }: Services): Account[] {
     .list()
     .filter((account) => account.provider === 'codex' && billingClass(account) === 'plan')
     .sort((a, b) => a.priority - b.priority);
-}
-
-function tokenExpiry(token: string): number | undefined {
-  const { exp } = asObject(tryParseJson(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()));
-  return typeof exp === 'number' && Number.isFinite(exp) && exp > 0 ? exp * 1000 : undefined;
 }

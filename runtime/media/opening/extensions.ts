@@ -1,7 +1,7 @@
 import { extensionOfType } from '../../../common/media/mime-type.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { pathParts } from '../../../machine/files/path-keys.ts';
-import { safeFileName } from '../safe-file-name.ts';
+import { safeFileName } from '../../../machine/files/safe-file-name.ts';
 
 const runnable = new Set(
   `exe com bat cmd ps1 psm1 psd1 ps1xml psc1 vb vbs vbe js jse ws wsf wsc wsh msi msp mst msc scr hta chm cpl lnk pif reg

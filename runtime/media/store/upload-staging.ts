@@ -6,10 +6,10 @@ import { isId } from '../../../common/ids.ts';
 import { type ChunkReceipt, uploadLimits } from '../../../common/methods/files.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { safeFileName } from '../../../machine/files/safe-file-name.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { removeStale } from '../clean-up/remove-stale.ts';
-import { safeFileName } from '../safe-file-name.ts';
 import { appendPiece } from './file-pieces.ts';
 import { storeUpload } from './store-upload.ts';
 

@@ -82,10 +82,15 @@ function rewriteColumn(db: Database, at: ReferenceColumn, needles: string[], inS
   const marked = `ot_restamp_mark(${column}, ${isAgentsText})`;
   const hasNeedle = needles.map(() => `instr(${column}, ?)`).join(' OR ');
   const value = inSteps ? marked : `ot_restamp_unmark(${marked})`;
-  return db.run(`UPDATE ${table} SET ${column} = ${value} WHERE (${hasNeedle}) AND ${marked} NOT NULL`, needles)
+  return db.run(`${updateOf(table)} SET ${column} = ${value} WHERE (${hasNeedle}) AND ${marked} NOT NULL`, needles)
     .changes;
 }
 
 function unmarkColumn(db: Database, { table, column }: ReferenceColumn): void {
-  db.run(`UPDATE ${table} SET ${column} = ot_restamp_unmark(${column}) WHERE instr(${column}, ?) = 1`, [mark]);
+  db.run(`${updateOf(table)} SET ${column} = ot_restamp_unmark(${column}) WHERE instr(${column}, ?) = 1`, [mark]);
+}
+
+/** What was noted about a record that is gone gives way to what is noted about the one that gets its id. */
+function updateOf(table: string): string {
+  return table === '"kv"' ? 'UPDATE OR REPLACE "kv"' : `UPDATE ${table}`;
 }

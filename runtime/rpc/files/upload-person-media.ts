@@ -2,7 +2,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { base64Field } from '../../../common/methods/files.ts';
-import { safeFileName } from '../../media/safe-file-name.ts';
+import { safeFileName } from '../../../machine/files/safe-file-name.ts';
 import { maxUtteranceBytes, speechWindowMs } from '../../media/speech-limits.ts';
 import { recordPersonUpload } from '../../visibility/person-uploads.ts';
 import { readBase64 } from '../base64.ts';

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -50,15 +50,59 @@ test('web tabs travel as remote tabs, and lose nothing by being moved, left out 
     nowhere: { tabs: [tasks] },
   });
   expect(stored()).toEqual({ global: { shown: 'web-b', tabs: [web[1], tasks, web[0]] }, 'chat:1': { tabs: [notes] } });
+  await set({ global: { tabs: [b, tasks] }, 'chat:1': { shown: a.id, tabs: [a] } });
+  expect(stored()).toEqual({ global: { tabs: [web[1], tasks] }, 'chat:1': { shown: 'web-a', tabs: [web[0]] } });
   await set({ 'chat:1': { tabs: [] } }, [a.id, b.id]);
   expect(stored()).toEqual({ global: { tabs: [tasks] } });
-  expect(heard).toHaveLength(2);
+  expect(heard).toHaveLength(3);
+});
+
+test('a page that has not heard the news neither brings back what was closed nor drops what was opened', async () => {
+  const { services, remote, stored } = await withTabs({ global: { tabs: [...web, tasks, notes] } });
+  const known = [remote('web-a', ''), remote('web-b', ''), tasks, notes].map(({ id }) => id);
+  const media = { id: 'media', panel: 'media' };
+  services.sideTabs.removeTab(tasks.id);
+  services.sideTabs.takeWebsites({ opened: [], moved: [], closed: ['web-a'], front: [] });
+  services.sideTabs.putTab('global', media);
+
+  const opened = remote('web-c', 'https://example.org/c');
+  const tabs = [tasks, remote('web-a', longUrl), remote('web-b', ''), opened];
+  await callMethod(services, 'tabs.set', { spaces: { global: { tabs } }, known: { global: known } });
+  expect(stored().global.tabs).toEqual([web[1], { id: 'web-c', url: opened.url }, media]);
+});
+
+test('the window tells of its websites, twice if need be, and nobody else may', async () => {
+  const { services, stored, set, remote } = await withTabs({ global: { tabs: [web[0], tasks] } });
+  const opened = { id: 'web-n', space: 'chat:1', url: 'https://example.org/', by: { id: '1.1', name: 'Mara' } };
+  const news = {
+    opened: [opened],
+    front: ['web-n'],
+    moved: [{ id: 'web-a', url: 'https://example.com/2' }],
+    closed: [],
+  };
+  const websites = [{ id: 'web-a', space: 'global', url: 'https://example.com/2' }, opened];
+  expect(await callMethod(services, 'tabs.websites', news, callers.desktop)).toEqual({ websites });
+  await set({ global: { tabs: [tasks] }, 'chat:1': { tabs: [remote('web-n', '')] } });
+  expect(await callMethod(services, 'tabs.websites', news, callers.desktop)).toMatchObject({
+    websites: [{ id: 'web-a' }, opened],
+  });
+  expect(stored()['chat:1'].shown).toBe('web-n');
+  await callMethod(
+    services,
+    'tabs.websites',
+    { opened: [], moved: [], closed: ['web-a', 'web-n'], front: ['web-a'] },
+    callers.desktop,
+  );
+  expect(stored()).toEqual({ global: { tabs: [tasks] } });
+  await expect(callMethod(services, 'tabs.websites', news)).rejects.toMatchObject({ code: 'forbidden' });
 });
 
 test.each([
   ['https://ann:pw@example.com/a?page=2', 'https://example.com/a?page=2'],
   ['https://example.com/reset-password/123', 'https://example.com/'],
   ['https://example.com/a#access_token=1', 'https://example.com/a'],
+  ['https://example.com/a?id=5#code', 'https://example.com/a?id=5#code'],
+  ['https://example.com/a?id=5;sid=77', 'https://example.com/a'],
   ['file:///etc/passwd', undefined],
 ])('a web tab that comes back with %s keeps %s', async (sent, kept) => {
   const { remote, set, stored } = await withTabs();
@@ -74,6 +118,17 @@ test('a file that cannot be read is never overwritten, and closes no tab', async
   await expect(set({ global: { tabs: [tasks] } })).rejects.toMatchObject({ code: 'conflict' });
   await expect(callMethod(services, 'pane.open', { entry: tasks })).rejects.toMatchObject({ code: 'unavailable' });
   expect(readFileSync(file, 'utf8')).toBe('{"spaces": {');
+});
+
+test('the one pane of an earlier version is the global one now', async () => {
+  const { services, file, remote } = await withTabs();
+  writeFileSync(join(services.paths.data, 'workspace-tabs.json'), JSON.stringify({ tabs: [web[1]] }));
+  services.sideTabs.stop();
+  services.sideTabs.start();
+  expect((await callMethod(services, 'tabs.get')).spaces.global?.tabs).toEqual([
+    remote('web-b', 'https://example.org/b'),
+  ]);
+  expect(existsSync(file)).toBe(true);
 });
 
 test('a deleted chat takes its area along, and nothing else', async () => {

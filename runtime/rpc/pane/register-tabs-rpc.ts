@@ -1,3 +1,4 @@
+import { OstrelError } from '../../../common/errors.ts';
 import { rejectOversizedParam, rejectParam } from '../../../common/fields/params.ts';
 import { tabMethods } from '../../../common/methods/tabs.ts';
 import { tabPositionOf } from '../../pane/tab-positions.ts';
@@ -10,10 +11,15 @@ const getPersonTabs: Handler<'tabs.get'> = (_, context) => {
   return personSideTabs(db, requirePerson(context).id, sideTabs.sharedSideTabs());
 };
 
-const setTabs: Handler<'tabs.set'> = ({ spaces, closed = [] }, { services }) => {
+const setTabs: Handler<'tabs.set'> = ({ spaces, closed = [], known }, { services }) => {
   rejectOversizedParam('spaces', spaces, 400_000);
-  services.sideTabs.applyTabsLayout(spaces, closed);
+  services.sideTabs.applyTabsLayout(spaces, closed, known);
   return { ok: true };
+};
+
+const takeWebsites: Handler<'tabs.websites'> = ({ opened, moved, closed, front }, { services, scope }) => {
+  if (scope.kind !== 'owner' || !scope.main) throw new OstrelError('forbidden', 'Only the window knows its websites.');
+  return { websites: services.sideTabs.takeWebsites({ opened, moved, closed, front }) };
 };
 
 const reportPosition: Handler<'tabs.position'> = ({ tab, fraction, line, time, from }, { services }) => {
@@ -25,6 +31,7 @@ const reportPosition: Handler<'tabs.position'> = ({ tab, fraction, line, time, f
 export const registerTabsRpc = registrar(tabMethods, {
   'tabs.get': { agent: 'open', run: (_, { services }) => services.sideTabs.sharedSideTabs(), forPerson: getPersonTabs },
   'tabs.set': { agent: 'open', run: setTabs },
+  'tabs.websites': { agent: 'person', secure: true, run: takeWebsites },
   'tabs.position': { agent: 'open', run: reportPosition },
   'tabs.positions': { agent: 'open', run: (_, { services }) => services.tabPositions.list() },
 });

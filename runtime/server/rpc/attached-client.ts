@@ -11,10 +11,12 @@ export class AttachedClient {
   inFlight = 0;
   /** A colleague's rights when they connected; the connection ends when they change. */
   rights?: string;
+  /** The pages of agents that the same window shows. */
+  pages?: AttachedClient;
   readonly #abort = new AbortController();
 
   constructor(
-    private readonly connection: RpcConnection,
+    private readonly connection: Pick<RpcConnection, 'send' | 'close'>,
     readonly scope: CallerScope,
     private readonly log: Log,
     private readonly onDetached: () => void,

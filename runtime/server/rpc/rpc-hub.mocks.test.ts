@@ -125,3 +125,25 @@ test('a handler may answer early, and only a failing send ends a connection', as
   emit('task.removed', { id: 't' });
   expect([broken.closed, sound.frames.length, rpc.size]).toEqual([true, 1, 1]);
 });
+
+test("a page that an agent wrote has a script's rights on the window's connection, and hears what one may", async () => {
+  const { attach, emit } = await hub();
+  const port = attach();
+  const ask = async (method: string, params?: object) => {
+    port.deliver({ id: 1, method, params, page: true });
+    await vi.waitFor(() => expect(port.frames).not.toEqual([]));
+    return port.frames.splice(0)[0];
+  };
+  expect(await ask('settings.update', { security: { mode: 'trust' } })).toMatchObject({ error: { code: 'forbidden' } });
+  expect(await ask('events.subscribe', { topics: ['tasks', 'providers'] })).toEqual(ok);
+  emit('task.removed', { id: 't' });
+  emit('usage.updated', {});
+  expect(port.frames.splice(0)).toEqual([{ event: 'task.removed', data: { id: 't' }, page: true }]);
+
+  const phone = attach(callers.phone);
+  phone.deliver({ id: 1, method: 'tasks.list', page: true });
+  expect(phone.frames).toMatchObject([{ error: { code: 'forbidden' } }]);
+  port.close();
+  emit('task.removed', { id: 't' });
+  expect(port.frames).toEqual([]);
+});

@@ -1,6 +1,6 @@
 import { type ErrorData, errorData, errorText, OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
-import { type CallerScope, isTrustedScope, type RpcReply } from '../../../common/rpc.ts';
+import { type CallerScope, isTrustedScope, type RpcFrame, type RpcReply } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import type { Services } from '../../services.ts';
@@ -16,6 +16,8 @@ import type { RpcRegistry } from './rpc-registry.ts';
 const maxInFlight = 64;
 const maxFrameChars = 64 * mebibyte;
 const tooManyAtOnce: ErrorData = { code: 'rate_limited', message: 'Too many requests at once.', retryAfterMs: 1000 };
+
+const noPagesHere: ErrorData = { code: 'forbidden', message: 'Pages reach the app only in its window.' };
 
 /** Where requests of every transport meet their handlers, and where events leave the runtime. */
 export class RpcHub {
@@ -48,6 +50,24 @@ export class RpcHub {
     return () => client.drop();
   }
 
+  /** Pages that agents wrote share the window's connection, and have the rights of a script there. */
+  #pagesOf(client: AttachedClient): AttachedClient | undefined {
+    if (client.scope.kind !== 'owner') return undefined;
+    client.pages ??= this.#attachPages(client);
+    return client.pages;
+  }
+
+  #attachPages(client: AttachedClient): AttachedClient {
+    const send = (frame: RpcFrame) => client.send('event' in frame ? { ...frame, page: true } : frame);
+    const connection = { send, close: () => client.drop() };
+    const pages = new AttachedClient(connection, { kind: 'owner' }, this.services.log, () =>
+      this.#events.remove(pages),
+    );
+    this.#events.add(pages);
+    client.signal.addEventListener('abort', () => pages.detach(), { once: true });
+    return pages;
+  }
+
   /** A call from inside the process, under the same rules. Fails only with an `OstrelError`. */
   async call(method: string, params: unknown, scope: CallerScope): Promise<unknown> {
     const context = this.#context({ scope, topics: new Set(), signal: new AbortController().signal });
@@ -68,8 +88,10 @@ export class RpcHub {
   #receive(client: AttachedClient, frame: unknown): void {
     const request = client.closed ? undefined : parseFrame(frame);
     if (!isPlainObject(request) || typeof request.id !== 'number' || !Number.isFinite(request.id)) return;
-    if (client.inFlight >= maxInFlight) client.send({ id: request.id, error: tooManyAtOnce });
-    else void this.#answer(client, request.id, request);
+    const caller = request.page ? this.#pagesOf(client) : client;
+    if (!caller) client.send({ id: request.id, error: noPagesHere });
+    else if (caller.inFlight >= maxInFlight) client.send({ id: request.id, error: tooManyAtOnce });
+    else void this.#answer(caller, request.id, request);
   }
 
   async #answer(client: AttachedClient, id: number, { method, params, once }: JsonObject): Promise<void> {

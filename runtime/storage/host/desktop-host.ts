@@ -1,4 +1,4 @@
-import type { AppFacts, HostAdapter, PowerEvent } from '../../../common/desktop/host-adapter.ts';
+import type { AppFacts, HostAdapter, HostSideView, PowerEvent } from '../../../common/desktop/host-adapter.ts';
 import { errorText } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Seals } from './company-seals.ts';
@@ -11,6 +11,7 @@ interface DesktopHostOptions {
   requests: HostRequests;
   seals: Seals;
   onPower(listener: (event: PowerEvent) => void): () => void;
+  onSideView: HostSideView['onUpdate'];
 }
 
 /** Seals in the desktop process, with the system's keyring. */
@@ -60,7 +61,7 @@ export function desktopHost(options: DesktopHostOptions): HostAdapter {
   };
 }
 
-function offeredServices({ offers, requests }: DesktopHostOptions): Partial<HostAdapter> {
+function offeredServices({ offers, requests, onSideView }: DesktopHostOptions): Partial<HostAdapter> {
   const offered = <Work>(op: string, work: Work) => (offers.includes(op) ? work : undefined);
   const job = <Job extends object, Result>(op: string) =>
     offered(op, (args: Job): Promise<Result> => requests.ask(op, args));
@@ -76,6 +77,13 @@ function offeredServices({ offers, requests }: DesktopHostOptions): Partial<Host
       preview: job('media.preview'),
     },
     capture: job('screenshot'),
+    sideBrowser: job('sideBrowser'),
+    sideView: offered('sideCast', {
+      cast: (request) => requests.ask('sideCast', request),
+      input: (request) => requests.ask('sideInput', request),
+      nav: (request) => requests.ask('sideNav', request),
+      onUpdate: onSideView,
+    }),
     printPdf: offered(
       'pdf.print',
       async (html) => (await requests.ask<{ data: Uint8Array }>('pdf.print', { html })).data,

@@ -1,4 +1,5 @@
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
+import { newlyListed } from '../links/link-up.ts';
 import { deviceNumberOf } from '../records/read-wire.ts';
 import type { PlayedPc } from './played-pc.test-support.ts';
 
@@ -89,7 +90,7 @@ export class PlayedLink {
         const page = records.units.lacking(name, this.#theirs, after, pageSize);
         after = page.at(-1);
         if (!after) break;
-        const units = page.filter(({ kind, key, v }) => {
+        const units = [...newlyListed(this.pending), ...page].filter(({ kind, key, v }) => {
           const tag = `${kind}/${key}`;
           if (this.pending.get(tag)?.v === v) this.pending.delete(tag);
           return this.#sent.get(tag) !== v;

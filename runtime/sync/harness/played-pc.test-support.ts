@@ -6,12 +6,14 @@ import { givenBefore } from '../../numbers/stores/given-before.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { CompanySync } from '../company-sync.ts';
+import { markListChanges } from '../kinds/lists/mark-list-changes.ts';
 import type { SyncKind } from '../kinds/sync-kind.ts';
 import { markChanges } from '../records/mark-changes.ts';
 import { noteRestored } from '../records/restored.ts';
 import { SyncRecords } from '../records/sync-records.ts';
 import { sharedTables } from '../shared-tables.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import { plainDevices } from './plain-devices.test-support.ts';
 import { plainUsers } from './plain-users.test-support.ts';
 import { realKinds } from './real-kinds.test-support.ts';
 
@@ -50,11 +52,16 @@ export class PlayedPc {
     readonly now: () => number,
     /** When it was set up. */
     since = 0,
-    private readonly makeKinds: (db: Database) => SyncKind[] = (db) => [plainUsers(db), ...realKinds(db, now)],
+    private readonly makeKinds: (db: Database) => SyncKind[] = (db) => [
+      plainUsers(db),
+      plainDevices(db),
+      ...realKinds(db, now),
+    ],
   ) {
     this.#numbered = numberedPc(name, since, smallDatabase());
     const shared = Object.entries(sharedTables).filter(([name]) => tables.includes(name));
-    markChanges(this.db, now, { ...Object.fromEntries(shared), users: { key: 'n', quiet: ['facts', 'added_by'] } });
+    markChanges(this.db, now, Object.fromEntries(shared));
+    markListChanges(this.db);
     const pcs = { store: this.#numbered.devices, self: () => this.#numbered.devices.self() };
     const sync = new CompanySync();
     sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
@@ -74,9 +81,15 @@ export class PlayedPc {
   /** Only what the data file holds is still known. */
   start(): SyncRecords {
     this.#stop();
-    this.records = new SyncRecords(this.#services, this.makeKinds(this.db));
-    this.#stop = this.records.attach();
-    return this.records;
+    const records = new SyncRecords(this.#services, this.makeKinds(this.db));
+    const detach = records.attach();
+    this.#stop = () => {
+      detach();
+      // A process that has ended stamps nothing more, and one that has no number does not either.
+      records.self = () => undefined;
+    };
+    this.records = records;
+    return records;
   }
 
   /** As pairing leaves it. */

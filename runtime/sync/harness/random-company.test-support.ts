@@ -26,6 +26,8 @@ export type Step = [act: string, pc: number, a: number, b: number, c: number];
 export interface Script {
   pcs: number;
   steps: Step[];
+  /** How many looks at the clock a slice of work lasts. */
+  looks: number;
 }
 
 /** Steps are data, made before the run: leaving some out shrinks a failure. */
@@ -48,7 +50,7 @@ export function randomScript(seed: number): Script {
     { length: 30 + Math.floor(throwDice() * 90) },
     (): Step => [pick(), number(), number(), number(), number()],
   );
-  return { pcs, steps };
+  return { pcs, steps, looks: at([2, 4, 20, 100, 1000], seed) };
 }
 
 /**
@@ -74,7 +76,7 @@ export class RandomCompany {
   }
 
   /** The fault, if there is one. */
-  async play({ pcs, steps }: Script): Promise<string | undefined> {
+  async play({ pcs, steps, looks }: Script): Promise<string | undefined> {
     this.story = [];
     this.#time = 1_000_000;
     this.#offsets.clear();
@@ -83,12 +85,15 @@ export class RandomCompany {
     for (const [at, pc] of playing.entries()) pc.load(this.#pristine[at] as DataFile);
     this.#network = new PlayedNetwork(playing);
     this.#work = new RandomWork();
+    const machine = busyMachine(looks);
     try {
       for (const step of steps) await this.#step(step);
       this.story.push('--- all link up');
       return await this.#end();
     } catch (error) {
       return `threw: ${(error as Error).message}`;
+    } finally {
+      machine.rest();
     }
   }
 
@@ -184,6 +189,25 @@ export class RandomCompany {
     if (lost) this.story.push(lost.story);
     return lost?.fault;
   }
+}
+
+/**
+ * Work that is done in slices of time is cut anywhere, and in the same places whenever the script is played again. Of so many
+ * looks at the clock, one finds that a slice is over.
+ */
+function busyMachine(looks: number): { rest(): void } {
+  const { now } = performance;
+  let [time, dice] = [performance.now(), looks];
+  performance.now = () => {
+    dice = (dice * 48_271) % 2_147_483_647;
+    time += dice % looks === 0 ? 50 : 0;
+    return time;
+  };
+  return {
+    rest: () => {
+      performance.now = now;
+    },
+  };
 }
 
 /** One of the list, whatever the number. Of an empty list, nothing. */

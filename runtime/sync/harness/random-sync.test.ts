@@ -1,5 +1,5 @@
-import { test } from 'vitest';
-import { RandomCompany, randomScript } from './random-company.test-support.ts';
+import { expect, test } from 'vitest';
+import { RandomCompany, randomScript, type Step } from './random-company.test-support.ts';
 import { shrink } from './shrink.test-support.ts';
 
 // For a long run: COMPANIES=20000 FIRST_COMPANY=1000 npx vitest run --project modules runtime/sync/harness
@@ -22,3 +22,18 @@ test('PCs that work apart, and meet with all kinds of trouble, end alike and los
   }
   throw new Error(stories.join('\n\n'));
 }, 3_600_000);
+
+test('a linked PC knows whose number a record carries before it gives that number to a PC that it meets', async () => {
+  const steps: Step[] = [
+    ['link', 22, 107, 67, 413],
+    ['task', 584, 307, 37, 273],
+    ['call', 222, 961, 14, 151],
+    ['call', 254, 22, 768, 311],
+    ['link', 585, 542, 85, 154],
+    ['call', 602, 825, 233, 326],
+    ['call', 542, 740, 712, 862],
+    ['call', 277, 508, 58, 863],
+    ['chat', 777, 271, 122, 559],
+  ];
+  expect(await new RandomCompany().play({ pcs: 4, steps, looks: 4 })).toBeUndefined();
+});

@@ -21,6 +21,12 @@ export interface Arrival {
  */
 export type Written = 'kept' | 'merged' | undefined;
 
+export interface NewRecord {
+  key: string;
+  state: JsonObject;
+  arrival: Arrival;
+}
+
 /** A record that cannot be stored without another one, which has not come yet. */
 export class NotHereYet extends Error {
   constructor(
@@ -66,6 +72,11 @@ export interface RecordKind extends KindBasics {
   read(key: string): JsonObject | undefined;
   has(key: string): boolean;
   write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Written;
+  /**
+   * Stores records that were never here, much faster than one by one, and gives them as `read` does. Nothing when one of
+   * them wants more: whatever was written is then undone, and each goes through `write`.
+   */
+  writeNew?(records: readonly NewRecord[]): JsonObject[] | undefined;
   drop(key: string, arrival: Arrival): void;
   /** Tells this PC of what was written, after the whole call. `state` is what came. */
   emit(key: string, arrival: Arrival, existed: boolean, state?: JsonObject): void;

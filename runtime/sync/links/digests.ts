@@ -36,6 +36,10 @@ export async function compareByDigests(
   send: (lacking: Lacking) => Promise<void>,
 ): Promise<void> {
   const root = { lo: '', hi: null };
+  // A device that has none of them says so whatever it is asked.
+  const asked = { k: kind, r: [[root.lo, root.hi, '']] };
+  const said = asObject(await link.inTurn(() => link.call('sync.digest', asked)));
+  if (said.a === 'e') return send({ kind });
   let ranges: DigestRange[] = [{ ...root, units: await unitsIn(records, kind, root) }];
   while (ranges.length > 0) {
     const next: DigestRange[] = [];

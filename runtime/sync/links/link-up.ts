@@ -9,10 +9,10 @@ import { compareByDigests } from './digests.ts';
 import type { LinkRetry } from './link-retry.ts';
 import type { NumbersExchange } from './numbers-exchange.ts';
 import type { SeenGossip } from './seen-gossip.ts';
-import { type Sending, sendUnits } from './send-units.ts';
+import { type Batch, nextBatch, type Sending, sendUnits } from './send-units.ts';
 import type { SyncLink } from './sync-link.ts';
 
-const pageSize = 400;
+const pageSize = 1000;
 /** More first stamps than these are compared by digests. */
 const fewUnits = 16;
 
@@ -71,7 +71,7 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   const isFresh = Object.keys(link.theirs).every((source) => isWith(services, link.peer, deviceNumberOf(source)));
   const pairedAt = services.pcs.store.get(link.peer.id)?.pairedAt ?? Number.POSITIVE_INFINITY;
   const isHistory = ({ v, at }: SyncUnit) => isFresh && at <= pairedAt && (at === 0 || vectorHolds(held, v));
-  for (const { name: kind } of records.kinds) {
+  for (const kind of isFresh ? readsFirst(records.kinds) : records.kinds.map(({ name }) => name)) {
     link.step = `units ${kind}`;
     const nth = records.units.lacking(kind, link.theirs, undefined, fewUnits + 1)[fewUnits];
     const send = (lacking: Lacking) => sendLacking(up, link, lacking, isHistory);
@@ -85,29 +85,60 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   return isFresh;
 }
 
+/** A new PC learns how far each chat is read before it gets the lines. */
+function readsFirst(kinds: readonly { name: string }[]): string[] {
+  const names = kinds.flatMap(({ name }) => (name === 'reads' ? [] : name));
+  const at = names.indexOf('messages');
+  return at < 0 ? kinds.map(({ name }) => name) : names.toSpliced(at, 0, 'reads');
+}
+
 /** Whether it is that device, or one that came with it, such as the phone of a PC that has just joined. */
 function isWith({ numbers }: Pick<Services, 'numbers'>, { device }: SyncPeer, n: number): boolean {
   const other = numbers.device(n);
   return n === device || (other !== undefined && restsOn(numbers, other, device));
 }
 
+/**
+ * Users and devices that were listed while the link comes up. They go before all that may carry their numbers: the other PC
+ * may have given the same ones, and then refuses.
+ */
+export function newlyListed(pending: ReadonlyMap<string, SyncUnit>): SyncUnit[] {
+  return [...pending.values()].filter(({ kind }) => kind === 'users' || kind === 'devices');
+}
+
+/** What the device lacks, page after page. While it stores one, the next is read. */
 async function sendLacking(
   up: LinkingUp,
   link: SyncLink,
   { kind, range, keys }: Lacking,
   isFirst: (unit: SyncUnit) => boolean,
 ): Promise<void> {
-  const { records } = up.services.sync;
+  const { services } = up;
+  const { db } = services;
+  const { records } = services.sync;
+  const areAlike = bothKeepCompany(services, records.self(), link.peer);
   let after: SyncUnit | undefined;
+  const read = () => {
+    records.settle();
+    const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
+    return { page, units: page.filter(({ key }) => keys?.has(key) !== false), readAt: db.writes };
+  };
+  let next: (ReturnType<typeof read> & { ready: Batch }) | undefined;
   do {
     await link.inTurn(async () => {
-      records.settle();
-      const readAt = up.services.db.writes;
-      const page = records.units.lacking(kind, link.theirs, after, pageSize, range);
+      // A record that has changed since follows by itself, but others may be hidden from a member by now.
+      const { page, units, ...how } = next && (areAlike || next.readAt === db.writes) ? next : read();
+      next = undefined;
       after = page.at(-1);
-      const units = page.filter(({ key }) => keys?.has(key) !== false);
-      for (const unit of units) link.holds(unit);
-      await sendUnits(up, link, units, { isFirst, readAt });
+      const listed = newlyListed(link.pending);
+      for (const unit of [...listed, ...units]) link.holds(unit);
+      if (listed.length > 0) await sendUnits(up, link, listed);
+      const meanwhile = async () => {
+        if (!after || records.kind(kind)?.isOutside) return;
+        const following = read();
+        next = { ...following, ready: await nextBatch(up, link, following.units, { isFirst, ...following }) };
+      };
+      await sendUnits(up, link, units, { isFirst, meanwhile, ...how });
     });
   } while (after);
 }

@@ -1,11 +1,13 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import { type SyncLink, unitTag } from './sync-link.ts';
 import type { UnitIsolation } from './unit-isolation.ts';
 
 const maxCallLength = 1_000_000;
+const sliceMs = 15;
 
 export interface Sending {
   services: Pick<Services, 'sync' | 'db' | 'log'>;
@@ -23,6 +25,10 @@ interface How {
   claim?: VersionVector;
   /** `db.writes` when the units were read: until it grows, they are as they stand in the database. */
   readAt?: number;
+  /** The first call's records, when they were read before. */
+  ready?: Batch;
+  /** What can be done while the device works on the first call. */
+  meanwhile?(): Promise<void>;
 }
 
 /** Within a turn of the link: sends the records as they are now, in calls of bounded size. */
@@ -35,16 +41,21 @@ export async function sendUnits(
   const { services, isolation } = sending;
   const { records, gates } = services.sync;
   const { claim } = how;
+  let { ready, meanwhile } = how;
   let at = 0;
   do {
-    const batch = await nextBatch(sending, link, units.slice(at, at + isolation.most(link.peer.id, false)), how);
+    const batch = ready ?? (await nextBatch(sending, link, units.slice(at), how));
+    ready = undefined;
     at += batch.passed;
     const seen = at >= units.length ? claim && claimable(sending, link, claim) : undefined;
     if (batch.wires.length === 0 && !seen) continue;
     records.toDisk();
     let answer: unknown;
     try {
-      answer = await link.call('sync.units', { units: batch.wires, ...(seen && { seen }) });
+      const asked = link.call('sync.units', { units: batch.wires, ...(seen && { seen }) });
+      // What fails there fails again when it is due.
+      [answer] = await Promise.all([asked, meanwhile?.().catch(() => {})]);
+      meanwhile = undefined;
     } catch (error) {
       const hasAnswered = error instanceof OstrelError && error.code !== 'unavailable' && error.code !== 'timeout';
       isolation.broke(link.peer.id, batch.units, hasAnswered);
@@ -58,7 +69,7 @@ export async function sendUnits(
   if (link.unread.size > 0) sending.sendAgain(link);
 }
 
-interface Batch {
+export interface Batch {
   units: SyncUnit[];
   wires: SyncUnitWire[];
   /** How many of the given ones are dealt with. */
@@ -66,20 +77,26 @@ interface Batch {
 }
 
 /** Each record is read in the step in which the gate looks at it: what a person may see can change at any moment. */
-async function nextBatch(
+export async function nextBatch(
   { services, isolation }: Sending,
   link: SyncLink,
-  units: readonly SyncUnit[],
+  given: readonly SyncUnit[],
   { isFirst, readAt }: How,
 ): Promise<Batch> {
   const { log, sync } = services;
   const { id } = link.peer;
   const batch: Batch = { units: [], wires: [], passed: 0 };
+  const units = given.slice(0, isolation.most(id, false));
   const [first] = units;
   const areSuspects = first !== undefined && isolation.isSuspect(id, first);
   const isOutside = (unit: SyncUnit | undefined) => unit && sync.records.kind(unit.kind)?.isOutside;
   let length = 0;
+  let until = performance.now() + sliceMs;
   for (const unit of units) {
+    if (performance.now() > until) {
+      await nextRound();
+      until = performance.now() + sliceMs;
+    }
     if (batch.units.length >= isolation.most(id, areSuspects) || isolation.isSuspect(id, unit) !== areSuspects) break;
     // Reading those takes a while.
     if (isOutside(unit) !== isOutside(first)) break;

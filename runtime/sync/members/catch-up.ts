@@ -1,6 +1,7 @@
 import { agentIdsOf } from '../../../common/chats/members.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { personReadsFrom } from '../../visibility/chat-access.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -24,6 +25,8 @@ export class CatchUp {
   readonly #steady = new Map<string, SyncPeer>();
   readonly #due = new Set<SyncPeer>();
   readonly #reads: ReadChats;
+  /** As members' PCs were told last, by agent. */
+  readonly #instructions = new Map<string, string>();
   #timer: unknown;
 
   constructor(
@@ -56,6 +59,7 @@ export class CatchUp {
         offline: (deviceId) => void this.#steady.delete(deviceId),
       }),
       bus.on('agent.upserted', all),
+      bus.on('agentCore.changed', ({ agentId }) => this.#tellInstructions(agentId)),
       bus.on('person.upserted', all),
       bus.on('conversation.upserted', ({ id }) => this.#later(this.#concerned(id))),
     ];
@@ -77,6 +81,17 @@ export class CatchUp {
       const { given } = gates;
       return reviewMember(services, { peer, person: there.person, given, reads: this.#reads, isFresh });
     }
+  }
+
+  /** No member's PC gets their file: they come with the record of an agent that works there, and so it has to go out again. */
+  #tellInstructions(agentId: string): void {
+    const { pcs, org, sync, clock } = this.services;
+    const pc = pcs.store.get(pcs.agentElsewhere(agentId) ?? '');
+    const unit = pc && linkRole(pc) === 'employee' ? sync.records.units.get('agents', agentId) : undefined;
+    const text = org.instructions(agentId);
+    if (!unit || this.#instructions.get(agentId) === text) return;
+    this.#instructions.set(agentId, text);
+    sync.records.stamp({ ...unit, at: Math.max(clock.now(), unit.at + 1) });
   }
 
   /** Whoever reads another part of the chat than before. */

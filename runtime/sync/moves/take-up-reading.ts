@@ -6,6 +6,8 @@ import { announceRecord } from '../kinds/tables/announce-record.ts';
 
 /** Older lines were read long ago, and hardly anybody writes in their chats. */
 const linesLookedAt = 5000;
+/** Each answer from a colleague's PC is looked at soon after it has come, and all lines of an old company would take long. */
+const answersAmong = 20_000;
 /** Of more lines in one chat, an agent reads the newest alone. */
 const linesInChat = 200;
 
@@ -47,7 +49,9 @@ export function takeUpReading(services: Services, agentId: string): void {
   const shownSql = `SELECT m.id, m.conversation_id AS chatId, m.seq, isAnswer FROM
       (SELECT * FROM (SELECT substr(ref, 5) AS id, 0 AS isAnswer FROM context_items WHERE agent_id = :agentId
          AND ref GLOB 'msg:*' ORDER BY rowid DESC LIMIT ${linesLookedAt})
-       UNION SELECT meta ->> '$.readThere', 1 FROM messages WHERE author_id = :agentId AND meta LIKE '%"readThere"%') shown
+       UNION SELECT meta ->> '$.readThere', 1 FROM messages
+         WHERE rowid > (SELECT max(rowid) FROM messages) - ${answersAmong} AND author_id = :agentId
+         AND meta LIKE '%"readThere"%') shown
     JOIN messages m ON m.id = shown.id`;
   const shown = db.all<{ id: string; chatId: string; seq: number; isAnswer: 0 | 1 }>(shownSql, { agentId });
   const isShown = new Set(shown.map(({ id }) => id));

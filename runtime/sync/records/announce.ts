@@ -5,6 +5,12 @@ import type { Taken } from './take-unit.ts';
 
 /** How long other calls wait for a slice of records. */
 export const sliceMs = 30;
+/** With more of them, each step of a call begins in a round of its own: to read the call has taken its time too. */
+const few = 100;
+
+export async function pauseForMany(items: readonly unknown[]): Promise<void> {
+  if (items.length > few) await nextRound();
+}
 
 /** Tells this PC of what came, in pauses: its pages and services look at each record. */
 export async function announce(records: SyncRecords, taken: readonly Taken[]): Promise<void> {
@@ -24,6 +30,7 @@ function told({ services }: SyncRecords, { unit: { kind, key } }: Taken, step: (
 }
 
 async function eachInSlices<Item>(items: readonly Item[], step: (item: Item) => void): Promise<void> {
+  await pauseForMany(items);
   let until = performance.now() + sliceMs;
   for (const item of items) {
     if (performance.now() > until) {

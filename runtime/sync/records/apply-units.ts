@@ -5,10 +5,11 @@ import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
-import { announce, sliceMs } from './announce.ts';
+import { announce, pauseForMany, sliceMs } from './announce.ts';
 import { claimFilter } from './claims.ts';
 import { filterSources, isUnitWire, readVector } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
+import { countTogether, takeNew } from './take-new.ts';
 import { followConsequences, type Taken, takeOutside, takeRecord } from './take-unit.ts';
 
 const maxUnits = 20_000;
@@ -33,6 +34,7 @@ export async function applyUnits(records: SyncRecords, params: unknown, from: Sy
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
 
+  await pauseForMany(waiting);
   await records.settleMany();
   records.refuseOtherNumbers(from);
   const isUnknown = ({ k }: SyncUnitWire) => !records.kind(k);
@@ -79,11 +81,21 @@ function takeSlice(
   const { db } = records.services;
   const until = performance.now() + sliceMs;
   let otherNumbers: unknown;
+  /** So many of the next ones cannot be taken together. */
+  let alone = 0;
   records.settle();
   db.tx(() => {
     while (waiting.length > 0 && otherNumbers === undefined && performance.now() < until) {
       const kind = records.kind((waiting[0] as SyncUnitWire).k);
       if (!kind || kind.isOutside) break;
+      const together = alone > 0 ? 1 : countTogether(kind, waiting);
+      const news = together > 1 ? takeNew(records, kind, waiting.slice(0, together), from) : undefined;
+      if (news) {
+        waiting.splice(0, together);
+        taken.push(...news);
+        continue;
+      }
+      alone = Math.max(alone, together) - 1;
       const unit = waiting.shift() as SyncUnitWire;
       try {
         taken.push(...db.tx(() => takeRecord(records, kind, unit, from)));

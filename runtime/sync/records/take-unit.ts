@@ -71,17 +71,15 @@ export function takeOutside(
 
 /** A version that says the same as ours only passes its stamp on, or those who have another one would never get it. */
 function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted, { from, local }: Met): boolean {
-  const { services, holes } = records;
-  const compare = (a: Pick<SyncUnit, 'v' | 'at'>, b: Pick<SyncUnit, 'v' | 'at'>) =>
-    compareForApply(services.numbers, a, b);
-  holes.filled(wire, (hole) => compare(hole, wire) <= 0);
+  const { numbers } = records.services;
+  filledHoles(records, wire);
   if (!local) return true;
   const isRemoval = isRemoved(kind, wire.s);
   if (kind.staysRemoved && !kind.isOutside && local.gone !== isRemoval) {
     const [live, removedAt] = isRemoval ? [kind.read(wire.id), wire.at] : [wire.s, local.at];
     if (!kind.isMadeAnew?.(live ?? {}, removedAt)) return isRemoval;
   }
-  if (compare(wire, local) <= 0) return false;
+  if (compareForApply(numbers, wire, local) <= 0) return false;
   const isSame = isRemoval
     ? local.gone
     : !local.gone && wire.s !== null && hashHere(records, kind, local) === records.hash(kind, wire.s);
@@ -89,6 +87,11 @@ function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted
   if (person) records.stamp({ ...local, at: wire.at + 1 });
   else records.adopt({ ...local, v: wire.v, at: wire.at }, from);
   return false;
+}
+
+/** The version is here now: those that it replaces will not be missed. */
+export function filledHoles({ services, holes }: SyncRecords, wire: SyncUnitWire): void {
+  holes.filled(wire, (hole) => compareForApply(services.numbers, hole, wire) <= 0);
 }
 
 function hashHere(records: SyncRecords, kind: SyncKind, { key, h }: SyncUnit): string {
@@ -101,7 +104,7 @@ function isRemoved(kind: SyncKind, state: JsonObject | null | undefined): boolea
   return !state || kind.removal?.(state) === true;
 }
 
-function arrivalOf({ wire, person }: Admitted, { from, local }: Met): Arrival {
+export function arrivalOf({ wire, person }: Admitted, { from, local }: Met): Arrival {
   return { from, at: wire.at, first: wire.f === 1 && !person, person, local: local && { v: local.v, at: local.at } };
 }
 
@@ -109,7 +112,7 @@ function arrivalOf({ wire, person }: Admitted, { from, local }: Met): Arrival {
  * What a member's PC wrote is a version of this PC's own, and so is what it kept or merged: a little later than what came,
  * so that it wins, but not against the next edit of either.
  */
-function store(
+export function store(
   records: SyncRecords,
   kind: SyncKind,
   { wire, person }: Admitted,

@@ -75,7 +75,8 @@ export const searchFilesTool = defineTool({
 /** Nearer entries first. Links are left out, so nothing outside the roots is reached; nor are logins and browser profiles. */
 async function* entriesUnder(roots: string[], { services, signal }: ToolContext) {
   const { home, env } = services.outside;
-  const profiles = browserProfileDirs(process.platform, home, env).map(({ dir }) => dir);
+  const own = join(services.paths.data, 'Partitions');
+  const profiles = [own, ...browserProfileDirs(process.platform, home, env).map(({ dir }) => dir)];
   const passedOver = new Set([...profiles, ...accountsDirs(services.paths)].map((dir) => resolveRealPath(dir)));
   for (const root of roots) {
     if ((await stat(root).catch(() => undefined))?.isFile())

@@ -7,21 +7,27 @@ import type { ToolDefinition } from '../tool-definition.ts';
 const ofOtherPcs = ['device', 'homes'];
 
 /** A tool as a model is shown it: with what works on this PC, and without a choice of PCs where there is only one. */
-export function toolSpec(services: Services, { name, description, onlyHere, inputSchema }: ToolDefinition): ToolSpec {
+export function toolSpec(services: Services, tool: ToolDefinition): ToolSpec {
+  const { name, description, onlyHere, inputSchema, windowArgs = [] } = tool;
+  const isAlone = services.pcs.linked().length === 0;
+  const idle = [...(isAlone ? ofOtherPcs : []), ...(isAlone && !services.host.sideBrowser ? windowArgs : [])];
   return {
     name,
     description: [description, onlyHere?.(services)].filter(Boolean).join(' '),
-    inputSchema: isAppTool(name) || services.pcs.linked().length > 0 ? inputSchema : forOnePc(inputSchema),
+    inputSchema: isAppTool(name) ? inputSchema : withoutArgs(inputSchema, idle),
   };
 }
 
-function forOnePc(schema: JsonSchema): JsonSchema {
+function withoutArgs(schema: JsonSchema, idle: readonly string[]): JsonSchema {
+  if (idle.length === 0) return schema;
   const { items, properties } = schema;
-  const kept = Object.entries(properties ?? {}).filter(([name]) => !ofOtherPcs.includes(name));
+  const kept = Object.entries(properties ?? {}).filter(([name]) => !idle.includes(name));
   return {
     ...schema,
-    ...(items && { items: forOnePc(items) }),
-    ...(properties && { properties: Object.fromEntries(kept.map(([name, inner]) => [name, forOnePc(inner)])) }),
+    ...(items && { items: withoutArgs(items, idle) }),
+    ...(properties && {
+      properties: Object.fromEntries(kept.map(([name, inner]) => [name, withoutArgs(inner, idle)])),
+    }),
   };
 }
 

@@ -4,6 +4,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { turnInput } from '../input/turn-input.ts';
 import { presentFolder, turnFolder } from '../presence/work-folder.ts';
@@ -77,8 +78,9 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
     hear(event);
     watchdog.touch();
   };
-  const run = async () =>
-    engine.run({
+  const run = async () => {
+    await ifBuilt(services.sync.renewals)?.ahead(route.account);
+    return engine.run({
       ...request,
       runId,
       agentId: work.agent.id,
@@ -102,6 +104,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
       onEvent,
       signal,
     });
+  };
 
   turn.steering.attach(engine);
   turn.blocks.attach((text, quotes) => turn.steering.quote(text, quotes));

@@ -1,6 +1,7 @@
 // The desktop process as a test starts it: its window is real, and the test plays the desktop around it.
 import { join } from 'node:path';
 import { LinuxShell } from '../../../desktop/platform/linux/linux-shell.ts';
+import { X11Screens } from '../../../desktop/platform/linux/services/screen/screens.ts';
 import { startRuntimeChild } from '../../../desktop/platform/node/start-runtime-child.ts';
 import type { DesktopServices, MenuEntry } from '../../../desktop/platform/services.ts';
 import type { Shell, ShellPage } from '../../../desktop/platform/shell.ts';
@@ -17,6 +18,7 @@ let menu: Exclude<MenuEntry, 'line'>[] = [];
 
 const tell = (event: string, text = '') => process.send?.([event, text]);
 
+const desk = await Desk.connect(env.DISPLAY ?? '');
 const services: DesktopServices = {
   opener: { link: async (address) => void tell('link', address), path: async () => {} },
   dialogs: { ask: async ({ cancel }) => cancel, choose: async () => [] },
@@ -41,7 +43,8 @@ const services: DesktopServices = {
     setMenu: (entries) => (menu = entries.filter((entry) => entry !== 'line')),
     isSeen: async () => true,
   },
-  shortcuts: playedShortcuts(await Desk.connect(env.DISPLAY ?? '')),
+  shortcuts: playedShortcuts(desk),
+  screens: env.OSTREL_TEST_BUBBLE ? new X11Screens(desk) : undefined,
 };
 
 /** Lets the test see what the page shows. Its content policy keeps it from running other code. */
@@ -49,6 +52,7 @@ const eyes = `bridge = { install: ((install) => (shell) => {
   install(shell);
   const field = () => document.querySelector('main textarea, main [role=textbox]');
   const presses = new Set();
+  let ended;
   const looks = {
     atChat(id) {
       location.hash = '#/chat/' + id;
@@ -62,6 +66,11 @@ const eyes = `bridge = { install: ((install) => (shell) => {
       return text?.value === value && document.activeElement === text;
     },
     shows: (selector) => document.querySelector(selector) !== null,
+    calls(title) {
+      shell.send('bubble:call', { conversationId: '1.1.9', title });
+      return true;
+    },
+    hungUp: (chat) => ended === chat,
     pressed(selector, number) {
       const button = document.querySelector(selector + ':enabled');
       if (button && !presses.has(number)) button.click();
@@ -70,6 +79,7 @@ const eyes = `bridge = { install: ((install) => (shell) => {
     },
   };
   shell.onMessage((channel, [number, look, value]) => {
+    if (channel === 'bubble:end-call') ended = number;
     if (channel === 'test:look') shell.send('test:seen', [number, looks[look](value, number)]);
   });
 })(bridge.install) }`;
@@ -86,6 +96,8 @@ const shell: Shell = {
     page.onMessage((channel, [seen]) => void (channel === 'test:seen' && tell('seen', String(seen))));
     return window;
   },
+  webTabs: (window, options) => linux.webTabs(window, options),
+  openFloating: (options) => linux.openFloating(options),
   openWorkshop: (options) => linux.openWorkshop(options),
   startRuntime: startRuntimeChild,
   close: () => linux.close(),

@@ -9,18 +9,24 @@ import { emptyEnvironment } from '../../support/empty-machine.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 
 const appProcess = fileURLToPath(new URL('app-process.ts', import.meta.url));
+const plainTypescript = new URL('../../support/plain-typescript.mjs', import.meta.url).href;
+type Look = 'atChat' | 'atText' | 'typed' | 'shows' | 'pressed' | 'calls' | 'hungUp';
 const personToken = 'the-person-at-this-test';
 
 /** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
-export async function playApp(display: string, data = tempFolder()) {
+export async function playApp(
+  display: string,
+  { data = tempFolder(), home = join(data, '.home'), bubble = false } = {},
+) {
   const heard: [event: string, text: string][] = [];
   let looks = 0;
   const child = fork(appProcess, [], {
-    execArgv: ['--import', 'tsx'],
+    execArgv: ['--import', plainTypescript],
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    env: emptyEnvironment(join(data, '.home'), {
+    env: emptyEnvironment(home, {
       DISPLAY: display,
       TEST_COMPANY: data,
+      ...(bubble && { OSTREL_TEST_BUBBLE: '1' }),
       OSTREL_FAKE_ENGINE: '1',
       OSTREL_PERSON_TOKEN: personToken,
       OSTREL_WORKSPACE: join(data, 'workspace'),
@@ -40,10 +46,12 @@ export async function playApp(display: string, data = tempFolder()) {
     data,
     heard,
     ended,
+    /** As the system does when it runs out of memory. */
+    kill: () => void child.kill('SIGKILL'),
     /** Presses an entry of the tray's menu. */
     press: (label: string) => void child.send({ press: label }),
     /** Waits until the page is so. */
-    async sees(look: 'atChat' | 'atText' | 'typed' | 'shows' | 'pressed', value: string): Promise<void> {
+    async sees(look: Look, value: string): Promise<void> {
       const number = ++looks;
       const seen = () => {
         child.send({ look: [number, look, value] });

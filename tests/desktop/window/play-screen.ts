@@ -28,6 +28,10 @@ export async function playScreen() {
     return ['X', 'Y', 'WIDTH', 'HEIGHT'].map((name) => Number(new RegExp(`^${name}=(.*)$`, 'm').exec(text)?.[1]));
   };
   const hands = (...args: string[]) => run('xdotool', ...args);
+  const color = (x: number, y: number) => {
+    const pixel = run('import', '-window', 'root', '-crop', `1x1+${x}+${y}`, '-depth', '8', 'txt:-');
+    return /#[0-9A-F]{6}/.exec(pixel)?.[0].toLowerCase() ?? '';
+  };
   const point = (x: number, y: number) => hands('mousemove', `${Math.round(x)}`, `${Math.round(y)}`);
   return {
     display: env.DISPLAY,
@@ -55,13 +59,12 @@ export async function playScreen() {
       return attempt(() => run('xdotool', 'search', '--onlyvisible', '--class', '^tamsel$', 'getwindowname'));
     },
     place,
+    /** Of one point of the screen, such as "#202020". */
+    color,
     /** Of the page's header line, and of the window's buttons in it. */
     headerColors(): string[] {
       const [left = 0, top = 0, width = 0] = place();
-      return [width - 300, width - 2].map((x) => {
-        const pixel = run('import', '-window', 'root', '-crop', `1x1+${left + x}+${top + 3}`, '-depth', '8', 'txt:-');
-        return /#[0-9A-F]{6}/.exec(pixel)?.[0].toLowerCase() ?? '';
-      });
+      return [width - 300, width - 2].map((x) => color(left + x, top + 3));
     },
   };
 }

@@ -45,5 +45,5 @@ export async function openServedWindow(display: string, pages: Record<string, st
   window.focus();
   await window.page.load(pageAddress);
   await expect.poll(() => gives('document.readyState')).toBe('complete');
-  return { window, refused, gives };
+  return { shell, window, refused, gives };
 }

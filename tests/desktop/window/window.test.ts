@@ -87,7 +87,7 @@ test('what was typed into a file and not saved outlasts a closed window and a qu
   app.press('Quit');
   expect(await app.ended).toBe(0);
 
-  const next = await playApp(screen.display, app.data);
+  const next = await playApp(screen.display, { data: app.data });
   await next.sees('atText', 'Monday or Tuesday, or never');
   expect(readFileSync(path, 'utf8')).toBe('Monday');
 });

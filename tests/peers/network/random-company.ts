@@ -10,7 +10,8 @@ interface Text {
   /** Those that the person was told are stored. */
   stored: Set<string>;
   replaced: Set<string>;
-  mayReturn: Set<string>;
+  /** The word that somebody saw when writing another one over it. */
+  seen: Map<string, string>;
   isRemoved: boolean;
 }
 
@@ -46,7 +47,7 @@ export class RandomCompany {
   }
 
   async #goOn(pc: SyncedPc, text: Text, word: string): Promise<string> {
-    const { kind, place, words, replaced, stored } = text;
+    const { kind, place, words, replaced, seen, stored } = text;
     const found = knows(pc, place) && place.find(pc, words);
     if (!found) return `${pc.host} has none of ${words} in ${kind}`;
     if (place.remove && this.random(12) === 0) {
@@ -56,6 +57,7 @@ export class RandomCompany {
     }
     // Noted first: the PC may die after it has stored the word.
     words.push(word);
+    seen.set(word, found.word);
     await place.write(pc, found.at, word);
     stored.add(word);
     replaced.add(found.word);
@@ -88,8 +90,6 @@ export class RandomCompany {
     const [found, agent] = [chat?.place.find(pc, chat.words), agentId(pc)];
     if (!chat || !found || !agent) return `${pc.host} has no such chat`;
     const id = found.at;
-    // A chat is one record: whoever is let in beats the title that another PC gives it at the same time.
-    chat.mayReturn.add(found.word);
     const { members } = await pc.runtime.call('chats.get', { id });
     const isIn = members.some(({ memberId }) => memberId === agent);
     await pc.runtime.call('chats.members', { id, [isIn ? 'remove' : 'add']: [agent] });
@@ -98,7 +98,7 @@ export class RandomCompany {
 
   #add(kind: string): Text {
     const place = places[kind] as Place;
-    const sets = { stored: new Set<string>(), replaced: new Set<string>(), mayReturn: new Set<string>() };
+    const sets = { stored: new Set<string>(), replaced: new Set<string>(), seen: new Map<string, string>() };
     const text = { kind, place, words: [], ...sets, isRemoved: false };
     this.#texts.push(text);
     return text;
@@ -109,34 +109,53 @@ export class RandomCompany {
     const sql = `SELECT body FROM messages JOIN runs ON runs.id = run_id
       WHERE author_kind = 'agent' AND runs.device_id IS NULL`;
     const answers = pcs.map(({ runtime }) => runtime.withData((db) => db.all(sql).map(({ body }) => String(body))));
+    // A move ends a turn in the middle, and the next one goes on. A model knows then what it had read; this one repeats only
+    // what is new to it.
+    const cutSql = `SELECT title FROM context_items JOIN runs ON runs.id = run_id
+      WHERE ref GLOB 'msg:*' AND status = 'interrupted'`;
+    const cut = pcs.flatMap(({ runtime }) =>
+      runtime.withData((db) => db.all(cutSql).map(({ title }) => String(title))),
+    );
     return [...this.#asked].flatMap((word) => {
       const times = answers.map((bodies) => bodies.filter((body) => body.includes(word)).length);
-      return Math.max(...times) === 1 ? [] : [`${word} was answered ${times.join(' and ')} times`];
+      const most = Math.max(...times);
+      return most === 1 || (most === 0 && cut.includes(word))
+        ? []
+        : [`${word} was answered ${times.join(' and ')} times`];
     });
   }
 
   /** What is wrong with the words that stand in the end, on all PCs alike. */
   faults(pc: SyncedPc): string[] {
     const texts = new Map(Object.entries(places).map(([kind, place]) => [kind, place.all(pc)]));
-    return this.#texts.flatMap((text) => faultsOf(text, texts.get(text.kind) ?? []));
+    return this.#texts.flatMap((text) => faultsOf(text, texts.get(text.kind) ?? [], pc));
   }
 }
 
 const knows = (pc: SyncedPc, { kind }: Place) => !kind || kind !== pc.lacks;
 
-function faultsOf(
-  { kind, place, words, stored, replaced, mayReturn, isRemoved }: Text,
-  texts: readonly string[],
-): string[] {
+function faultsOf(text: Text, texts: readonly string[], pc: SyncedPc): string[] {
+  const { kind, place, words, stored, replaced, isRemoved } = text;
   const holds = (text: string, word: string) => text.includes(word);
   const holding = texts.filter((text) => words.some((word) => holds(text, word)));
   const stands = words.filter((word) => holding.some((text) => holds(text, word)));
   const back = stands
-    .filter((word) => replaced.has(word) && !mayReturn.has(word))
+    .filter((word) => replaced.has(word) && !mayStandBeside(text, word, pc))
     .map((word) => `${kind}: ${word} is back, of ${words}`);
   if (isRemoved || stored.size === 0) return back;
   if (stands.length === 0) return [`${kind}: ${words} are lost`];
   if (!place.keeps && holding.length > 1) return [`${kind}: ${stands} stand side by side`];
   const lost = place.keeps === 'all' ? [...stored].filter((word) => !replaced.has(word) && !stands.includes(word)) : [];
   return [...back, ...lost.map((word) => `${kind}: ${word} is lost, of ${words}`)];
+}
+
+/**
+ * Of two words written apart, one is kept beside the other. Somebody who hears of it later may have written over that word
+ * in its old place: the copy stays, for others may have read it there. A word that all others had seen gets no copy.
+ */
+function mayStandBeside({ place, words, seen }: Text, word: string, pc: SyncedPc): boolean {
+  const follows = (later: string | undefined, earlier: string): boolean =>
+    later !== undefined && (later === earlier || follows(seen.get(later), earlier));
+  const wasApart = words.some((other) => !follows(other, word) && !follows(word, other));
+  return place.keeps !== undefined && wasApart && place.find(pc, words)?.word !== word;
 }

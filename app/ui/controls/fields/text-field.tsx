@@ -13,7 +13,8 @@ interface TextValue {
 type InputType = 'text' | 'password' | 'email' | 'url' | 'tel' | 'number' | 'date' | 'time' | 'datetime-local';
 type Own = keyof TextValue | 'label' | 'type' | 'role' | 'list';
 
-export type TextInputProps = TextValue & Omit<ComponentProps<'input'>, Own> & { type?: InputType; list?: string };
+export type TextInputProps = TextValue &
+  Omit<ComponentProps<'input'>, Own> & { type?: InputType; list?: string; role?: 'combobox' };
 type TextAreaProps = TextValue & Omit<ComponentProps<'textarea'>, Own | 'rows'> & { rows?: number };
 
 /** Without a label of its own: it needs an `aria-label`, or a `Field` around it. */

@@ -1,7 +1,11 @@
+import { noteFloating } from './floating.ts';
+
 /** Shows a modal dialog until the returned function is called. That gives the focus back to where it was. */
 export function showModal(dialog: HTMLDialogElement): () => void {
   dialog.showModal();
+  const stopFloating = noteFloating(dialog);
   return () => {
+    stopFloating();
     dialog.close();
     restoreCaret();
   };

@@ -34,7 +34,7 @@ export function ChatHeader({ chat }: { chat?: Chat }) {
     <FrameHeader
       lead={lead}
       title={<ChatHeaderTitle chat={chat} />}
-      near={[chatTabsCell(chat.id), menu]}
+      near={compactLayout.value ? [paneCell(chat.id), menu] : [menu]}
       panel={panel}
     />
   );
@@ -86,11 +86,11 @@ function MenuButton({ chat }: { chat: Chat }) {
   );
 }
 
-function chatTabsCell(chatId: string): Cell {
+function paneCell(chatId: string): Cell {
   const open = chatsWithArea.value.includes(chatId);
   const onClick = () => showChatArea(chatId, !open);
   const badge = !open && chatsWithNewTabs.value.includes(chatId) ? 'dot' : undefined;
-  return { id: 'chat-tabs', icon: 'globe', label: 'Chat tabs', pressed: open, expanded: open, badge, onClick };
+  return { id: 'pane', icon: 'browsers', label: 'Browser', pressed: open, expanded: open, badge, onClick };
 }
 
 function chatBackCell(chat: Chat | undefined): Cell | undefined {

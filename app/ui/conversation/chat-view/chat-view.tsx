@@ -16,7 +16,7 @@ import { type Chat, chatsById, getChat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesLoaded, linesOf, loadLinesOnce, markChatRead } from '../../data/lines/lines-store.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
-import { pageVisible } from '../../foundation/layout.ts';
+import { compactLayout, pageVisible } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { ChatHeader } from './chat-header.tsx';
@@ -37,7 +37,7 @@ export function ChatView({ conversationId }: { conversationId: string }) {
         <div class="chat-body">
           <div class="chat-split">
             <ChatColumn chat={chat} />
-            {chatsWithArea.value.includes(chat.id) && <LazyTabsArea chatId={chat.id} />}
+            {compactLayout.value && chatsWithArea.value.includes(chat.id) && <LazyTabsArea />}
           </div>
           {chatPanel.value && <LazyDetails chat={chat} />}
         </div>

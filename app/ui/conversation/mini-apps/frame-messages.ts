@@ -1,19 +1,14 @@
 import { blockId } from '../../../../common/blocks/block.ts';
-import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText } from '../../../../common/json.ts';
-import { askRequest, confirmDialog } from '../../controls/layers/ask.ts';
 import { listen, together } from '../../controls/listen.ts';
-import { pageTheme } from '../../controls/markdown/diagram/diagram-view.tsx';
-import { openLink } from '../../foundation/addresses.ts';
-import { compactLayout } from '../../foundation/layout.ts';
-import { isPcWindow } from '../../foundation/platform.ts';
 import { pressedInFrame } from '../../sandbox/pressed-in-frame.ts';
-import { linkPlace } from '../blocks/link-place.ts';
 import type { AppCallResult } from './activity-log.ts';
 import { finishLogEntry, logAppMessage } from './activity-log.ts';
+import { openAskedLink } from './ask-link.ts';
 import { guardTyping } from './guard-typing.ts';
+import { greeting, hostContextOf } from './host-context.ts';
 import { runHostTool } from './host-tools.ts';
 import { watchAnswers } from './persons-answer.ts';
 import type { AppBlock, DisplayMode, FrameRequest } from './protocol.ts';
@@ -28,7 +23,6 @@ import {
   readFrameRequest,
   toolError,
 } from './protocol.ts';
-import { miniAppThemeTokens } from './theme-tokens.ts';
 import { watchFrame } from './watch-frame.ts';
 
 export interface FrameHooks {
@@ -102,11 +96,7 @@ export function handleFrameMessages(
   async function handle({ method, params }: FrameRequest): Promise<JsonObject> {
     switch (method) {
       case 'ui/initialize':
-        return {
-          protocolVersion: '2026-01-26',
-          hostContext: hostContextOf(frame, mode),
-          hostCapabilities: { openLinks: {}, serverTools: {} },
-        };
+        return greeting(frame, mode);
       case 'ui/notifications/initialized':
         initialized = true;
         watch.initialized();
@@ -154,31 +144,5 @@ export function handleFrameMessages(
     themeChanged() {
       if (initialized) post({ method: 'ui/notifications/host-context-changed', params: hostContextOf(frame, mode) });
     },
-  };
-}
-
-/** Never while any question is open: the app's would take its place under the person's finger. */
-async function openAskedLink(url: string): Promise<boolean> {
-  if (!linkPlace(url) || url.length > 2048 || askRequest.peek()) return false;
-  const { href } = new URL(url);
-  const agreed = await confirmDialog({
-    title: 'Open link from mini-app?',
-    body: href,
-    confirmLabel: 'Open',
-    careful: true,
-  });
-  if (agreed) openLink(href);
-  return agreed;
-}
-
-function hostContextOf(frame: HTMLIFrameElement, displayMode: DisplayMode): JsonObject {
-  const maxHeight = displayMode === 'fullscreen' ? Math.max(200, innerHeight - 120) : undefined;
-  return {
-    theme: pageTheme(),
-    styles: { variables: miniAppThemeTokens() },
-    displayMode,
-    platform: compactLayout.peek() ? 'mobile' : isPcWindow ? 'desktop' : 'web',
-    containerDimensions: dropUndefined({ width: frame.clientWidth || undefined, maxHeight }),
-    locale: navigator.language,
   };
 }

@@ -1,6 +1,8 @@
 import { createPortal } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { clamp } from '../../../../common/clamp.ts';
 import { classes } from '../../controls/classes.ts';
+import { noteFloating } from '../../controls/layers/floating.ts';
 import { layerHost } from '../../controls/layers/top-layer.ts';
 import { VoiceWave, type WaveLook, waveWidth } from '../../voice/dictation/voice-wave.tsx';
 import { speechInto } from '../../voice/voice-state.ts';
@@ -12,6 +14,8 @@ const width = waveWidth(look) + 24;
 
 /** Under the key that is held: the page listens, and this loud is the voice. */
 export function TalkOverlay({ anchor }: { anchor: HTMLElement }) {
+  const overlay = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => (overlay.current ? noteFloating(overlay.current) : undefined), []);
   const live = speechInto(feedbackSpeech.key) === 'speaking';
   const { left, right, bottom } = anchor.getBoundingClientRect();
   const place = {
@@ -21,6 +25,7 @@ export function TalkOverlay({ anchor }: { anchor: HTMLElement }) {
   };
   return createPortal(
     <div
+      ref={overlay}
       class={classes('talk-overlay', live && 'live')}
       role="status"
       aria-label={live ? 'Listening' : 'Starting dictation'}

@@ -80,17 +80,31 @@ export class RpcClient {
     limitMs?: number,
   ): Promise<Result<Name>> {
     const press = makingMethods.has(method) ? pressOf(method, params) : undefined;
-    const answer = this.#calls.call(
+    const answer = this.#ask(link, { method, params, once: press?.once }, limitMs);
+    if (press) answer.then(press.settle, (error) => !isPassingFailure(error) && press.settle());
+    return answer as Promise<Result<Name>>;
+  }
+
+  /** For a page that an agent wrote: it may do what a script may, whoever has it open. */
+  callForPage(method: string, params?: unknown): Promise<unknown> {
+    return this.#ask(this.#link, { method, params, page: true });
+  }
+
+  /** What such a page may hear of the topics that were asked for by `callForPage`. */
+  onForPage(event: string, listener: (data: unknown) => void): () => void {
+    return this.#listeners.add(`page ${event}`, listener);
+  }
+
+  #ask(link: Link | undefined, asked: Omit<RpcRequest, 'id'>, limitMs?: number): Promise<unknown> {
+    return this.#calls.call(
       (id) => {
-        const request = dropUndefined({ id: Number(id), method, params, once: press?.once });
+        const request = dropUndefined({ id: Number(id), ...asked });
         checkSize(request);
         if (link) this.#send(link, request);
         else this.#queue.add(request, this.#awaitsStart ? undefined : () => this.#calls.refuse(id, linkLost()));
       },
       { id: ++this.#lastId, meta: { sent: false }, deadline: limitMs },
     );
-    if (press) answer.then(press.settle, (error) => !isPassingFailure(error) && press.settle());
-    return answer as Promise<Result<Name>>;
   }
 
   on<Name extends keyof PageEvents>(event: Name, listener: (data: PageEvents[Name]) => void): () => void {
@@ -140,7 +154,7 @@ export class RpcClient {
     const frame = typeof data === 'string' ? tryParseJson(data) : data;
     if (!isPlainObject(frame)) return;
     const { event, id, error } = frame;
-    if (typeof event === 'string') this.#listeners.tell(event, frame.data);
+    if (typeof event === 'string') this.#listeners.tell(frame.page ? `page ${event}` : event, frame.data);
     else if (typeof id !== 'number' || 'method' in frame) return;
     else if (error) this.#calls.refuse(id, new RpcError(error as ErrorData));
     else this.#calls.answer(id, frame.result);

@@ -10,8 +10,8 @@ import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
 import { FeedbackKey } from '../../feedback/key/feedback-key.tsx';
-import { workspaceHasNewTab } from '../../foundation/page-signals.ts';
-import { route } from '../../foundation/routes/router.ts';
+import { chatsWithNewTabs, workspaceHasNewTab } from '../../foundation/page-signals.ts';
+import { activeChatId, route } from '../../foundation/routes/router.ts';
 import { ViewSlot } from '../views/view-slot.tsx';
 import { mainView, sidebarView } from '../views/views.tsx';
 import { saveLayout, sidebarOpen, sidebarWidth } from './frame-layout.ts';
@@ -72,6 +72,7 @@ function SidebarResize() {
 
 function WorkspaceCell() {
   const open = workspaceOpen.value;
+  const hasNewTab = workspaceHasNewTab.value || chatsWithNewTabs.value.includes(activeChatId.value ?? '');
   return (
     <div class="workspace-cell" data-cell="workspace">
       <IconButton
@@ -84,7 +85,7 @@ function WorkspaceCell() {
         aria-expanded={open}
         onClick={toggleWorkspace}
       >
-        <Badge count={workspaceHasNewTab.value ? 'dot' : 0} label="New tab" />
+        <Badge count={hasNewTab ? 'dot' : 0} label="New tab" />
       </IconButton>
     </div>
   );

@@ -1,12 +1,10 @@
 import { computed, signal } from '@preact/signals';
-import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import type { Preferences } from '../../../../common/settings/settings.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { preferences, updatePreferences } from '../../data/settings.ts';
-import { chatAreaOpen, showChatArea } from '../../foundation/chat-area.ts';
 import { noRoomForThree } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { chatPanel, fullAreaSpace } from '../../foundation/page-signals.ts';
+import { chatPanel, fullPane } from '../../foundation/page-signals.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
 
 type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'workspaceOpen' | 'workspaceWidth'>>;
@@ -15,9 +13,7 @@ type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'w
 const unsaved = signal<FrameLayout>({});
 
 /** Whatever stands at the right of the main view. */
-const sideOpen = computed(
-  () => workspaceOpen.value || chatAreaOpen.value || (activeChatId.value !== null && chatPanel.value !== null),
-);
+const sideOpen = computed(() => workspaceOpen.value || (activeChatId.value !== null && chatPanel.value !== null));
 /** In a narrow window the side pane takes the sidebar's place. */
 export const sidebarOpen = computed(
   () => !(noRoomForThree.value && sideOpen.value) && (unsaved.value.sidebarOpen ?? preferences.value.sidebarOpen),
@@ -25,7 +21,7 @@ export const sidebarOpen = computed(
 export const sidebarWidth = computed(() => unsaved.value.sidebarWidth ?? preferences.value.sidebarWidth);
 export const workspaceOpen = computed(() => unsaved.value.workspaceOpen ?? preferences.value.workspaceOpen);
 export const workspaceWidth = computed(() => unsaved.value.workspaceWidth ?? preferences.value.workspaceWidth);
-export const paneFull = computed(() => workspaceOpen.value && fullAreaSpace.value === GLOBAL_SPACE);
+export const paneFull = computed(() => workspaceOpen.value && fullPane.value);
 
 export async function saveLayout(layout: FrameLayout): Promise<void> {
   const changed = { ...unsaved.value, ...layout };
@@ -37,10 +33,7 @@ export async function saveLayout(layout: FrameLayout): Promise<void> {
 export function toggleSidebar(): void {
   const opens = !sidebarOpen.value;
   const takesRoom = opens && noRoomForThree.value;
-  if (takesRoom) {
-    chatPanel.value = null;
-    showChatArea(activeChatId.value, false);
-  }
+  if (takesRoom) chatPanel.value = null;
   const layout = { sidebarOpen: opens, ...(takesRoom && { workspaceOpen: false }) };
   void runOrNotify(() => saveLayout(layout), 'Could not save');
 }

@@ -6,6 +6,7 @@ import { Lazy } from '../../controls/lazy.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { isCurrent, offeredDestinations, railDestinations } from '../destinations/destinations.ts';
 import type { DestinationKey } from '../destinations/rail-order.ts';
+import { firstCells } from '../header/cells.ts';
 import { ProfileButton } from '../profile/profile-button.tsx';
 import { UpdateSlot } from '../update/update-slot.tsx';
 import { areaTitles } from '../views/areas.ts';
@@ -17,12 +18,14 @@ export function Rail() {
   return (
     <nav class="rail" aria-label="Main">
       <header>
-        <IconButton
-          icon="sidebar-simple"
-          iconSize={18}
-          label={sidebarOpen.value ? 'Hide sidebar' : 'Show sidebar'}
-          onClick={toggleSidebar}
-        />
+        {!(sidebarOpen.value && firstCells.value.side) && (
+          <IconButton
+            icon="sidebar-simple"
+            iconSize={18}
+            label={sidebarOpen.value ? 'Hide sidebar' : 'Show sidebar'}
+            onClick={toggleSidebar}
+          />
+        )}
       </header>
       {offeredDestinations.value.map((key) => (
         <RailItem key={key} id={key} />

@@ -1,5 +1,4 @@
 import { clamp } from '../../../../common/clamp.ts';
-import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { workspaceWidthRange } from '../../../../common/settings/defaults.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { WorkspacePane } from '../../pane/workspace-pane.tsx';
@@ -17,7 +16,7 @@ export function WorkspaceColumn() {
   return (
     <section id="workspace" class="workspace-column" aria-label="Workspace" style={{ '--pane-width': `${width}px` }}>
       <h2>Workspace</h2>
-      <WorkspacePane space={GLOBAL_SPACE} />
+      <WorkspacePane />
       {paneFull.value ? (
         <StatusHost />
       ) : (

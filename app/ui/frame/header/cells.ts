@@ -1,3 +1,4 @@
+import { signal } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import type { IconName } from '../../controls/icon-names.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
@@ -24,6 +25,9 @@ export interface ButtonCell {
 
 /** A button, a box for any control, or an empty box that keeps the others in place. */
 export type Cell = ButtonCell | { id: string; slot: ComponentChildren } | { id: string; placeholder: true };
+
+/** What a header begins with where its view says nothing: the home of the floating bubble. */
+export const firstCells = signal<{ side?: Cell; phone?: Cell; main?: never }>({});
 
 export interface SearchState {
   open: boolean;

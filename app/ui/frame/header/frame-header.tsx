@@ -4,7 +4,7 @@ import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { feedbackCells } from '../../feedback/key/feedback-cells.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
-import { type Cell, type SearchState, withSearchCell } from './cells.ts';
+import { type Cell, firstCells, type SearchState, withSearchCell } from './cells.ts';
 import { HeaderCellBox } from './header-cell.tsx';
 import { HeaderSearch } from './header-search.tsx';
 
@@ -24,7 +24,8 @@ export interface HeaderProps {
 
 /** The header that every pane starts with. */
 export function FrameHeader(props: HeaderProps) {
-  const { zone = 'main', title, twoLine, sub, lead, cells = [], search, near, panel } = props;
+  const { zone = 'main', title, twoLine, sub, cells = [], search, near, panel } = props;
+  const lead = props.lead ?? firstCells.value[zone];
   const marks = classes(lead && 'has-lead', twoLine && 'two-line', (near || panel) && 'has-segments');
   const end = withSearchCell(cells, search);
   const ownKey = compactLayout.value && !end.some(({ id }) => id === 'feedback');

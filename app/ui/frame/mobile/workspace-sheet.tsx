@@ -1,4 +1,3 @@
-import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { WorkspacePane } from '../../pane/workspace-pane.tsx';
@@ -15,7 +14,7 @@ export function WorkspaceSheet() {
   return (
     <section id="workspace" class="workspace-sheet" aria-label="Workspace" ref={sheet}>
       <FrameHeader zone="phone" title="Browser" lead={closeCell} />
-      <WorkspacePane space={GLOBAL_SPACE} />
+      <WorkspacePane />
       <StatusHost />
     </section>
   );

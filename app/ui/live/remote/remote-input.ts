@@ -88,6 +88,6 @@ export function keyInput(event: KeyboardEvent, type: 'down' | 'up'): KeyInput | 
 }
 
 /** What it pastes comes as text. */
-function isPaste({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
-  return key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey;
+function isPaste({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
+  return (key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey) || (key === 'Insert' && shiftKey);
 }

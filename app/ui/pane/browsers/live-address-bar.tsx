@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { displayUrl } from '../../../../common/web-address.ts';
-import { AddressForm } from '../toolbar/address-form.tsx';
-import { useAddressAsk } from '../toolbar/use-address-ask.ts';
+import { AddressForm } from '../toolbar/address/address-form.tsx';
+import { useAddressAsk } from '../toolbar/address/use-address-ask.ts';
 
 interface LiveAddressBarProps {
   url: string;

@@ -1,6 +1,7 @@
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { ListRow } from '../../controls/layout/list-row.tsx';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatGroup, compareChatRecency } from '../../conversation/chat-list/chat-groups.ts';
 import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
@@ -12,6 +13,10 @@ import { activeAgentList } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
+import { openFileTab } from '../contents/open-tabs.ts';
+import { customPages } from '../contents/page/custom-pages.ts';
+import { pathMenu } from '../contents/path-menu.ts';
 import { usePaneSpace } from '../pane-space.ts';
 import { paneViews } from '../pane-views.ts';
 import { openPane } from '../tabs/open-pane.ts';
@@ -32,7 +37,7 @@ export function NewTabPage({ id }: { id: string }) {
   const become = (entry: PaneEntry) => openPane(entry, { replace: id, space });
   const openChatNotes = (conversationId: string) => become({ kind: 'notes', conversationId });
   const openFiles = async (device?: string) =>
-    become({ kind: 'folder', path: (await rpc.call('system.root', { device })).path, device });
+    become({ kind: 'folder', path: (await rpc.call('system.root', { device })).workspace, device });
   const chatId = currentChatId.value;
 
   if (choosing)
@@ -65,11 +70,12 @@ export function NewTabPage({ id }: { id: string }) {
         <ListRow icon="monitor" label="Screen" onClick={() => become({ kind: 'screen' })} />
       )}
       {canCall('browser.list') && <ListRow icon="users-three" label="Agents" onClick={() => setChoosing('Agents')} />}
+      {isPcWindow && <NewTabPages onChoose={(name) => become({ kind: 'page', name })} />}
     </nav>
   );
 }
 
-/** Each leads to the data folder of that PC. */
+/** Each leads to the folder that agents write to on that PC. */
 function NewTabOtherPcs({ onChoose }: { onChoose(device: string): Promise<void> }) {
   const pcs = companyPcs(deviceList.use()).filter((pc) => isOwnPc(pc) && !pc.self);
   return (
@@ -84,6 +90,28 @@ function NewTabOtherPcs({ onChoose }: { onChoose(device: string): Promise<void> 
         />
       ))}
     </>
+  );
+}
+
+/** What agents made. */
+function NewTabPages({ onChoose }: { onChoose(name: string): void }) {
+  return (
+    <>
+      {customPages.use().map(({ name, path }) => (
+        <NewTabPageRow key={name} name={name} path={path} onClick={() => onChoose(name)} />
+      ))}
+    </>
+  );
+}
+
+function NewTabPageRow({ name, path, onClick }: { name: string; path: string; onClick(): void }) {
+  const space = usePaneSpace();
+  const openFile = { label: 'Open file', onSelect: () => openFileTab({ path }, { space }) };
+  const menu = useContextMenu(() => [{ items: [openFile] }, ...pathMenu({ path })]);
+  return (
+    <div {...menu}>
+      <ListRow icon="app-window" label={name} onClick={onClick} />
+    </div>
   );
 }
 

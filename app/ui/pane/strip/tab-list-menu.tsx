@@ -4,9 +4,9 @@ import { Icon } from '../../controls/icon.tsx';
 import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { moveMenuFocus } from '../../controls/menus/menu.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
-import { usePaneSpace } from '../pane-space.ts';
+import { PaneSpace, type PlacedTab, paneTabs, placedKey, usePaneSpace } from '../pane-space.ts';
 import { closeTab } from '../tabs/tab-actions.ts';
-import { shownTab, showTab, tabsOf } from '../tabs/tab-store.ts';
+import { shownTab, showTab } from '../tabs/tab-store.ts';
 import { tabHost, tabTitle } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
 import { TabIcon } from './tab-icon.tsx';
@@ -14,16 +14,18 @@ import { tabMenu } from './tab-menu.ts';
 
 export function TabListMenu({ anchor, onClose }: { anchor: HTMLElement; onClose(): void }) {
   const space = usePaneSpace();
-  const shown = shownTab(space)?.id;
+  const tab = shownTab(space);
+  const shown = tab && placedKey({ space, tab });
+  const tabs = paneTabs();
   const rows = useRef<HTMLDivElement>(null);
 
   // Also when a row has gone, and taken the focus along.
-  useEffect(() => rows.current?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus(), [tabsOf(space).length]);
+  useEffect(() => rows.current?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus(), [tabs.length]);
 
-  function choose(id: string): void {
+  function choose(chosen: PlacedTab): void {
     onClose();
     returnFocus({ anchor });
-    showTab(id, space);
+    showTab(chosen.tab.id, chosen.space);
   }
 
   return (
@@ -39,8 +41,10 @@ export function TabListMenu({ anchor, onClose }: { anchor: HTMLElement; onClose(
       onKeyDown={moveMenuFocus}
     >
       <div ref={rows}>
-        {tabsOf(space).map((tab) => (
-          <TabListRow key={tab.id} tab={tab} selected={tab.id === shown} onChoose={() => choose(tab.id)} />
+        {tabs.map((one) => (
+          <PaneSpace.Provider key={placedKey(one)} value={one.space}>
+            <TabListRow tab={one.tab} selected={placedKey(one) === shown} onChoose={() => choose(one)} />
+          </PaneSpace.Provider>
         ))}
       </div>
     </Popover>
@@ -53,7 +57,7 @@ function TabListRow({ tab, selected, onChoose }: { tab: WorkspaceTab; selected: 
   return (
     <div class="menu-row" {...useContextMenu(() => tabMenu(tab, space))}>
       <button type="button" class="menu-item" role="menuitemradio" aria-checked={selected} onClick={onChoose}>
-        <TabIcon tab={tab} />
+        <TabIcon tab={tab} sound />
         <span class="grow">
           <span class="ellipsis">{title}</span>
           {tabHost(tab) !== title && <small>{tabHost(tab)}</small>}

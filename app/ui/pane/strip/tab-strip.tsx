@@ -1,29 +1,30 @@
 import { IconButton } from '../../controls/button.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
 import { isPcWindow, modKeyPrefix } from '../../foundation/platform.ts';
-import { usePaneSpace } from '../pane-space.ts';
+import { PaneSpace, type PlacedTab, placedKey, usePaneSpace } from '../pane-space.ts';
 import { newTab } from '../tabs/tab-actions.ts';
-import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
 import { StripTab } from './strip-tab.tsx';
 import './tab-strip.css';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { scrollToShow, slotGap, stripLayout, stripSlots } from './strip-layout.ts';
 
 interface TabStripProps {
-  tabs: readonly WorkspaceTab[];
-  shown: string | undefined;
+  tabs: readonly PlacedTab[];
+  /** The key of the tab in front. */
+  shown: string;
   /** The id of the element that shows the tab. */
   bodyId: string;
 }
 
-export function TabStrip({ tabs, shown = '', bodyId }: TabStripProps) {
+/** Beside a chat, a line stands between its own tabs and the others. */
+export function TabStrip({ tabs, shown, bodyId }: TabStripProps) {
   const space = usePaneSpace();
   const room = useRef<HTMLDivElement>(null);
   const view = useRef<HTMLDivElement>(null);
   const [roomWidth, setRoomWidth] = useState(0);
   const [resting, setResting] = useState(false);
 
-  const ids = tabs.map(({ id }) => id);
+  const ids = tabs.map(placedKey);
   const fitted = stripLayout(roomWidth - (compactLayout.value ? 44 : 28) - slotGap, ids.length);
   const held = useRef({ slots: stripSlots([], ids, false), layout: fitted });
   held.current = {
@@ -78,9 +79,17 @@ export function TabStrip({ tabs, shown = '', bodyId }: TabStripProps) {
           onWheel={onWheel}
         >
           {slots.map((id) => {
-            const tab = tabs.find((one) => one.id === id);
-            if (!tab) return <div key={id} class="ghost" />;
-            return <StripTab key={id} tab={tab} selected={id === shown} elementId={elementId(id)} bodyId={bodyId} />;
+            const at = ids.indexOf(id);
+            const placed = tabs[at];
+            if (!placed) return <div key={id} class="ghost" />;
+            const { space: own, tab } = placed;
+            return (
+              <div key={id} class={tabs[at - 1] && tabs[at - 1]?.space !== own ? 'first-shared' : undefined}>
+                <PaneSpace.Provider value={own}>
+                  <StripTab tab={tab} selected={id === shown} elementId={elementId(id)} bodyId={bodyId} />
+                </PaneSpace.Provider>
+              </div>
+            );
           })}
         </div>
         <IconButton

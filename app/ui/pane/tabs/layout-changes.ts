@@ -4,14 +4,18 @@ import { firstOfEach, layoutOfSpace, tabsOfLayout } from './stored-tabs.ts';
 /** What the PC has to be told; nothing when it knows all. A remote tab that only changed its space is not closed. */
 export function pcTabChanges(last: WorkspaceLayout, next: WorkspaceLayout) {
   const spaces: WorkspaceLayout = {};
+  /** What this page could read and saw there. The rest is not its to close. */
+  const known: Record<string, string[]> = {};
   for (const key of Object.keys({ ...last, ...next })) {
     const before = normalizeSpaceWire(last[key]);
     const after = tabSpace(next[key]?.tabs ?? [], next[key]?.shown ?? before.shown);
-    if (JSON.stringify(before) !== JSON.stringify(normalizeSpaceWire(after))) spaces[key] = after;
+    if (JSON.stringify(before) === JSON.stringify(normalizeSpaceWire(after))) continue;
+    spaces[key] = after;
+    known[key] = before.tabs.map(({ id }) => id);
   }
   if (Object.keys(spaces).length === 0) return undefined;
   const open = remoteIds(next);
-  return { spaces, closed: [...remoteIds(last)].filter((id) => !open.has(id)) };
+  return { spaces, known, closed: [...remoteIds(last)].filter((id) => !open.has(id)) };
 }
 
 /** The tabs that the PC shows a colleague, then their own. */

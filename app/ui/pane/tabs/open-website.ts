@@ -1,17 +1,36 @@
-import { signal } from '@preact/signals';
 import { newId } from '../../../../common/ids.ts';
+import { remoteTabId } from '../../../../common/records/side-tabs.ts';
+import { isHere, tellBrowser, websitePc, windowBrowser } from '../websites/websites-here.ts';
 import { openPane, type TabPlace } from './open-pane.ts';
-
-/** The PC that keeps this page's tabs, once it says that its window can show websites. */
-export const websitePc = signal<string | null>(null);
+import { changeSpace, shownTab, showTab, spaceOfTab, tabsOf } from './tab-store.ts';
+import { tabAddress } from './tab-titles.ts';
 
 export function newWebTabId(): string {
   return newId('req').replace('req_', 'web-');
 }
 
-/** In the window of the PC, which shows it here. */
-export function openWebsite(url: string, where: TabPlace): void {
+/** In the window of the PC that keeps the tabs; where this page is elsewhere, it gets to see it there. */
+export function openWebsite(url: string, where: TabPlace = {}): void {
   const device = websitePc.peek();
   if (!device) throw new Error('The browser is part of the desktop app.');
-  openPane({ kind: 'remote', device, tab: newWebTabId(), url }, where);
+  const tab = newWebTabId();
+  openPane({ kind: 'remote', device, tab, url }, where);
+  if (windowBrowser) void loadNew(tab, url, remoteTabId(device, tab));
+}
+
+/** In the shown tab where that is a website or new, unless a tab of its own is wanted. */
+export function openFromHistory(url: string, space: string, inNewTab: boolean): void {
+  const shown = shownTab(space);
+  if (!inNewTab && isHere(shown))
+    return void tellBrowser({ action: 'open', id: shown.tab, url }, 'Could not open the page');
+  const open = tabsOf(space).find((tab) => isHere(tab) && tabAddress(tab) === url);
+  if (open) showTab(open.id, space);
+  else openWebsite(url, { space, replace: tabsOf(space).find(({ kind }) => kind === 'new')?.id });
+}
+
+/** A tab whose page was refused (there may be too many) would stay empty for good. */
+async function loadNew(id: string, url: string, tabId: string): Promise<void> {
+  const space = spaceOfTab(tabId);
+  if (!space || (await tellBrowser({ action: 'open', id, url, space }, 'Could not open the page'))) return;
+  changeSpace(space, { tabs: tabsOf(space).filter((tab) => tab.id !== tabId) });
 }

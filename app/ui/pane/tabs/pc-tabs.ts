@@ -4,9 +4,9 @@ import { type SideTabs, tabSpace, type WorkspaceLayout } from '../../../../commo
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { writeLocal } from '../../foundation/storage/local-store.ts';
+import { followWebsites, websitePc, windowBrowser } from '../websites/websites-here.ts';
 import { applyLayout } from './apply-layout.ts';
 import { pcTabChanges } from './layout-changes.ts';
-import { websitePc } from './open-website.ts';
 import { localShownKey, localTabsKey } from './stored-tabs.ts';
 import { earlyTabs, layoutNow, markEarly, shownOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 
@@ -25,7 +25,7 @@ export function startPcTabs(): void {
   let missedNews = false;
 
   function take({ device, websites, spaces }: SideTabs): void {
-    websitePc.value = websites ? device : null;
+    websitePc.value = websites || windowBrowser ? device : null;
     // It was said before this window's last change, and would undo it.
     missedNews = unanswered > 0;
     if (missedNews) return;
@@ -56,7 +56,7 @@ export function startPcTabs(): void {
     known = { ...known, ...changes.spaces };
     sent++;
     unanswered++;
-    const change = { spaces: changes.spaces, closed: changes.closed.slice(0, maxClosedTabs) };
+    const change = { ...changes, closed: changes.closed.slice(0, maxClosedTabs) };
     const taken = await runOrNotify(() => rpc.call('tabs.set', change), 'The PC did not take that tab change');
     if (!taken) keepUntaken(changes.spaces);
     // What other windows changed meanwhile was not heard.
@@ -73,6 +73,7 @@ export function startPcTabs(): void {
   }
 
   for (const key of [localTabsKey, localShownKey] as const) writeLocal(key, undefined);
+  followWebsites();
   rpc.on('tabs.changed', take);
   effect(() => {
     if (rpc.isOpen) untracked(read);

@@ -1,14 +1,15 @@
-import { signal } from '@preact/signals';
+import { batch, signal } from '@preact/signals';
+import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { coarsePointer } from '../../foundation/layout.ts';
 import { forgetRemoteTab } from '../../live/feed/side-tab-feed.ts';
+import { paneTabs } from '../pane-space.ts';
+import { isHere, tellBrowser, windowBrowser } from '../websites/websites-here.ts';
 import { newWebTabId } from './open-website.ts';
-import { tabAfterClose, tabByCommand } from './tab-order.ts';
-import { changeSpace, shownTab, showTab, tabIdsOf, tabsOf } from './tab-store.ts';
+import { addressAsk, findRequest } from './tab-asks.ts';
+import { tabAfterClose } from './tab-order.ts';
+import { changeSpace, putInFront, shownTab, tabIdsOf, tabsOf } from './tab-store.ts';
 import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';
 import { isPanelTab } from './workspace-tab.ts';
-
-/** The space whose address or path field is to take the focus; the field clears it. */
-export const addressAsk = signal<string | null>(null);
 
 /** The last closed first. They last as long as the page. */
 const closedTabs = signal<readonly { space: string; tab: PanelTab; place: number }[]>([]);
@@ -17,13 +18,14 @@ const maxRemembered = 25;
 export function newTab(space: string): void {
   // A phone's keyboard would cover what the new tab offers.
   if (!coarsePointer.peek()) addressAsk.value = space;
-  showNewTab(space);
-}
-
-export function showNewTab(space: string): void {
   const waiting = tabsOf(space).find(({ kind }) => kind === 'new');
   const id = waiting?.id ?? newWebTabId();
-  changeSpace(space, { tabs: waiting ? tabsOf(space) : [...tabsOf(space), { kind: 'new', id }], shown: id });
+  putInFront(space, { tabs: waiting ? tabsOf(space) : [...tabsOf(space), { kind: 'new', id }], shown: id });
+}
+
+/** What stands in an empty pane becomes a tab once somebody types there: another window's tabs leave it in front. */
+export function keepNewTab(id: string, space: string): void {
+  if (!tabIdsOf(space).includes(id)) putInFront(space, { tabs: [...tabsOf(space), { kind: 'new', id }], shown: id });
 }
 
 export function closeTab(id: string, space: string): void {
@@ -31,7 +33,8 @@ export function closeTab(id: string, space: string): void {
   if (!ids.includes(id)) return;
   const next = tabAfterClose(ids, id, shownTab(space)?.id);
   keepOnly(space, (tab) => tab.id !== id, next ?? '');
-  if (next === undefined) newTab(space);
+  // The pane is empty, and offers what a new tab does.
+  if (paneTabs().length === 0 && !coarsePointer.peek()) addressAsk.value = GLOBAL_SPACE;
 }
 
 export function closeOthers(id: string, space: string): void {
@@ -41,19 +44,27 @@ export function closeOthers(id: string, space: string): void {
 function keepOnly(space: string, stays: (tab: WorkspaceTab) => boolean, shown: string): void {
   const closed = tabsOf(space).flatMap((tab, place) => (isPanelTab(tab) && !stays(tab) ? { space, tab, place } : []));
   closedTabs.value = [...closed, ...closedTabs.peek()].slice(0, maxRemembered);
-  for (const { tab } of closed) if (tab.kind === 'remote') forgetRemoteTab(tab.device, tab.tab);
+  for (const { tab } of closed) {
+    if (isHere(tab)) void tellBrowser({ action: 'close', id: tab.tab });
+    else if (tab.kind === 'remote') forgetRemoteTab(tab.device, tab.tab);
+  }
   changeSpace(space, { tabs: tabsOf(space).filter(stays), shown });
 }
 
-export function lastClosed(space: string) {
+function lastClosed(space: string) {
   return closedTabs.value.find((closed) => closed.space === space && !tabIdsOf(space).includes(closed.tab.id));
+}
+
+/** The window's browser also knows what was closed before this page began. */
+export function canReopen(space: string): boolean {
+  return windowBrowser !== undefined || lastClosed(space) !== undefined;
 }
 
 export function reopenClosed(space: string): void {
   const closed = lastClosed(space);
-  if (!closed) return;
   closedTabs.value = closedTabs.peek().filter((other) => other !== closed);
-  changeSpace(space, { tabs: tabsOf(space).toSpliced(closed.place, 0, closed.tab), shown: closed.tab.id });
+  if (!closed || isHere(closed.tab)) return void (windowBrowser && tellBrowser({ action: 'reopen', space }));
+  putInFront(space, { tabs: tabsOf(space).toSpliced(closed.place, 0, closed.tab), shown: closed.tab.id });
 }
 
 export function moveTab(id: string, place: number, space: string): void {
@@ -63,7 +74,20 @@ export function moveTab(id: string, place: number, space: string): void {
     changeSpace(space, { tabs: tabs.filter((tab) => tab !== moved).toSpliced(place, 0, moved) });
 }
 
-export function showByCommand(command: string, space: string): void {
-  const id = tabByCommand(command, tabIdsOf(space), shownTab(space)?.id);
-  if (id) showTab(id, space);
+/** To the end of the other space, where the same thing may be open already. */
+export function moveToSpace(id: string, from: string, to: string): void {
+  const moved = tabsOf(from).find((tab) => tab.id === id);
+  if (!moved || from === to) return;
+  batch(() => {
+    changeSpace(from, { tabs: tabsOf(from).filter((tab) => tab !== moved) });
+    putInFront(to, { tabs: [...tabsOf(to).filter((tab) => tab.id !== id), moved], shown: id });
+  });
+}
+
+/** False unless the shown tab is a website in this window. */
+export function openFind(space: string): boolean {
+  const tab = shownTab(space);
+  if (!isHere(tab)) return false;
+  findRequest.value = { tab: tab.id };
+  return true;
 }

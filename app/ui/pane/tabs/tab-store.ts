@@ -1,5 +1,5 @@
 // The tabs of every space. `keep-tabs.ts` keeps them in step with the PC or with local storage.
-import { signal } from '@preact/signals';
+import { batch, signal } from '@preact/signals';
 import { GLOBAL_SPACE, type WorkspaceLayout } from '../../../../common/records/side-tabs.ts';
 import { layoutOfSpace, loadLocalTabs, type SpaceTabs } from './stored-tabs.ts';
 import { shownOrLast } from './tab-order.ts';
@@ -16,6 +16,9 @@ export const earlyTabs = new Map<string, Set<string>>();
 export function markEarly(space: string, id: string): void {
   earlyTabs.set(space, (earlyTabs.get(space) ?? new Set<string>()).add(id));
 }
+
+/** The space whose tab the person, or an agent for them, has last put in front. */
+export const lastSpace = signal(GLOBAL_SPACE);
 
 const noTabs: SpaceTabs = { tabs: [], shown: '' };
 
@@ -50,5 +53,12 @@ export function changeSpace(space: string, change: Partial<SpaceTabs>): void {
 }
 
 export function showTab(id: string, space = GLOBAL_SPACE): void {
-  changeSpace(space, { shown: id });
+  putInFront(space, { shown: id });
+}
+
+export function putInFront(space: string, change: Partial<SpaceTabs>): void {
+  batch(() => {
+    changeSpace(space, change);
+    lastSpace.value = space;
+  });
 }

@@ -6,6 +6,7 @@ import { visibleName } from '../../conversation/attachments/file-chip.tsx';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { agentRecords, authorName } from '../../data/organisation.ts';
+import { websiteOf } from '../websites/websites-here.ts';
 import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';
 
 const kinds: Record<WorkspaceTab['kind'], [label: string, icon: IconName]> = {
@@ -37,7 +38,7 @@ export function tabKindIcon(tab: WorkspaceTab): IconName {
 
 /** What stands in small type beside a title. */
 export function tabHost(tab: WorkspaceTab): string {
-  return tab.kind === 'remote' ? hostOf(tab.url) : tabKindTitle(tab);
+  return tab.kind === 'remote' ? hostOf(tabAddress(tab)) : tabKindTitle(tab);
 }
 
 export function tabTitle(tab: WorkspaceTab): string {
@@ -45,7 +46,14 @@ export function tabTitle(tab: WorkspaceTab): string {
 }
 
 export function tabAddress(tab: WorkspaceTab): string {
-  return tab.kind === 'remote' ? tab.url : '';
+  return tab.kind === 'remote' ? (websiteOf(tab)?.url ?? tab.url) : '';
+}
+
+export function tabTooltip(tab: WorkspaceTab): string {
+  const page = websiteOf(tab);
+  const opener = page?.opener && `Opened by ${page.opener.agentName}`;
+  const preview = page?.transient && "Preview – the agent's next page replaces it; double-click to keep";
+  return [tabTitle(tab), tabAddress(tab), opener, preview].filter(Boolean).join('\n');
 }
 
 export function agentNameOf({ agentId, name }: PanelTab<'agent'>): string {
@@ -69,7 +77,7 @@ function paneTabTitle(tab: WorkspaceTab): string | undefined {
     case 'page':
       return tab.name;
     case 'remote':
-      return tab.title;
+      return websiteOf(tab)?.title || tab.title;
     case 'screen':
       return 'This PC';
     default:

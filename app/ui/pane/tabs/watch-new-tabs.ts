@@ -2,21 +2,26 @@ import { effect, untracked } from '@preact/signals';
 import { chatSpace, GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { together } from '../../controls/listen.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
-import { chatAreaOpen, chatsWithArea } from '../../foundation/chat-area.ts';
+import { chatAreaOpen } from '../../foundation/chat-area.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { chatsWithNewTabs, workspaceHasNewTab, workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { workspaceOpen } from '../../frame/desktop/frame-layout.ts';
+import { paneSpaces } from '../pane-space.ts';
 import { keepTabs } from './keep-tabs.ts';
 import { revealPane } from './open-pane.ts';
-import { tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
+import { lastSpace, shownOf, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 import { tabTitle } from './tab-titles.ts';
 import type { WorkspaceTab } from './workspace-tab.ts';
 
 const seenKey = 'ot.workspaceSeen';
 
-const paneOpen = () => (compactLayout.value ? workspaceSheetOpen : workspaceOpen).value;
+/** The person has the tabs of this space in view. */
+function isOnScreen(space: string): boolean {
+  if (!compactLayout.value) return workspaceOpen.value && paneSpaces.value.includes(space);
+  return chatAreaOpen.value ? paneSpaces.value.includes(space) : workspaceSheetOpen.value && space === GLOBAL_SPACE;
+}
 
 /** When an agent last put a tab into the pane. */
 const lastPut = () => Math.max(...tabsOf(GLOBAL_SPACE).map(({ by }) => Number(by?.at) || 0), 0);
@@ -27,12 +32,12 @@ export function watchNewTabs(): () => void {
   let known: Set<string> | undefined;
   return together(
     effect(() => {
-      if (!paneOpen()) return;
+      if (!isOnScreen(GLOBAL_SPACE)) return;
       workspaceHasNewTab.value = false;
       if (workspaceReady.value) writeLocal(seenKey, String(lastPut()));
     }),
     effect(() => {
-      const unseen = chatsWithNewTabs.value.filter((id) => !chatsWithArea.value.includes(id));
+      const unseen = chatsWithNewTabs.value.filter((id) => !isOnScreen(chatSpace(id)));
       if (unseen.length < chatsWithNewTabs.value.length) chatsWithNewTabs.value = unseen;
     }),
     effect(() => {
@@ -46,7 +51,8 @@ export function watchNewTabs(): () => void {
         // The tabs may be read only a while after the page began.
         const isNew = (key: string, at = 0) => (before ? !before.has(key) : at > performance.timeOrigin);
         markNewTabs(byAgents.filter(({ key, tab }) => isNew(key, tab.by?.at)));
-        if (!before && !paneOpen() && lastPut() > Number(readLocal(seenKey) ?? 0)) workspaceHasNewTab.value = true;
+        const isUnseen = !before && !isOnScreen(GLOBAL_SPACE) && lastPut() > Number(readLocal(seenKey) ?? 0);
+        if (isUnseen) workspaceHasNewTab.value = true;
       });
     }),
   );
@@ -54,16 +60,18 @@ export function watchNewTabs(): () => void {
 
 function markNewTabs(added: readonly { space: string; tab: WorkspaceTab }[]): void {
   const chatId = activeChatId.value;
-  const inPane = added.filter(({ space }) => space === GLOBAL_SPACE);
-  if (inPane.length > 0 && !paneOpen()) {
+  const seen = added.findLast(({ space, tab }) => isOnScreen(space) && shownOf(space) === tab.id);
+  if (seen) lastSpace.value = seen.space;
+  const missed = added.filter(({ space }) => space === GLOBAL_SPACE && !isOnScreen(space));
+  if (missed.length > 0) {
     workspaceHasNewTab.value = true;
     // A phone shows no mark within a chat.
-    const browser = inPane.find(({ tab }) => tab.kind === 'agent')?.tab;
+    const browser = missed.find(({ tab }) => tab.kind === 'agent')?.tab;
     const action = { label: 'Open', run: () => revealPane(GLOBAL_SPACE) };
     if (browser)
       showToast({ title: `${tabTitle(browser)} is in your side pane`, action, tag: 'shown-browser' }, 15_000);
   }
-  if (chatId && added.some(({ space }) => space === chatSpace(chatId)) && !chatAreaOpen.value) {
+  if (chatId && added.some(({ space }) => space === chatSpace(chatId) && !isOnScreen(space))) {
     chatsWithNewTabs.value = [...chatsWithNewTabs.value, chatId];
   }
 }

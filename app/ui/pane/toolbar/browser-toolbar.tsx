@@ -1,10 +1,15 @@
 import { displayUrl } from '../../../../common/web-address.ts';
+import { IconButton } from '../../controls/button.tsx';
 import { showsLiveBrowser } from '../browsers/may-watch.ts';
+import { SteerButtons } from '../browsers/steer-buttons.tsx';
+import { findRequest } from '../tabs/tab-asks.ts';
 import { tabAddress, tabKindTitle } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
-import { AddressBar } from './address-bar.tsx';
+import { isHere, tellBrowser, type WebsiteHere, websiteOf } from '../websites/websites-here.ts';
+import { AddressField } from './address/address-field.tsx';
+import { PathAddress } from './address/path-address.tsx';
 import { BrowserMenu } from './browser-menu.tsx';
-import { PathAddress } from './path-address.tsx';
+import { FindBar } from './find-bar.tsx';
 import './browser-toolbar.css';
 
 /** A browser that runs elsewhere brings its own. */
@@ -12,14 +17,39 @@ export function BrowserToolbar({ tab }: { tab: WorkspaceTab }) {
   if (showsLiveBrowser(tab)) return null;
   return (
     <div class="pane-toolbar">
+      {isHere(tab) && <WebsiteButtons tab={tab} />}
       <AddressArea key={tab.id} tab={tab} />
       <BrowserMenu />
+      {websiteOf(tab)?.loading && <div class="loading" role="progressbar" aria-label="The page loads" />}
     </div>
   );
 }
 
+function WebsiteButtons({ tab }: { tab: WebsiteHere }) {
+  const page = websiteOf(tab);
+  const id = tab.tab;
+  const picking = page?.picking === true;
+  return (
+    <>
+      <SteerButtons
+        can={{ back: page?.back === true, forward: page?.forward === true, reload: page !== undefined }}
+        onStep={(action) => tellBrowser({ action, id })}
+      />
+      <IconButton
+        icon="cursor-click"
+        size="small"
+        label="Pin an element (Esc ends)"
+        pressed={picking}
+        disabled={!page}
+        onClick={() => tellBrowser({ action: 'pick', id, on: !picking })}
+      />
+    </>
+  );
+}
+
 function AddressArea({ tab }: { tab: WorkspaceTab }) {
-  if (tab.kind === 'new') return <AddressBar tab={tab.id} />;
+  if (isHere(tab) && findRequest.value?.tab === tab.id) return <FindBar tab={tab} />;
+  if (tab.kind === 'new' || isHere(tab)) return <AddressField tab={tab} />;
   if (tab.kind === 'file' || tab.kind === 'folder') return <PathAddress tab={tab} />;
   return (
     <div class="pane-address">

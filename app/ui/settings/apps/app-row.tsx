@@ -14,6 +14,7 @@ import { appList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isOnPc, openOutside } from '../../foundation/platform.ts';
+import { canOpenOnPc, openOnPc } from '../../pane/websites/open-on-pc.ts';
 import { openDataEntry } from '../open-data-entry.ts';
 import { actionLabels, appAction, appState, toolCount } from './app-texts.ts';
 
@@ -32,12 +33,12 @@ export function AppRow({ app, onShowTools, onGiveKey }: AppRowProps) {
   const mayRemove = canCall('apps.remove') && (!mail || canCall('files.writePath'));
   const mayChangePassword = mail && canCall('files.writePath') && canCall('secrets.save');
   const isRefused = mayChangePassword && status === 'signin' && !waits;
-  // The sign-in returns to the PC, so it is of no use on another device.
-  const elsewhere = status === 'waiting' && !isOnPc;
+  // The sign-in returns to the PC, so it is of no use in the browser of another device.
+  const elsewhere = status === 'waiting' && !isOnPc && !canOpenOnPc();
   const action = elsewhere ? undefined : appAction(app);
 
   async function act(): Promise<void> {
-    if (action === 'page') return openOutside(signInUrl ?? '');
+    if (action === 'page') return canOpenOnPc() ? openOnPc(signInUrl ?? '') : openOutside(signInUrl ?? '');
     if (
       waits &&
       !(await confirmDialog({ title: `Allow ${name}?`, body: waits.asks, confirmLabel: 'Allow', careful: true }))

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { canOpenOnPc, openOnPc } from '../../pane/websites/open-on-pc.ts';
 
 /** The calendars that connect by a sign-in in the browser. */
 export type SignInKind = 'google' | 'microsoft';
@@ -21,5 +22,7 @@ export const signInPages = signal<Partial<Record<SignInKind, string>>>({});
 /** The runtime opens the sign-in in the PC's browser. */
 export async function connectCalendar(kind: SignInKind): Promise<void> {
   const answer = await runOrNotify(() => rpc.call(connectMethods[kind]), connectFailures[kind]);
-  if (answer) signInPages.value = { ...signInPages.peek(), [kind]: answer.authUrl };
+  if (!answer) return;
+  signInPages.value = { ...signInPages.peek(), [kind]: answer.authUrl };
+  if (canOpenOnPc()) await openOnPc(answer.authUrl);
 }

@@ -7,7 +7,7 @@ const writable = 'input, textarea, [contenteditable]:not([contenteditable=false]
 
 /** The app's page hears of a key first, and whether it took it. A frame in it could keep the key from us: there we are first. */
 export function dropBrowserKeys(first: boolean): void {
-  addEventListener('keydown', (event) => void (isBrowsers(event) && event.preventDefault()), first);
+  addEventListener('keydown', (event) => void (isBrowserKey(event) && event.preventDefault()), first);
   addEventListener(
     'contextmenu',
     (event) => {
@@ -18,7 +18,7 @@ export function dropBrowserKeys(first: boolean): void {
   );
 }
 
-function isBrowsers({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
+export function isBrowserKey({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
   const name = key.toLowerCase();
   if (ctrlKey && !altKey) return withControl.has(name) || (shiftKey && withShift.has(name));
   return alone.has(key) || (shiftKey && key === 'Escape') || (altKey && /^Arrow(Left|Right)$/.test(key));

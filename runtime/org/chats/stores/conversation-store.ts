@@ -27,6 +27,8 @@ export const isBuried = `settings = '${buried}'`;
 /** Lines that came to several PCs at about the same time stand in another order on each. */
 const readLinesSeen = 40;
 
+const othersLine = `conversation_id = reader.conversation_id AND author_id <> reader.member_id AND ${noticedLine}`;
+
 // Lists of ids travel as one JSON text: one cached statement serves any number of them.
 const listed = 'IN (SELECT value FROM json_each(?))';
 
@@ -70,6 +72,15 @@ export class ConversationStore {
         );
     if (!row) throw new Error(`conversation ${id} missing`);
     return Number(row.last_seq);
+  }
+
+  /** After lines that were stored together. */
+  addedLines(
+    id: string,
+    { lastSeq, lastMessageAt, updatedAt }: Pick<Conversation, 'lastSeq' | 'lastMessageAt' | 'updatedAt'>,
+  ): void {
+    const sql = 'UPDATE conversations SET last_seq = ?, last_message_at = ?, updated_at = ? WHERE id = ?';
+    this.db.run(sql, [lastSeq, orNull(lastMessageAt), updatedAt, id]);
   }
 
   list({ includeArchived, threads, forMember }: ChatFilter = {}): Conversation[] {
@@ -161,6 +172,12 @@ export class ConversationStore {
     return this.db.run(sql, [now, id, memberId]).changes > 0;
   }
 
+  /** Of everybody who is or was in the chat. */
+  readMarks(id: string): Map<string, number> {
+    const sql = 'SELECT member_id, read_seq FROM members WHERE conversation_id = ?';
+    return new Map(this.db.all(sql, [id]).map((row) => [String(row.member_id), Number(row.read_seq)]));
+  }
+
   advanceRead(id: string, memberId: string, seq: number): boolean {
     const sql = 'UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq < ?';
     return this.db.run(sql, [seq, id, memberId, seq]).changes > 0;
@@ -170,11 +187,6 @@ export class ConversationStore {
   advanceReadIfCaughtUp(id: string, memberId: string, seq: number): void {
     const sql = 'UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq = ?';
     this.db.run(sql, [seq, id, memberId, seq - 1]);
-  }
-
-  /** Who had read everything before this line has read it too. */
-  readOn(id: string, seq: number): void {
-    this.db.run('UPDATE members SET read_seq = ? WHERE conversation_id = ? AND read_seq = ?', [seq, id, seq - 1]);
   }
 
   /** Linked PCs number lines differently, so a read mark travels between them as a line's id. */
@@ -190,10 +202,10 @@ export class ConversationStore {
    */
   syncMembers(id: string): Record<string, unknown>[] {
     const rows = this.db.all(
-      `SELECT member_id, kind, role, joined_at, left_at, IIF(member_id = '${humanId}',
-         (SELECT id FROM messages m WHERE conversation_id = reader.conversation_id AND author_id <> reader.member_id
-            AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq AND ${noticedLine}
-          ORDER BY created_at DESC, id DESC LIMIT 1), NULL) AS read_id
+      `SELECT member_id, kind, role, joined_at, left_at, IIF(member_id = '${humanId}', coalesce(
+         (SELECT id FROM messages m WHERE ${othersLine} AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq
+          ORDER BY id DESC LIMIT 1),
+         (SELECT id FROM messages m WHERE ${othersLine} AND seq < reader.read_seq ORDER BY seq DESC LIMIT 1)), NULL) AS read_id
        FROM members reader WHERE conversation_id = ? ORDER BY member_id`,
       [id],
     );

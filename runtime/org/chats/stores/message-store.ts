@@ -76,7 +76,7 @@ export class MessageStore {
         orNull(line.taskId),
       ],
     );
-    this.#addToIndex(lastInsertRowid, line);
+    this.addToIndex(lastInsertRowid, line);
   }
 
   update(line: Message): void {
@@ -108,7 +108,15 @@ export class MessageStore {
   index(line: Message): void {
     this.unindex(line.id);
     const row = this.db.get('SELECT rowid FROM messages WHERE id = ?', [line.id]);
-    if (row) this.#addToIndex(Number(row.rowid), line);
+    if (row) this.addToIndex(Number(row.rowid), line);
+  }
+
+  /** A line that is not in there yet. */
+  addToIndex(rowid: number | bigint, line: Message): void {
+    const text = messageSearchText(line);
+    if (!text) return;
+    const sql = 'INSERT OR REPLACE INTO messages_fts (rowid, message_id, conversation_id, text) VALUES (?, ?, ?, ?)';
+    this.db.run(sql, [rowid, line.id, line.conversationId, text]);
   }
 
   unindex(id: string): void {
@@ -283,13 +291,6 @@ export class MessageStore {
     for (const table of ['messages_fts', 'messages'])
       this.db.run(`DELETE FROM ${table} WHERE rowid IN (SELECT value FROM json_each(?))`, [rowids]);
     return rows.map(({ id }) => String(id));
-  }
-
-  #addToIndex(rowid: number | bigint, line: Message): void {
-    const text = messageSearchText(line);
-    if (!text) return;
-    const sql = 'INSERT INTO messages_fts (rowid, message_id, conversation_id, text) VALUES (?, ?, ?, ?)';
-    this.db.run(sql, [rowid, line.id, line.conversationId, text]);
   }
 
   #lines(sql: string, params?: SqlParams): Message[] {

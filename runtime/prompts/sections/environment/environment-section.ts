@@ -6,7 +6,7 @@ import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { pwsh7Dir } from '../../../tools/shell/powershell.ts';
 import type { Reach } from '../reach.ts';
-import { folderLines, screenLines, webLine } from './reach-lines.ts';
+import { browserPlacesLine, folderLines, screenLines, webLine } from './reach-lines.ts';
 import { shellLine } from './shell-line.ts';
 
 interface OsFacts {
@@ -37,7 +37,8 @@ export function environmentSection(services: Services, reach: Reach, os = osFact
     notes && `How the person wants to be spoken to (profile.notes, kept by us agents): ${notes}`,
     ...folderLines(services, reach, os.platform),
     webLine(reach),
-    ...screenLines(reach),
+    ...screenLines(services, reach),
+    browserPlacesLine(services, reach),
     'My instructions are all in this prompt; an AGENTS.md or CLAUDE.md in a folder is a file I read when its content helps.',
   ]);
 }

@@ -37,16 +37,30 @@ export function webLine({ tools, caps, ownSearch }: Reach): string {
   return tools.has('web.fetch') ? 'Web: web.fetch reads a page whose address I know.' : '';
 }
 
-export function screenLines({ tools }: Reach): string[] {
+export function screenLines({ host }: Services, { tools }: Reach): string[] {
   const names = [...tools];
   const browser = names.some((name) => name.startsWith('browser.') && name !== 'browser.show');
   const computer = names.some((name) => name.startsWith('computer.'));
   if (!browser) return computer ? ["Screen: computer.* operates this PC's screen, mouse and keyboard."] : [];
+  const browses = `Screen: browser.* browses websites${host.sideBrowser ? '' : ' in my own profile'} (the person can watch and take over)`;
   return computer
-    ? [
-        "Screen: browser.* browses websites in my own profile (the person can watch and take over), computer.* operates this PC's screen, mouse and keyboard.",
-      ]
-    : [
-        "Screen: browser.* browses websites in my own profile (the person can watch and take over); the person's own browsers on this screen keep their logins and autofill.",
-      ];
+    ? [`${browses}, computer.* operates this PC's screen, mouse and keyboard.`]
+    : [`${browses}; the person's own browsers on this screen keep their logins and autofill.`];
+}
+
+/** Where browser tools work beside the agent's own browser, on a PC whose window has websites. */
+export function browserPlacesLine({ host }: Services, { tools }: Reach): string {
+  const names = [...tools];
+  if (!host.sideBrowser || !names.some((name) => name.startsWith('browser.') && name !== 'browser.show')) return '';
+  const places = [
+    "chat: this chat's area in the side pane – I put this chat's work there, so everyone here finds it and works along",
+    "global: the person's own pane, theirs across all chats; a login the person makes in one of these tabs holds in both",
+    'own: my own browser, with the logins I made in it',
+    ...(names.some((name) => name.startsWith('computer.'))
+      ? [
+          "chrome (browser.open): the person's own Chrome (or Edge) on this PC – their profile and logins; I work in that window with computer.*",
+        ]
+      : []),
+  ];
+  return `Browser, where: ${places.join('; ')}.`;
 }

@@ -1,6 +1,6 @@
 import type { ChunkReceipt } from '../../../../common/methods/files.ts';
 import type { Person } from '../../../../common/records/person.ts';
-import { safeFileName } from '../../../media/safe-file-name.ts';
+import { safeFileName } from '../../../../machine/files/safe-file-name.ts';
 import type { UploadChunk } from '../../../media/store/upload-staging.ts';
 import type { Services } from '../../../services.ts';
 import { recordPersonUpload } from '../../../visibility/person-uploads.ts';

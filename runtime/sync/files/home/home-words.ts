@@ -3,9 +3,9 @@ import { firstChars } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { addRepairNotes } from '../../../turns/repair-notes.ts';
+import { wordNamespaces } from '../mirror/renumber-edits.ts';
 
-const said = 'sync.home.word';
-const told = 'sync.home.told';
+const [said, told] = wordNamespaces;
 export const maxWordChars = 400;
 
 /** What each PC says of an agent's home project that it doesn't mirror. The agent reads each reason once. */

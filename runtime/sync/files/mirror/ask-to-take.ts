@@ -61,10 +61,14 @@ export class AskToTake {
         readAgain: async () => fingerprintOf(waitingIn(asked)),
       });
       if (answer.ok) {
-        for (const [path, version] of waiting)
+        for (const [path, { sha }] of waiting) {
+          // Read again: while the person thought, the numbers in it may have moved.
+          const version = asked.mirror.tree.entries.get(path)?.waits;
+          if (version?.sha !== sha) continue;
           await asked.mirror.take(path, version, undefined, true).catch((error) => {
             this.services.log.info('synced file not taken', { path, error: errorText(error) });
           });
+        }
         return;
       }
       const isOpen = security.requests().some(({ agentId }) => agentId === step.agentId);

@@ -1,6 +1,6 @@
 import { errorText } from '../../../../common/errors.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
-import { safePathPart } from '../../../media/safe-file-name.ts';
+import { safePathPart } from '../../../../machine/files/safe-file-name.ts';
 import type { Services } from '../../../services.ts';
 import type { MirrorHost } from './mirrored-tree.ts';
 

@@ -44,6 +44,40 @@ test('of each member of a chat the last joining or leaving counts, whatever else
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
 });
 
+test('of one record each PC’s change stays, whichever part was changed later', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const ben = home.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const chat = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
+  const task = home.tasks.create({ title: 'Ship', createdBy: humanId }).id;
+  await meet();
+  const homeId = home.identity.deviceId;
+  const changes: [(pc: Services) => unknown, (pc: Services) => unknown][] = [
+    [
+      ({ chats }) => chats.update(chat, { title: 'Lift-off' }, humanId),
+      ({ chats }) => chats.setMembers(chat, { add: [ben] }, humanId),
+    ],
+    // Who takes an agent over, since its PC is away, knows nothing of its new name.
+    [({ org }) => org.update(ben, { name: 'Benno' }), ({ org }) => org.update(ben, { deviceId: homeId })],
+    [
+      ({ tasks }) => tasks.finish(task, { status: 'done', summary: 'Shipped' }, humanId),
+      ({ tasks }) => tasks.update(task, { title: 'Ship it' }, humanId),
+    ],
+  ];
+  for (const [first, later] of changes) {
+    first(home);
+    for (const { clock } of [home, laptop]) clock.advance(secondMs);
+    later(laptop);
+    await meet();
+  }
+  for (const { chats, org, tasks } of [home, laptop]) {
+    expect([chats.get(chat)?.title, chats.members(chat).length]).toEqual(['Lift-off', 2]);
+    expect(org.get(ben)?.name).toBe('Benno');
+    expect(tasks.get(task)).toMatchObject({ title: 'Ship it', status: 'done' });
+  }
+  expect(laptop.org.get(ben)?.deviceId).toBe(homeId);
+  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});
+
 test('both PCs say the same of what the person has read, though their lines stand in another order', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
@@ -56,6 +90,29 @@ test('both PCs say the same of what the person has read, though their lines stan
   say(home, mara);
   say(laptop, humanId);
   await meet();
+  const readsOn = ({ sync }: Services) => sync.records.units.get('reads', conversationId);
+  expect(readsOn(home)?.h).toBeDefined();
+  expect(readsOn(laptop)).toEqual(readsOn(home));
+});
+
+test('both PCs say the same of what was read, though a long time apart placed a line elsewhere', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const say = ({ chats }: Services, authorId: string) =>
+    chats.send({ conversationId, authorId, body: 'Hello', deliver: false });
+  await meet();
+  laptop.clock.advance(hourMs);
+  say(laptop, mara);
+  for (let line = 0; line < 45; line++) say(home, humanId);
+  await meet();
+  laptop.clock.advance(-hourMs);
+  say(laptop, mara);
+  await meet();
+  for (const { chats } of [home, laptop]) {
+    chats.markRead(conversationId, humanId, 47);
+    await meet();
+  }
   const readsOn = ({ sync }: Services) => sync.records.units.get('reads', conversationId);
   expect(readsOn(home)?.h).toBeDefined();
   expect(readsOn(laptop)).toEqual(readsOn(home));

@@ -1,4 +1,5 @@
 import { systemId } from '../../../../common/ids.ts';
+import type { JsonObject } from '../../../../common/json.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { messageFileIds, reclaimFiles } from '../../../org/chats/files/line-files.ts';
@@ -6,9 +7,11 @@ import { deleteLine } from '../../../org/chats/lines/remove-line.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import { MessageStore } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
+import type { NewRecord } from '../sync-kind.ts';
 import { announceChat } from './announce-record.ts';
-import { takeWaitingReads } from './reads.ts';
-import { chatMissing, requireChat } from './require-chat.ts';
+import { NewPlaces } from './new-places.ts';
+import { requireChat } from './require-chat.ts';
+import type { InsertWhole } from './table-columns.ts';
 import type { Incoming, TableRules } from './table-kind.ts';
 
 /** Each PC numbers a chat's lines as they come to it. */
@@ -16,18 +19,26 @@ export function messageRules(services: Services): TableRules {
   const { db, clock } = services;
   const [chats, lines] = [new ConversationStore(db), new MessageStore(db)];
 
-  function add(line: Message, { state, arrival, store }: Incoming): void {
-    const { id, conversationId: chatId, authorId, authorKind, silent, createdAt } = line;
-    const chat = chats.get(chatId);
-    if (!chat) throw chatMissing(chatId);
-    const at = Math.max(createdAt, chat.lastMessageAt ?? 0);
-    const seq = chats.nextSeq(chatId, at, { quiet: silent });
-    store(state, { seq });
+  function add(line: Message, { arrival, store, state }: Incoming): void {
+    const places = new NewPlaces(services);
+    store(state, { seq: places.add(line, arrival) });
     db.beforeCommit(() => lines.index(line));
-    takeWaitingReads(db, chatId, id);
-    if (arrival.first) chats.readOn(chatId, seq);
-    else if (authorKind === 'human') chats.advanceRead(chatId, authorId, seq);
-    else if (authorKind !== 'system') chats.advanceReadIfCaughtUp(chatId, authorId, seq);
+    places.save();
+  }
+
+  function addMany(records: readonly NewRecord[], insert: InsertWhole): JsonObject[] | undefined {
+    const places = new NewPlaces(services);
+    const stored: JsonObject[] = [];
+    for (const { key, state, arrival } of records) {
+      const line = messageFromRow({ ...state, id: key });
+      const row = insert(key, state, { seq: places.add(line, arrival) });
+      if (!row) return undefined;
+      const { rowid, ...cells } = row;
+      db.beforeCommit(() => lines.addToIndex(rowid, line));
+      stored.push(cells);
+    }
+    places.save();
+    return stored;
   }
 
   /** A line that was written out of sight stands where it was finished, after what was said meanwhile. */
@@ -59,6 +70,7 @@ export function messageRules(services: Services): TableRules {
       if (before) change(line, before, incoming);
       else add(line, incoming);
     },
+    writeNew: addMany,
     // Files are looked after line by line, and an open page shows each line.
     history: ({ conversation_id: chatId, kind, body, attachments }) => {
       if (typeof chatId !== 'string' || kind !== 'text' || attachments !== '[]' || mayNameFile(body)) return false;

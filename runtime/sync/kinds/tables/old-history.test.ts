@@ -40,3 +40,29 @@ test('a new PC is told of old lines once for each chat, and line by line where a
   // What the watch for silent writes misses was told with the chat.
   laptop.db.run("DELETE FROM silent_writes WHERE source = 'messages'");
 });
+
+test('a new PC has the same unread lines, and leaves them unread elsewhere', async () => {
+  const { home, laptop, carry } = await twoOpenPcs();
+  const { id: agentId } = home.org.create({ name: 'Mara', createdBy: humanId });
+  const chatWith = (...bodies: string[]) => {
+    const { id } = home.chats.create({ agentIds: [agentId], createdBy: humanId });
+    for (const body of bodies) {
+      home.chats.send({ conversationId: id, authorId: agentId, body });
+      home.clock.advance(1);
+    }
+    return id;
+  };
+  const chats = [chatWith('never', 'read'), chatWith('read', 'one', 'two'), chatWith('all', 'read')] as const;
+  const seqOf = (chatId: string, body: string) => home.chats.messages(chatId).find((line) => line.body === body)?.seq;
+  home.chats.markRead(chats[1], humanId, Number(seqOf(chats[1], 'read')));
+  home.chats.markRead(chats[2], humanId, Number(seqOf(chats[2], 'read')));
+  const unread = (pc: typeof home) => chats.map((id) => pc.chats.summary(id).unread);
+  const before = unread(home);
+  expect(before).toEqual([2, 2, 0]);
+
+  for (const only of ['conversations', 'reads', 'messages', 'agents']) await carry(home, laptop, { only, first: true });
+  expect(unread(laptop)).toEqual(before);
+  for (const pc of [home, laptop]) await pc.sync.records.stampRecords();
+  expect(await carry(laptop, home, { only: 'reads' })).toEqual([]);
+  expect(unread(home)).toEqual(before);
+});

@@ -7,27 +7,29 @@ import type { RecordKind } from '../sync-kind.ts';
 import { announceRecord } from './announce-record.ts';
 import { requireChat } from './require-chat.ts';
 
-/** Read marks of lines that have not come yet: under "<chat>/<member>" the line's id. */
-const waitingReads = 'sync.read';
+/** By "<chat>/<member>": the furthest line that any PC said is read. It may be yet to come. */
+const furthestReads = 'sync.read';
 
 type ReadMark = [memberId: string, lineId: string];
 
-/** How far the person has read each chat. Linked PCs number lines differently, so a mark names its line. */
+/**
+ * How far the person has read each chat. Linked PCs number lines differently, so a mark names its line. Ids sort by the
+ * time at which they were made, on all PCs alike, or two of them would answer each other for ever.
+ */
 export function readsKind(services: Services): RecordKind {
   const { db, clock } = services;
   const [chats, kv] = [new ConversationStore(db), new KvStore(db)];
+  /** What is read here shows in the last lines only, and after a long time apart another PC's last ones stand elsewhere. */
   const marksOf = (chatId: string) =>
-    chats
-      .syncMembers(chatId)
-      .flatMap(({ member_id, read_id }): ReadMark[] => (read_id ? [[String(member_id), String(read_id)]] : []));
-
-  /** By an order that all PCs share, or two of them would answer each other for ever. */
-  const isLater = (lineId: string | undefined, than: string) =>
-    lineId !== undefined &&
-    db.get(
-      'SELECT 1 FROM messages a, messages b WHERE a.id = ? AND b.id = ? AND (a.created_at, a.id) > (b.created_at, b.id)',
-      [lineId, than],
-    ) !== undefined;
+    chats.syncMembers(chatId).flatMap(({ member_id, read_id }): ReadMark[] => {
+      const told = kv.get<string>(furthestReads, `${chatId}/${member_id}`) ?? '';
+      const [lineId] = [told, asText(read_id)].sort().reverse();
+      return lineId ? [[String(member_id), lineId]] : [];
+    });
+  const keep = (chatId: string, [memberId, lineId]: ReadMark) => {
+    const key = `${chatId}/${memberId}`;
+    if (lineId > (kv.get<string>(furthestReads, key) ?? '')) kv.set(furthestReads, key, lineId, clock.now());
+  };
 
   return {
     name: 'reads',
@@ -45,15 +47,18 @@ export function readsKind(services: Services): RecordKind {
       const reads = marksOf(chatId);
       return reads.length > 0 ? { reads } : undefined;
     },
+    settle: (chatId) => {
+      for (const mark of marksOf(chatId)) keep(chatId, mark);
+    },
     write: (chatId, { reads }) => {
       requireChat(db, chatId);
       const came = readMarks(reads);
-      for (const [memberId, lineId] of came) {
-        if (chats.takeRead(chatId, memberId, lineId) !== 'missing') continue;
-        kv.set(waitingReads, `${chatId}/${memberId}`, lineId, clock.now());
+      for (const mark of came) {
+        chats.takeRead(chatId, ...mark);
+        keep(chatId, mark);
       }
       const here = new Map(marksOf(chatId));
-      return came.some(([memberId, lineId]) => isLater(here.get(memberId), lineId)) ? 'merged' : undefined;
+      return came.some(([memberId, lineId]) => (here.get(memberId) ?? '') > lineId) ? 'merged' : undefined;
     },
     drop: () => {},
     emit: (chatId) => announceRecord(services, 'conversations', chatId),
@@ -68,12 +73,11 @@ function readMarks(given: unknown): ReadMark[] {
   });
 }
 
-/** The line is here now. */
-export function takeWaitingReads(db: Database, chatId: string, lineId: string): void {
-  const kv = new KvStore(db);
-  for (const { key, value } of kv.list(waitingReads, `${chatId}/`)) {
-    if (value !== lineId) continue;
-    new ConversationStore(db).takeRead(chatId, key.slice(chatId.length + 1), lineId);
-    kv.delete(waitingReads, key);
-  }
+/** By member: the line up to which they have read, as long as it is not here. */
+export function waitingReadsOf(db: Database, chatId: string): Map<string, string> {
+  const furthest = new KvStore(db).list<string>(furthestReads, `${chatId}/`);
+  const isHere = (lineId: string) => db.get('SELECT 1 FROM messages WHERE id = ?', [lineId]) !== undefined;
+  return new Map(
+    furthest.flatMap(({ key, value }) => (value && !isHere(value) ? [[key.slice(chatId.length + 1), value]] : [])),
+  );
 }

@@ -8,12 +8,20 @@ const idsAtOnce = 1000;
 /** By table and id: the cells of columns that only a newer version of the app has. */
 const newer = 'sync.newer';
 
+/** Stores a new row, and gives it as it stands then, with its place in the table. */
+export type InsertWhole = (
+  id: string,
+  state: JsonObject,
+  local: Record<string, SqlValue>,
+) => (JsonObject & { rowid: number }) | undefined;
+
 /** The columns of one shared table that travel. */
 export class TableColumns {
   readonly #key: string;
   readonly #names: readonly string[];
   readonly #select: string;
   readonly #exists: string;
+  readonly #insertWhole = new Map<string, string>();
   /** The columns that hold JSON, and whether that is a list. */
   readonly #json: ReadonlyMap<string, boolean>;
   readonly #known: ReadonlySet<string>;
@@ -68,6 +76,39 @@ export class TableColumns {
     const sql = `INSERT INTO ${this.table} (${names.map(quoted)}) VALUES (${names.map(() => '?')})`;
     this.db.run(sql, Object.values(cells));
     this.#keepNewer(id, state);
+  }
+
+  hasAny(ids: readonly string[]): boolean {
+    const sql = `SELECT 1 FROM ${this.table} WHERE ${this.#key} IN (SELECT value FROM json_each(?)) LIMIT 1`;
+    return this.db.get(sql, [toJson(ids)]) !== undefined;
+  }
+
+  /**
+   * One statement for all new rows, as they stand then. Nothing when the state is not that of a whole row in the form that
+   * this version has.
+   */
+  readonly insertWhole: InsertWhole = (id, state, local) => {
+    if (this.#hasNewer) return undefined;
+    const cells: SqlValue[] = [];
+    for (const name of this.#names) {
+      const cell = name === this.#key ? id : state[name];
+      if (cell === undefined || (cell !== null && typeof cell === 'object')) return undefined;
+      if (this.#json.has(name) && !isJson(cellOf(cell), this.#json.get(name))) return undefined;
+      cells.push(cellOf(cell));
+    }
+    for (const name in state) if (!this.#known.has(name) && state[name] !== undefined) return undefined;
+    cells.push(...Object.values(local));
+    return this.db.get(this.#wholeSql(Object.keys(local)), cells);
+  };
+
+  #wholeSql(local: readonly string[]): string {
+    const known = this.#insertWhole.get(local.join());
+    if (known) return known;
+    const names = [...this.#names, ...local].map(quoted);
+    const sql = `INSERT INTO ${this.table} (${names}) VALUES (${names.map(() => '?')})
+      RETURNING rowid, ${this.#names.map(quoted)}`;
+    this.#insertWhole.set(local.join(), sql);
+    return sql;
   }
 
   /** What the state does not name stays. */

@@ -3,9 +3,10 @@ import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import type { SqlValue } from '../../../storage/database.ts';
 import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
-import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
+import type { Arrival, NewRecord, RecordKind, Written } from '../sync-kind.ts';
 import { announceRecord } from './announce-record.ts';
-import { TableColumns } from './table-columns.ts';
+import { rowParts } from './row-parts.ts';
+import { type InsertWhole, TableColumns } from './table-columns.ts';
 import { type Namer, WaitingNames } from './waiting-names.ts';
 
 export interface Incoming {
@@ -26,6 +27,8 @@ export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved'
   compared?(state: JsonObject): JsonObject;
   has?(id: string): boolean;
   write?(incoming: Incoming): Written;
+  /** For a table whose rows travel as they stand. */
+  writeNew?(records: readonly NewRecord[], insert: InsertWhole): JsonObject[] | undefined;
   /** Tells of a record from before this PC was in the company in short. False when it has to be told of like any other. */
   history?(state: JsonObject): boolean;
   /** Without it, rows are never removed: one that is lost here is nobody's news. */
@@ -35,9 +38,10 @@ export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved'
 /** The kind of one shared table: each row is a record. */
 export function tableKind(services: Services, table: RecordTable, rules: TableRules): RecordKind {
   const { db, log } = services;
-  const [columns, waiting] = [new TableColumns(db, table), new WaitingNames(db)];
+  const [columns, waiting, parts] = [new TableColumns(db, table), new WaitingNames(db), rowParts(services, table)];
   const { quiet = [] }: SharedTable = sharedTables[table];
   const { view = (row) => row, compared = (state) => state, write = storePlain } = rules;
+  const { writeNew } = rules;
   const isHere = rules.has ?? ((id: string) => columns.has(id));
   /** Of the records that changed along with this one. */
   const tell = (namers: Namer[]) =>
@@ -49,6 +53,11 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
         });
     });
 
+  const read = (id: string) => {
+    const row = rules.has?.(id) === false ? undefined : columns.row(id);
+    return row && view(waiting.addTo(table, id, row), id);
+  };
+
   return {
     name: table,
     retracts: rules.retracts,
@@ -57,29 +66,37 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     keys: () => columns.ids(),
     has: (id) => !rules.drop || isHere(id),
     read: (id) => {
-      const row = rules.has?.(id) === false ? undefined : columns.row(id);
-      return row && view(waiting.addTo(table, id, row), id);
+      const state = read(id);
+      return state && parts ? parts.withTimes(id, state) : state;
     },
-    compared: (state) => {
+    compared: ({ times: _, ...state }) => {
       const counting = { ...compared(state) };
       for (const column of quiet) delete counting[column];
       return counting;
     },
     write: (id, came, arrival, known) => {
       const existed = rules.drop ? known : isHere(id);
-      const state = waiting.setAside(table, id, came);
+      const merged = parts?.merge(id, existed ? read(id) : undefined, came, arrival.at);
+      const state = waiting.setAside(table, id, merged?.state ?? came);
       const store = (cells: JsonObject, local?: Record<string, SqlValue>) =>
         existed ? columns.update(id, cells) : columns.insert(id, cells, local);
       const written = write({ id, state, existed, arrival, store });
       tell(waiting.arrived(table, id));
-      return written;
+      if (merged) parts?.note(id, read(id), merged.times);
+      return written ?? (merged?.isKept ? 'merged' : undefined);
     },
+    writeNew:
+      writeNew &&
+      ((records) =>
+        columns.hasAny(records.map(({ key }) => key)) ? undefined : writeNew(records, columns.insertWhole)),
     drop: (id) => {
       if (!rules.drop) return;
       tell(waiting.letGo(table, id));
       rules.drop(id);
+      parts?.forget(id);
       waiting.settle(table, id);
     },
+    forget: (id) => parts?.forget(id),
     updated: () => columns.takeKept(),
     emit: (id, arrival, existed, state) => {
       if (existed || !arrival.first || !state || !rules.history?.(state))

@@ -1,10 +1,10 @@
 import type { RefObject } from 'preact';
 import { useLayoutEffect, useState } from 'preact/hooks';
+import { agentPointerColour } from '../../../../../common/pointer/pointer-colour.ts';
 import { surfaceName } from '../../../../../common/pointer/surface.ts';
 import type { LiveFrame } from '../../../../../common/records/live-view.ts';
 import { avatarColor } from '../../../controls/avatars/avatar.tsx';
 import { type Box, fitRect } from '../../../live/remote/remote-input.ts';
-import { agentPointerColour } from './pointer-colour.ts';
 import './pointers.css';
 import { isMoving, placeOf, type ShownPointer } from './shown-pointers.ts';
 import { useOwnPointer, usePointers } from './use-pointers.ts';

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { agentPointerColour } from '../../../../../common/pointer/pointer-colour.ts';
 import type { PointerPoint } from '../../../../../common/records/pointer.ts';
-import { agentPointerColour } from './pointer-colour.ts';
 import { pathTilt } from './pointer-path.ts';
 import { PointerThrottle } from './pointer-throttle.ts';
 import { isMoving, placeOf, takePoints, visiblePointers } from './shown-pointers.ts';

@@ -5,7 +5,7 @@ import { Button } from '../../../controls/button.tsx';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { showChatArea } from '../../../foundation/chat-area.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
-import { composerPrefill, fullAreaSpace, workspaceSheetOpen } from '../../../foundation/page-signals.ts';
+import { composerPrefill, fullPane, workspaceSheetOpen } from '../../../foundation/page-signals.ts';
 import { activeChatId, navigate } from '../../../foundation/routes/router.ts';
 import { clipToken } from './renders.ts';
 
@@ -22,7 +22,7 @@ export function CommentAtButton({ conversationId, video, videos, playheadMs }: C
     const text = typed + (/\S$/.test(typed) ? '\n' : '') + clipToken(video, playheadMs.peek(), videos);
     updateDraft(conversationId, { text });
     // The pane may lie over the composer.
-    fullAreaSpace.value = null;
+    fullPane.value = false;
     if (compactLayout.peek()) {
       workspaceSheetOpen.value = false;
       showChatArea(conversationId, false);

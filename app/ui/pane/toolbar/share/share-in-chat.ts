@@ -8,12 +8,23 @@ import { openWebsite } from '../../tabs/open-website.ts';
 
 const mostChats = 6;
 
-/** The chats beside which the address can be opened as a tab. */
-export function shareInChatSections(url: string, space: string, chats: readonly Chat[]): MenuSection[] {
-  const offered = url ? recentChats(chats, space) : [];
-  if (offered.length === 0) return [];
-  const items = offered.map((chat) => ({ label: chatTitle(chat), onSelect: () => openInChatArea(url, chat) }));
-  return [{ title: 'Open as a tab in', items }];
+/** `sendPage` puts the page into the open chat's message; below it, the chats beside which it can be opened as a tab. */
+export function shareInChatSections(
+  url: string,
+  space: string,
+  chats: readonly Chat[],
+  sendPage?: () => unknown,
+): MenuSection[] {
+  if (!url) return [];
+  const items = recentChats(chats, space).map((chat) => ({
+    label: chatTitle(chat),
+    onSelect: () => openInChatArea(url, chat),
+  }));
+  const sections = [
+    { items: sendPage ? [{ label: 'Add page to message', onSelect: sendPage }] : [] },
+    { title: 'Open as a tab in', items },
+  ];
+  return sections.filter((section) => section.items.length > 0);
 }
 
 function recentChats(chats: readonly Chat[], space: string): Chat[] {

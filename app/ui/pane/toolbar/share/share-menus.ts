@@ -1,7 +1,9 @@
 import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { chatList } from '../../../data/chats/chat-store.ts';
+import { sendPageToChat } from '../../pointing/send-page.ts';
 import { shownTab } from '../../tabs/tab-store.ts';
 import { tabAddress } from '../../tabs/tab-titles.ts';
+import { isHere } from '../../websites/websites-here.ts';
 import { openOnSections } from './open-on.ts';
 import { paneTargets } from './pane-targets.ts';
 import { shareInChatSections } from './share-in-chat.ts';
@@ -18,7 +20,12 @@ export function shareMenus(space: string): Record<ShareMenuName, MenuSection[]> 
   return {
     'Open on': openOnSections(tab, targets, space),
     'Share with': shareWithSections(shareEntryOf(tab), targets),
-    'Share in chat': shareInChatSections(tab ? tabAddress(tab) : '', space, chatList.value),
+    'Share in chat': shareInChatSections(
+      tab ? tabAddress(tab) : '',
+      space,
+      chatList.value,
+      isHere(tab) ? () => sendPageToChat(tab) : undefined,
+    ),
   };
 }
 

@@ -1,10 +1,14 @@
 import type { StoredTab } from '../../../../../common/records/side-tabs.ts';
 import { storedTab } from '../../tabs/stored-tabs.ts';
+import { tabAddress } from '../../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../../tabs/workspace-tab.ts';
+import { isHere } from '../../websites/websites-here.ts';
 
 /** A tab as other panes are given it; nothing for an empty one. */
 export function shareEntryOf(tab: WorkspaceTab | undefined): StoredTab | undefined {
-  return tab && storedTab(tab);
+  const entry = tab && storedTab(tab);
+  // The layout may be a page behind.
+  return isHere(tab) && entry ? { ...entry, url: tabAddress(tab) } : entry;
 }
 
 /** Nothing for a tab that shows the same for everyone. */

@@ -2,7 +2,15 @@ import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../../common/columns.ts';
-import { asObject, asText, isPlainObject, type JsonObject, trimmed, tryParseJson } from '../../../../../common/json.ts';
+import {
+  asNumber,
+  asObject,
+  asText,
+  isPlainObject,
+  type JsonObject,
+  trimmed,
+  tryParseJson,
+} from '../../../../../common/json.ts';
 import { mebibyte } from '../../../../../common/sizes.ts';
 import { samePath } from '../../../../../machine/files/path-keys.ts';
 import { readJsonFile } from '../../../../../machine/files/read-json-file.ts';
@@ -41,6 +49,21 @@ export function heldLogin(place: LoginPlace, outside: Outside): HeldLogin {
   }
   if (provider !== 'gemini-cli') return login;
   return { ...login, ...identity(asObject(readJsonFile(join(folder, 'google_accounts.json'))).active) };
+}
+
+/** When the login's token ends; nothing where its files don't say. */
+export function loginExpiry(place: LoginPlace, outside: Outside): number | undefined {
+  const folder = cliConfigDir(place, outside);
+  const [first] = loginFiles(place.provider);
+  const login = asObject(folder && first ? readJsonFile(join(folder, first)) : undefined);
+  const { expiresAt } = asObject(login.claudeAiOauth);
+  return asNumber(expiresAt) ?? tokenExpiry(asText(asObject(login.tokens).access_token));
+}
+
+/** Of a token that says so itself. */
+export function tokenExpiry(token: string): number | undefined {
+  const { exp } = asObject(tryParseJson(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()));
+  return typeof exp === 'number' && Number.isFinite(exp) && exp > 0 ? exp * 1000 : undefined;
 }
 
 /** Says whether it copied. A login is replaced only by a newer one of the same owner. */

@@ -1,0 +1,108 @@
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { errorText } from '../../../../../common/errors.ts';
+import { GLOBAL_SPACE } from '../../../../../common/records/side-tabs.ts';
+import { addressToUrl, displayUrl } from '../../../../../common/web-address.ts';
+import { openOutside } from '../../../foundation/platform.ts';
+import { usePaneSpace } from '../../pane-space.ts';
+import { openWebsite } from '../../tabs/open-website.ts';
+import { keepNewTab } from '../../tabs/tab-actions.ts';
+import { showTab, spaceOfTab, tabsOf } from '../../tabs/tab-store.ts';
+import { tabAddress, tabTitle } from '../../tabs/tab-titles.ts';
+import type { WorkspaceTab } from '../../tabs/workspace-tab.ts';
+import { isHere, tellBrowser, websitePc } from '../../websites/websites-here.ts';
+import { Omnibox } from './omnibox.tsx';
+import type { OpenWebsite, Suggestion } from './suggestions.ts';
+import { useAddressAsk } from './use-address-ask.ts';
+
+/** Of a website in this window, or of a new tab. */
+export function AddressField({ tab }: { tab: WorkspaceTab }) {
+  const space = usePaneSpace();
+  const form = useRef<HTMLFormElement>(null);
+  const url = tabAddress(tab);
+  const isNew = tab.kind === 'new';
+  /** Nothing unless it is being edited. */
+  const [typed, setTyped] = useState<string>();
+  const [problem, setProblem] = useState('');
+  const editing = typed !== undefined || isNew;
+  const focus = () => form.current?.querySelector('input')?.focus();
+  const edit = () => setTyped((text) => text ?? url);
+  useAddressAsk(() => {
+    edit();
+    focus();
+  });
+  useLayoutEffect(() => {
+    if (typed !== undefined && !isNew) focus();
+  }, [editing]);
+
+  function change(text: string | undefined): void {
+    if (isNew && text) keepNewTab(tab.id, space);
+    setTyped(text);
+    setProblem('');
+  }
+
+  function go(address: string): void {
+    if (isHere(tab)) void openIn(tab.tab, address);
+    // Without a PC that shows websites, it opens outside the app.
+    else if (websitePc.peek()) openWebsite(address, { replace: tab.id, space });
+    else openOutside(address);
+    change(undefined);
+  }
+
+  function submit(): void {
+    try {
+      go(addressToUrl(typed ?? ''));
+    } catch (error) {
+      setProblem(errorText(error));
+    }
+  }
+
+  function choose({ url: address, tabId }: Suggestion): void {
+    if (tabId === undefined) go(address);
+    else switchTo(tabId);
+  }
+
+  function switchTo(tabId: string): void {
+    change(undefined);
+    showTab(tabId, tabsOf(space).some(({ id }) => id === tabId) ? space : spaceOfTab(tabId));
+  }
+
+  if (!editing)
+    return (
+      <button
+        type="button"
+        class="pane-address"
+        aria-label={`Website address ${displayUrl(url)}`}
+        title={url}
+        onClick={edit}
+      >
+        <span class="ellipsis">{displayUrl(url)}</span>
+      </button>
+    );
+  return (
+    <Omnibox
+      form={form}
+      value={typed ?? ''}
+      problem={problem}
+      onChange={change}
+      openWebsites={() => openWebsites(space, tab.id)}
+      onSubmit={submit}
+      onChoose={choose}
+      onEscape={() => change(undefined)}
+      onLeave={() => isNew || change(undefined)}
+    />
+  );
+}
+
+/** The person goes on with their keys in the page, as in any browser. */
+async function openIn(id: string, url: string): Promise<void> {
+  const opened = await tellBrowser({ action: 'open', id, url }, 'Could not open the page');
+  if (opened) await tellBrowser({ action: 'focus', id });
+}
+
+/** Those of the pane, less the one that the field belongs to. */
+function openWebsites(space: string, current: string): OpenWebsite[] {
+  const tabs = [...new Set([space, GLOBAL_SPACE])].flatMap((key) => tabsOf(key));
+  return tabs
+    .filter((tab) => isHere(tab) && tab.id !== current)
+    .map((tab) => ({ tabId: tab.id, url: tabAddress(tab), title: tabTitle(tab) }));
+}

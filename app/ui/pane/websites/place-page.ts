@@ -1,0 +1,128 @@
+import { effect } from '@preact/signals';
+import type { WorkspaceBrowserBridge } from '../../../../common/desktop/web-tab-record.ts';
+import { floating } from '../../controls/layers/floating.ts';
+import { listen, together } from '../../controls/listen.ts';
+import { LastPicture } from './last-picture.ts';
+
+const frameMs = 17;
+/** Hands that rested as long may be on their way to a menu. */
+const restedMs = 1000;
+
+/** By website, who places it: a view may give its place to another one. */
+const placers = new Map<string, object>();
+
+type Browser = Pick<WorkspaceBrowserBridge, 'command' | 'capture'>;
+
+/**
+ * Keeps the window of a website over its place in the page. Where something of ours has to lie over it, it is hidden,
+ * and what it showed last stands in its place: `draw` puts that there. Gives the function that ends it.
+ */
+export function placePage(
+  slot: HTMLElement,
+  id: string,
+  browser: Browser,
+  draw: (dataUrl: string) => Promise<unknown>,
+): () => void {
+  let frame = 0;
+  /** The last command, so that none is repeated. */
+  let told = '';
+  let hiding = false;
+  let ended = false;
+  let movedAt = 0;
+  const picture = new LastPicture(async () => (await browser.capture(id)).dataUrl, draw);
+  const placer = {};
+  placers.set(id, placer);
+
+  function tell(command: Parameters<Browser['command']>[0]): void {
+    const text = JSON.stringify(command);
+    if (text === told) return;
+    told = text;
+    // The next change tells it again.
+    Promise.resolve(browser.command(command)).catch(() => (told = ''));
+  }
+
+  const hide = () => tell({ action: 'hide', id });
+
+  function settle(): void {
+    frame = 0;
+    if (ended) return;
+    const isThere = document.visibilityState === 'visible' && slot.checkVisibility({ visibilityProperty: true });
+    const bounds = isThere ? boundsIn(slot) : undefined;
+    if (!bounds) hide();
+    else if (!isCovered(slot)) tell({ action: 'show', id, bounds });
+    else if (told.includes('"show"')) void leavePicture();
+    else hide();
+  }
+
+  /** The page goes only once its picture is drawn, or the place would flash. */
+  async function leavePicture(): Promise<void> {
+    if (hiding) return;
+    hiding = true;
+    await picture.ready();
+    hiding = false;
+    if (!ended && isCovered(slot)) hide();
+    later();
+  }
+
+  function later(): void {
+    frame ||= requestAnimationFrame(settle);
+  }
+
+  function onMove(): void {
+    const now = performance.now();
+    if (now - movedAt > restedMs && told.includes('"show"')) void picture.refresh();
+    movedAt = now;
+  }
+
+  /** The desktop may have hidden the page by itself. */
+  function afresh(): void {
+    told = '';
+    later();
+  }
+
+  const sizes = new ResizeObserver(later);
+  sizes.observe(slot);
+  sizes.observe(document.body);
+  return together(
+    effect(() => {
+      // A popover gets its place, and a notice its words, after it is there.
+      for (const element of floating.value) sizes.observe(element);
+      later();
+    }),
+    listen(document, 'pointermove', onMove),
+    listen(window, 'resize', afresh),
+    listen(document, 'visibilitychange', afresh),
+    listen(document, 'transitionend', later),
+    listen(document, 'animationend', later),
+    () => {
+      ended = true;
+      cancelAnimationFrame(frame);
+      sizes.disconnect();
+      // The next website comes first, or the place would flash.
+      setTimeout(() => placers.get(id) === placer && placers.delete(id) && hide(), 2 * frameMs);
+    },
+  );
+}
+
+/** In whole points; nothing for a place without room. */
+function boundsIn(slot: HTMLElement) {
+  const { left, top, right, bottom } = slot.getBoundingClientRect();
+  const [x, y] = [Math.ceil(left - 0.01), Math.ceil(top - 0.01)];
+  const [width, height] = [Math.floor(right + 0.01) - x, Math.floor(bottom + 0.01) - y];
+  return width > 0 && height > 0 ? { x, y, width, height } : undefined;
+}
+
+function isCovered(slot: HTMLElement): boolean {
+  const { left, top, right, bottom } = slot.getBoundingClientRect();
+  return floating.peek().some((element) => {
+    if (element.contains(slot)) return false;
+    if (element instanceof HTMLDialogElement) return true;
+    // The place of passing notices is wider than they are, and lets presses through.
+    const boxes = getComputedStyle(element).pointerEvents === 'none' ? [...element.children] : [element];
+    return boxes.some((one) => {
+      const box = one.getBoundingClientRect();
+      const overlaps = box.left < right - 1 && box.right > left + 1 && box.top < bottom - 1 && box.bottom > top + 1;
+      return overlaps && box.width > 0 && box.height > 0;
+    });
+  });
+}

@@ -1,0 +1,59 @@
+import type { SimpleWebTabAction, WebTabSpot } from '../../../../common/desktop/web-tab-record.ts';
+import type { FillChoice } from '../../../../common/records/secret.ts';
+import { copyText } from '../../controls/copy-text.ts';
+import { openContextMenu } from '../../controls/menus/context-menu.ts';
+import { type MenuItem, sectionOf } from '../../controls/menus/menu-sections.ts';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { modKeyPrefix } from '../../foundation/platform.ts';
+import { sendPageToChat } from '../pointing/send-page.ts';
+import { openWebsite } from '../tabs/open-website.ts';
+import { tellBrowser, type WebsiteHere, websiteOf } from './websites-here.ts';
+
+type Corner = Pick<WebTabSpot, 'x' | 'y'>;
+
+/** The menu of a website in the window, over the place where the person pressed. */
+export function openWebsiteMenu(tab: WebsiteHere, space: string, spot: WebTabSpot): void {
+  const page = websiteOf(tab);
+  const act = (label: string, action: SimpleWebTabAction, disabled = false): MenuItem => ({
+    ...{ label, disabled },
+    onSelect: () => tellBrowser({ action, id: tab.tab }),
+  });
+  const { link = '', editable, selected } = spot;
+  const isWebLink = /^https?:/i.test(link);
+  const at = onPage(spot);
+  openContextMenu(at.x, at.y, [
+    sectionOf([act('Back', 'back', !page?.back), act('Forward', 'forward', !page?.forward), act('Reload', 'reload')]),
+    sectionOf([
+      isWebLink && { label: 'Open link in new tab', onSelect: () => openWebsite(link, { space }) },
+      isWebLink && { label: 'Copy link', onSelect: () => copyText(link) },
+    ]),
+    sectionOf([selected && act('Copy', 'copy'), editable && act('Paste', 'paste')]),
+    sectionOf([{ label: 'Fill login', hint: `${modKeyPrefix}Shift+L`, onSelect: () => openLoginMenu(tab, spot) }]),
+    sectionOf([{ label: 'Send page to chat', onSelect: () => sendPageToChat(tab) }, act('Inspect', 'devtools')]),
+  ]);
+}
+
+/** The logins of the page's own site first. Their values never come here. */
+export async function openLoginMenu(tab: WebsiteHere, corner: Corner = { x: 16, y: 16 }): Promise<void> {
+  const url = websiteOf(tab)?.url ?? tab.url;
+  const choices = await runOrNotify(() => rpc.call('secrets.fillChoices', { url }), 'The logins could not be read');
+  if (!choices) return;
+  const entry = ({ id: login, label, site }: FillChoice): MenuItem => ({
+    label: site && site !== label ? `${label} – ${site}` : label,
+    onSelect: () => tellBrowser({ action: 'fill', id: tab.tab, login }, 'The login was not filled'),
+  });
+  const none = { label: 'No logins in the catalog yet', disabled: true, onSelect() {} };
+  const at = onPage(corner);
+  const suggested = choices.filter((choice) => choice.suggested).map(entry);
+  const others = choices.filter((choice) => !choice.suggested).map(entry);
+  openContextMenu(at.x, at.y, [
+    { items: choices.length > 0 ? suggested : [none] },
+    { title: suggested.length > 0 ? 'All logins' : undefined, items: others },
+  ]);
+}
+
+function onPage({ x, y }: Corner): Corner {
+  const place = document.querySelector('.window-website')?.getBoundingClientRect();
+  return { x: x + (place?.left ?? 0), y: y + (place?.top ?? 0) };
+}

@@ -1,0 +1,65 @@
+// The websites in this window. Which tabs there are, the PC's layout says; how their pages are, the desktop.
+import { signal } from '@preact/signals';
+import type { WebTabCommand, WebTabRecord } from '../../../../common/desktop/web-tab-record.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { SignalMap } from '../../data/signal-map.ts';
+import { desktopBridge } from '../../foundation/hosts.ts';
+import type { PanelTab, WorkspaceTab } from '../tabs/workspace-tab.ts';
+
+export const windowBrowser = desktopBridge?.workspaceBrowser;
+
+/** The PC that keeps this page's tabs, once it is known that its window can show websites. */
+export const websitePc = signal<string | null>(null);
+
+const records = new SignalMap<WebTabRecord>();
+
+declare const here: unique symbol;
+export type WebsiteHere = PanelTab<'remote'> & { [here]: true };
+
+/** Its page stands in this window, and not as a picture from elsewhere. */
+export function isHere(tab: WorkspaceTab | undefined): tab is WebsiteHere {
+  return windowBrowser !== undefined && tab?.kind === 'remote' && tab.device === websitePc.value;
+}
+
+/** How the tab's page is; nothing for all other tabs, and until the desktop has said it. */
+export function websiteOf(tab: WorkspaceTab | undefined): WebTabRecord | undefined {
+  return isHere(tab) ? records.get(tab.tab) : undefined;
+}
+
+let started = false;
+
+export function followWebsites(): void {
+  if (started || !windowBrowser) return;
+  started = true;
+  windowBrowser.onChanged(take);
+  void tellBrowser({ action: 'list' });
+}
+
+/** False when it failed, which the person was told. */
+export async function tellBrowser(
+  command: WebTabCommand,
+  failureTitle = 'The page could not do that',
+): Promise<boolean> {
+  const list = await runOrNotify(() => windowBrowser?.command(command), failureTitle);
+  if (list) take(list);
+  return list !== undefined;
+}
+
+function take(list: readonly WebTabRecord[]): void {
+  const before = new Map(records.list.peek().map((record) => [record.id, record]));
+  records.replace(new Map(list.map((record) => [record.id, record])));
+  for (const { id, download } of list) {
+    const known = before.get(id)?.download;
+    const isNews = download && before.has(id) && (known?.name !== download.name || known.state !== download.state);
+    if (isNews && download.state !== 'saving') tellOfDownload(id, download);
+  }
+}
+
+function tellOfDownload(id: string, { name, state }: NonNullable<WebTabRecord['download']>): void {
+  const action = { label: 'Show in folder', run: () => tellBrowser({ action: 'reveal', id }) };
+  showToast(
+    state === 'saved'
+      ? { title: 'Saved to downloads/personal', body: name, action }
+      : { title: 'Download failed', body: name, tone: 'error' },
+  );
+}

@@ -1,0 +1,41 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
+import { withRuntimeOn } from './with-runtime.ts';
+
+const addresses = ['127.9.1.1', '127.9.1.2'];
+
+/** One of two PCs that find each other. */
+export function withPc<Result>(
+  data: string,
+  at: 0 | 1,
+  work: (pc: RuntimeProcess) => Promise<Result>,
+): Promise<Result> {
+  const env = { OSTREL_DISCOVERY_TARGETS: [addresses[at], addresses[1 - at]].join() };
+  return withRuntimeOn(
+    data,
+    async (pc) => {
+      await pc.call('settings.update', {
+        profile: { name: 'Dana', company: 'Acme' },
+        devices: { peerPort: 0 },
+        onboarding: { completed: true, step: 'done' },
+      });
+      await until(async () => (await pc.call('remote.state')).self.findable);
+      return work(pc);
+    },
+    { env, peer: 'lan' },
+  );
+}
+
+/** The laptop joins the company of the other PC, whose records then begin to come. */
+export async function join(home: RuntimeProcess, laptop: RuntimeProcess): Promise<void> {
+  const { myId } = (await home.call('remote.state')).self;
+  await laptop.call('remote.connect', { code: myId });
+  const [request] = (await home.call('remote.state')).incoming;
+  await home.call('remote.decide', { id: request?.id, accept: true, name: 'Laptop' });
+  await until(async () => (await laptop.call('remote.state')).outgoing?.status === 'compare');
+  await laptop.call('remote.confirm');
+}
+
+export async function until(check: () => unknown): Promise<void> {
+  while (!(await check())) await sleep(5);
+}

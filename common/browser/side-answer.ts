@@ -1,0 +1,51 @@
+import type { ElementFacts } from './element-facts.ts';
+
+export interface SideTabLine {
+  id: string;
+  url: string;
+  title: string;
+  /** The person looks at it. */
+  active: boolean;
+  /** The agent that opened it, by name. */
+  by?: string;
+}
+
+/** What a step would touch, and what the person must know before they say yes to it. */
+export interface DescribedStep {
+  /** Nothing, too, while the page asks something in a window of its own. */
+  target: ElementFacts | null;
+  dialog?: { type: string; message: string };
+  /** What stands in secret fields. The person, and the agent that is refused, read the page without it. */
+  hidden: string[];
+  /** The host that gets what the step enters; empty when nobody can say. */
+  host: string;
+  /** When other tabs were last used, by their address. */
+  others: { url: string; at: number }[];
+}
+
+/** What comes of a request to the websites in the app's window. Texts of pages are without what stands in secret fields. */
+export interface SideAnswer {
+  ok: boolean;
+  tab?: string;
+  url?: string;
+  title?: string;
+  text?: string;
+  /** Since this agent last looked. */
+  changes?: string;
+  error?: string;
+  /** It stopped because the person uses the tab. */
+  personActive?: true;
+  /** The tab shows this site, which is not open to the agent. */
+  closedSite?: string;
+  humanCheck?: true;
+  /** How many steps ran to their end. */
+  done?: number;
+  /** The next one failed, and may have had its effect all the same. */
+  mayHaveRun?: true;
+  /** The rest of the steps would have taken too long for one call. */
+  timeUp?: true;
+  step?: DescribedStep;
+  /** As base64. */
+  image?: { data: string; mime: string; width: number; height: number };
+  tabs?: SideTabLine[];
+}

@@ -1,0 +1,173 @@
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { BubbleGesture, BubbleState } from '../../common/desktop/web-tab-record.ts';
+import { errorText } from '../../common/errors.ts';
+import { asObject, asText, isPlainObject } from '../../common/json.ts';
+import { secondMs } from '../../common/time/durations.ts';
+import { takeBubbleLock } from '../bubble/lock/bubble-lock.ts';
+import { bubbleLockAddress } from '../bubble/lock/bubble-lock-address.ts';
+import type { BubbleLock } from '../bubble/lock/lock-options.ts';
+import type { FloatBar } from '../bubble/model/float-bar.ts';
+import { startFloatBar } from '../bubble/start-float-bar.ts';
+import type { Shell } from '../platform/shell.ts';
+import type { RuntimeClient } from '../runtime/runtime-client.ts';
+import type { WindowChannel } from '../window/channels/window-channel.ts';
+import type { MainWindow } from '../window/main-window.ts';
+import type { ScreenCapture } from '../window/pictures/screen-capture.ts';
+import type { TrayIcon } from '../window/tray/tray-icon.ts';
+
+interface Parts {
+  shell: Shell;
+  env: NodeJS.ProcessEnv;
+  packaged: boolean;
+  /** The company's data folder. */
+  data: string;
+  pageScripts: string;
+  /** The first company of this PC. */
+  isFirst: boolean;
+  rpc: Pick<RuntimeClient, 'call'>;
+  pictures: Pick<ScreenCapture, 'screenAt'>;
+  channel: Pick<WindowChannel, 'send' | 'sendWhenLoaded'>;
+  tray: Pick<TrayIcon, 'setBubble'>;
+  window: () => Pick<MainWindow, 'show' | 'load'>;
+  log(line: string): void;
+}
+
+const gestures: readonly unknown[] = ['pull', 'move', 'drop', 'park', 'press'] satisfies BubbleGesture[];
+
+const againMs = 2 * secondMs;
+
+/** The floating bubble, which one company of the person shows. */
+export class CompanyBubble {
+  #bar?: FloatBar;
+  #close?: () => void;
+  #lock?: BubbleLock;
+  #again?: NodeJS.Timeout;
+  #asked = false;
+  #disposed = false;
+
+  constructor(private readonly parts: Parts) {}
+
+  /** Without one, the window has to show that a call goes on. */
+  get isOffered(): boolean {
+    const { shell, env } = this.parts;
+    // Tests have one only where they try it.
+    const isWanted = !env.OSTREL_TEST_DATA || env.OSTREL_TEST_BUBBLE !== undefined;
+    return shell.openFloating !== undefined && shell.services.screens !== undefined && isWanted && !this.#isWayland;
+  }
+
+  get state(): BubbleState {
+    const state = { available: this.#bar !== undefined, out: this.#bar?.shown === true };
+    return this.#isWayland ? { ...state, wayland: true } : state;
+  }
+
+  /** Once the window is there, or the app has begun without one. */
+  begin(): void {
+    if (this.#asked || this.#disposed || !this.isOffered) return;
+    this.#asked = true;
+    this.#take();
+  }
+
+  handle(gesture: unknown): void {
+    if (!gestures.includes(gesture)) return;
+    this.#bar
+      ?.handle(gesture as BubbleGesture)
+      .catch((error) => this.parts.log(`bubble not moved: ${errorText(error)}`));
+  }
+
+  /** What the window's page says of its call. */
+  setCall(call: unknown): void {
+    const { conversationId, title } = asObject(call);
+    const isCall = isPlainObject(call) && asText(conversationId) !== '';
+    this.#bar?.setCall(isCall ? { conversationId: asText(conversationId), title: asText(title) } : null);
+  }
+
+  pageGone(): void {
+    this.#bar?.pageGone();
+  }
+
+  dispose(): void {
+    this.#disposed = true;
+    clearTimeout(this.#again);
+    this.#letGo();
+    this.#lock?.dispose();
+  }
+
+  get #isWayland(): boolean {
+    const { shell, env } = this.parts;
+    return shell.platform === 'linux' && env.XDG_SESSION_TYPE === 'wayland';
+  }
+
+  #take(): void {
+    const { env, shell, packaged, isFirst, log } = this.parts;
+    const home = env.HOME || homedir();
+    const address = bubbleLockAddress({ platform: shell.platform, home, product: 'Tamsel', packaged });
+    const alone = () => {
+      if (isFirst) this.#open().catch((error) => log(`bubble not opened: ${errorText(error)}`));
+    };
+    if (address) this.#lock = takeBubbleLock({ address, onOwn: () => this.#open(), onUnsupported: alone, log });
+    else alone();
+  }
+
+  async #open(): Promise<void> {
+    const { shell, data, pageScripts, rpc, pictures, channel, window, log } = this.parts;
+    const { openFloating, services } = shell;
+    if (this.#bar || this.#disposed || !openFloating || !services.screens) return;
+    let isGone = false;
+    const opened = await startFloatBar({
+      openFloating: openFloating.bind(shell),
+      screens: services.screens,
+      shortcuts: services.shortcuts,
+      rpc,
+      dataDir: data,
+      script: () => readFileSync(join(pageScripts, 'float-page.js'), 'utf8'),
+      shot: (at) => pictures.screenAt(at),
+      open: (target) => {
+        // A call goes on in a window that nobody has to see.
+        const shown = target.call ? window().load() : window().show();
+        shown.then(
+          () => channel.sendWhenLoaded('app:navigate', target),
+          (error) => log(`window not shown: ${errorText(error)}`),
+        );
+      },
+      endCall: (chat) => channel.sendWhenLoaded('bubble:end-call', chat),
+      shownChanged: (shown) => this.#tell(shown),
+      onGone: () => {
+        isGone = true;
+        if (this.#bar) this.#lost();
+      },
+      log,
+    });
+    if (this.#disposed || isGone) opened.close();
+    if (this.#disposed) return;
+    if (isGone) throw new Error('Its browser has ended.');
+    this.#bar = opened.bar;
+    this.#close = opened.close;
+    this.#tell(opened.bar.shown);
+  }
+
+  #tell(shown: boolean): void {
+    const { channel, tray } = this.parts;
+    tray.setBubble({ shown, change: () => void this.#bar?.setHidden(this.#bar.shown) });
+    channel.send('bubble:state', { available: true, out: shown });
+  }
+
+  /** Another company may show it at once, or this one a little later. */
+  #lost(): void {
+    this.parts.log('bubble lost: its browser has ended');
+    this.#letGo();
+    this.#lock?.dispose();
+    this.#lock = undefined;
+    this.#again = setTimeout(() => this.#take(), againMs).unref();
+  }
+
+  #letGo(): void {
+    this.#close?.();
+    this.#close = undefined;
+    if (!this.#bar) return;
+    this.#bar = undefined;
+    this.parts.tray.setBubble(undefined);
+    this.parts.channel.send('bubble:state', { available: false, out: false });
+  }
+}

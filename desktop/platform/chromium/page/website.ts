@@ -1,0 +1,49 @@
+// Runs beside each website and each frame in it, as the browser's extensions do. The page comes first in everything.
+import type { MenuPlace } from '../../web-tabs.ts';
+import { isBrowserKey } from './browser-keys.ts';
+
+/** Given by the line that the desktop process puts before this script. */
+declare const takesMenus: boolean;
+declare const chrome: { runtime: { sendMessage(place: MenuPlace): void } };
+
+const fields = 'input, textarea, [contenteditable]:not([contenteditable=false])';
+
+/** So agents mark their pointer. */
+let isAgent = false;
+addEventListener('pointerdown', ({ twist }) => void (isAgent = twist === 1), { capture: true, passive: true });
+
+if (takesMenus) {
+  addEventListener('contextmenu', (event) => {
+    if (event.defaultPrevented || !event.isTrusted) return;
+    event.preventDefault();
+    // Any menu would open before the person, and take their keyboard.
+    if (isAgent) return;
+    const [target] = event.composedPath();
+    const element = target instanceof Element ? target : undefined;
+    const link = element?.closest<HTMLAnchorElement>('a[href]')?.href;
+    const isField = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+    const isText = element instanceof HTMLElement && element.isContentEditable;
+    chrome.runtime.sendMessage({
+      x: event.screenX - screenX,
+      y: event.screenY - screenY,
+      ...(link && { link }),
+      editable: isField ? !element.readOnly && !element.disabled : isText,
+      selected: isField ? element.selectionStart !== element.selectionEnd : String(getSelection()) !== '',
+    });
+  });
+}
+
+// The browser's own pages and windows have no place in the app. Printing has.
+addEventListener('keydown', (event) => {
+  if (isBrowserKey(event) && event.key.toLowerCase() !== 'p') event.preventDefault();
+});
+
+// A file or a link that misses its field would take the place of the whole page.
+for (const name of ['dragover', 'drop'] as const) {
+  addEventListener(name, (event) => {
+    const [target] = event.composedPath();
+    if (event.defaultPrevented || (target instanceof Element && target.closest(fields))) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+  });
+}

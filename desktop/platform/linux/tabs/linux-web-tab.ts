@@ -1,0 +1,255 @@
+import { asObject } from '../../../../common/json.ts';
+import { LateDevtools } from '../../chromium/late-devtools.ts';
+import { Tab } from '../../chromium/tab.ts';
+import type { Rectangle } from '../../shell.ts';
+import type { WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
+import type { LinuxWindow } from '../linux-window.ts';
+import { type Found, findText } from './find-text.ts';
+import { followPage, isWebsite } from './follow-page.ts';
+import { type Stand, TabView, withRoomToAsk } from './tab-view.ts';
+import type { PageWindow, TabFacts, TabsBrowser } from './tabs-browser.ts';
+
+interface OpenPage extends PageWindow {
+  browser: TabsBrowser;
+  session: Tab;
+  view: TabView;
+}
+
+interface Parts {
+  window(): LinuxWindow;
+  options: WebTabsOptions;
+  /** For a page that went along with its browser. */
+  another: PageSource;
+}
+
+/** Where a new page comes from. */
+export type PageSource = () => Promise<{ browser: TabsBrowser; opened: PageWindow }>;
+
+/** Until its page is there, it remembers what is wanted of it. */
+export class LinuxWebTab implements WebTab {
+  state: WebTabState = {
+    url: 'about:blank',
+    title: '',
+    loading: false,
+    back: false,
+    forward: false,
+    audible: false,
+    focused: false,
+    shown: false,
+    developerTools: false,
+    icons: [],
+  };
+  readonly devtools = new LateDevtools();
+  /** While there is one. */
+  page?: OpenPage;
+  readonly #listeners = new Set<(what: WebTabChange) => void>();
+  #opening: Promise<OpenPage>;
+  #stand: Stand = { paints: false };
+  /** The page waits for an answer of the person. */
+  #asks = false;
+  #zoom = 1;
+  #muted = false;
+
+  constructor(
+    private readonly parts: Parts,
+    first: PageSource,
+  ) {
+    this.#opening = this.#open(first);
+    this.#opening.catch(() => this.#browserEnded());
+  }
+
+  onChange(listener: (what: WebTabChange) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  async load(url: string): Promise<void> {
+    if (!isWebsite(url)) throw new Error('Only websites open here.');
+    this.#revive();
+    const before = this.state.url;
+    this.#tell({ url, loading: true, gone: undefined });
+    const { session } = await this.#opening;
+    const { errorText } = await session.call('Page.navigate', { url });
+    // A download leaves the page that was there, and so does another address that was asked for meanwhile.
+    if (errorText !== 'net::ERR_ABORTED') {
+      if (errorText) throw new Error(String(errorText));
+    } else if (this.state.url === url) this.#tell({ url: before, loading: false });
+  }
+
+  reload(hard = false): void {
+    if (this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
+    else this.#do(({ session }) => session.call('Page.reload', { ignoreCache: hard }));
+  }
+
+  stop(): void {
+    this.#do(({ session }) => session.call('Page.stopLoading'));
+  }
+
+  go(by: 1 | -1): void {
+    this.#do(async ({ session }) => {
+      const { currentIndex, entries } = await session.call('Page.getNavigationHistory');
+      const entry = (entries as { id: number }[])[Number(currentIndex) + by];
+      if (entry) await session.call('Page.navigateToHistoryEntry', { entryId: entry.id });
+    });
+  }
+
+  place(at: Rectangle): void {
+    this.#tell({ shown: true });
+    this.#setStand({ at });
+  }
+
+  park(paints: boolean, size?: { width: number; height: number }): void {
+    this.#tell({ shown: false, focused: false });
+    this.#setStand({ paints, size });
+  }
+
+  focus(): void {
+    this.#do(async ({ view }) => view.focus());
+  }
+
+  setZoom(factor: number): void {
+    this.#zoom = factor;
+    this.#do((page) => this.#applyZoom(page));
+  }
+
+  setMuted(muted: boolean): void {
+    this.#muted = muted;
+    this.#do((page) => this.#applyMuted(page));
+  }
+
+  async find(text: string, { next = false, forward = true }: { next?: boolean; forward?: boolean }): Promise<Found> {
+    const { session } = await this.#opening;
+    return findText(session, text, next ? (forward ? 1 : -1) : 0);
+  }
+
+  stopFind(): void {
+    this.#do(({ session }) => findText(session, '', 0));
+  }
+
+  async capture(): Promise<{ jpeg: Uint8Array; width: number; height: number }> {
+    const { session } = await this.#opening;
+    const [{ data }, { cssVisualViewport }] = await Promise.all([
+      session.call('Page.captureScreenshot', { format: 'jpeg', quality: 80 }),
+      session.call('Page.getLayoutMetrics'),
+    ]);
+    const { clientWidth, clientHeight } = asObject(cssVisualViewport);
+    return {
+      jpeg: Buffer.from(String(data), 'base64'),
+      width: Math.round(Number(clientWidth) * this.#zoom),
+      height: Math.round(Number(clientHeight) * this.#zoom),
+    };
+  }
+
+  toggleDeveloperTools(): void {
+    this.#do(async ({ browser, target }) => {
+      const { pipe } = browser;
+      const open = await pipe.call('Target.getDevToolsTarget', { targetId: target });
+      if (open.targetId) return pipe.call('Target.closeTarget', open);
+      const { targetId } = await pipe.call('Target.openDevTools', { targetId: target });
+      this.#tell({ developerTools: true });
+      const stop = pipe.on('Target.targetDestroyed', (gone) => {
+        if (gone.targetId !== targetId) return;
+        stop();
+        this.#tell({ developerTools: false });
+      });
+    });
+  }
+
+  close(): void {
+    this.#do(({ browser, target }) => browser.pipe.call('Target.closeTarget', { targetId: target }));
+    this.hasClosed();
+  }
+
+  /** The window it stood in has closed. */
+  leaveWindow(): void {
+    this.park(false);
+  }
+
+  /** From now on it can stand in this one. */
+  moveTo(window: LinuxWindow): void {
+    this.page?.view.moveTo(window);
+  }
+
+  /** By itself, or by `close`. */
+  hasClosed(): void {
+    if (this.state.gone === 'closed') return;
+    this.page?.view.leave();
+    this.page?.browser.keys.forget(this.page.window);
+    this.#tell({ gone: 'closed', shown: false, focused: false, loading: false, audible: false }, 'gone');
+  }
+
+  /** The browser tells of it. */
+  hear({ title = '', status, audible = false, favIconUrl }: TabFacts): void {
+    if (this.state.gone) return;
+    this.#tell({ title, audible, loading: status === 'loading', icons: favIconUrl ? [favIconUrl] : [] });
+  }
+
+  async #open(source: PageSource): Promise<OpenPage> {
+    const { window, options } = this.parts;
+    const opening = source();
+    const attached = opening.then(({ browser, opened }) => Tab.attach(browser.pipe, opened.target));
+    this.devtools.bind(attached);
+    const { browser, opened } = await opening;
+    const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
+    const view = new TabView(browser, opened.window, window(), (focused) => this.#tell({ focused }));
+    await followPage(session, (change, what) => {
+      this.#tell(change, what);
+      // Each site has a size of its own to the browser.
+      if (what === 'navigated') this.setZoom(this.#zoom);
+    });
+    const page = { ...opened, browser, session, view };
+    if (this.state.gone === 'closed') return page;
+    const ask = (asks: boolean) => {
+      this.#asks = asks;
+      this.#setStand(this.#stand);
+    };
+    session.on('Page.javascriptDialogOpening', () => ask(true));
+    session.on('Page.javascriptDialogClosed', () => ask(false));
+    browser.keys.watch(opened.window, (key) => options.onKey(this, key));
+    void browser.pipe.ended.then(() => this.#browserEnded());
+    this.page = page;
+    this.#setStand(this.#stand);
+    return page;
+  }
+
+  #browserEnded(): void {
+    this.page?.view.leave();
+    this.page = undefined;
+    if (this.state.gone === 'closed') return;
+    this.#tell({ gone: 'crashed', shown: false, focused: false, loading: false, audible: false }, 'gone');
+  }
+
+  /** Its browser has ended, and the page with it. */
+  #revive(): void {
+    if (this.state.gone !== 'crashed' || this.page) return;
+    this.#opening = this.#open(this.parts.another);
+    this.#opening.catch(() => this.#browserEnded());
+    if (this.#muted) this.setMuted(true);
+  }
+
+  #setStand(where: Stand): void {
+    this.#stand = where;
+    this.page?.view.stand(this.#asks ? withRoomToAsk(where) : where);
+  }
+
+  async #applyMuted({ browser, id }: OpenPage): Promise<void> {
+    await browser.ask('tabs.update', id, { muted: this.#muted });
+  }
+
+  async #applyZoom({ browser, id }: OpenPage): Promise<void> {
+    await browser.ask('tabs.setZoomSettings', id, { mode: 'automatic', scope: 'per-tab' });
+    await browser.ask('tabs.setZoom', id, this.#zoom);
+  }
+
+  /** A page that is gone meanwhile needs nothing done. */
+  #do(step: (page: OpenPage) => Promise<unknown>): void {
+    void this.#opening.then(step).catch(() => {});
+  }
+
+  #tell(change: Partial<WebTabState>, what: WebTabChange = 'state'): void {
+    const before = this.state;
+    this.state = { ...before, ...change };
+    if (what === 'state' && JSON.stringify(before) === JSON.stringify(this.state)) return;
+    for (const listener of [...this.#listeners]) listener(what);
+  }
+}

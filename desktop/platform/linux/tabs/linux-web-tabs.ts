@@ -1,0 +1,171 @@
+import { join } from 'node:path';
+import { asObject, asText } from '../../../../common/json.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { DocumentHold } from '../../chromium/document-hold.ts';
+import type { ShellWindow } from '../../shell.ts';
+import type { AskedDocument, WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
+import { LinuxWindow } from '../linux-window.ts';
+import { isWebsite } from './follow-page.ts';
+import { pageOfFrame } from './frame-owners.ts';
+import { LinuxWebTab, type PageSource } from './linux-web-tab.ts';
+import { saveDownloads } from './save-downloads.ts';
+import type { TabFacts, TabsBrowser } from './tabs-browser.ts';
+
+/** Without a tab, its browser is not worth its memory for longer. */
+const restMs = minuteMs;
+
+type MayLoad = (document: AskedDocument) => boolean;
+
+/** The person's websites over the app's window. Their browser starts with the first, and anew after a crash. */
+export class LinuxWebTabs implements WebTabs {
+  readonly #tabs = new Set<LinuxWebTab>();
+  #browser?: Promise<TabsBrowser>;
+  #hold?: DocumentHold;
+  #mayLoad?: MayLoad;
+  readonly #closing = new AbortController();
+  #rest?: NodeJS.Timeout;
+  /** A download outlasts its tab. */
+  #isSaving = () => false;
+
+  constructor(
+    private window: LinuxWindow,
+    private readonly start: (signal: AbortSignal) => Promise<TabsBrowser>,
+    private readonly options: WebTabsOptions,
+  ) {
+    this.#leaveWith(window);
+  }
+
+  open(): WebTab {
+    return this.#add(this.#openPage);
+  }
+
+  moveTo(window: ShellWindow): void {
+    this.window = asLinuxWindow(window);
+    this.#leaveWith(this.window);
+    for (const tab of this.#tabs) tab.moveTo(this.window);
+  }
+
+  async holdDocuments(mayLoad?: MayLoad): Promise<void> {
+    this.#mayLoad = mayLoad;
+    await this.#hold?.set(mayLoad);
+  }
+
+  async close(): Promise<void> {
+    this.#closing.abort();
+    for (const tab of this.#tabs) tab.hasClosed();
+    clearTimeout(this.#rest);
+    await this.#end();
+  }
+
+  async #end(): Promise<void> {
+    const ending = this.#browser;
+    this.#browser = undefined;
+    await ending?.then(
+      (browser) => browser.close(),
+      () => {},
+    );
+  }
+
+  readonly #openPage: PageSource = async () => {
+    const browser = await this.#running();
+    return { browser, opened: await browser.open() };
+  };
+
+  #add(first: PageSource): LinuxWebTab {
+    const parts = { window: () => this.window, options: this.options, another: this.#openPage };
+    const tab = new LinuxWebTab(parts, first);
+    this.#tabs.add(tab);
+    tab.onChange(() => {
+      if (tab.state.gone === 'closed' && this.#tabs.delete(tab)) this.#restSoon();
+    });
+    return tab;
+  }
+
+  #restSoon(): void {
+    clearTimeout(this.#rest);
+    this.#rest = setTimeout(() => {
+      if (this.#isSaving()) this.#restSoon();
+      else if (this.#tabs.size === 0) void this.#end();
+    }, restMs);
+    this.#rest.unref();
+  }
+
+  #leaveWith(window: LinuxWindow): void {
+    window.onChange((what) => {
+      if (what === 'destroyed') for (const tab of this.#tabs) tab.leaveWindow();
+    });
+  }
+
+  #running(): Promise<TabsBrowser> {
+    if (this.#closing.signal.aborted) return Promise.reject(new Error('The websites were closed.'));
+    this.#browser ??= this.#startOnce();
+    return this.#browser;
+  }
+
+  #startOnce(): Promise<TabsBrowser> {
+    const forget = () => {
+      if (this.#browser === starting) this.#browser = undefined;
+    };
+    const starting: Promise<TabsBrowser> = this.#begin(forget).catch((error) => {
+      forget();
+      throw error;
+    });
+    return starting;
+  }
+
+  async #begin(forget: () => void): Promise<TabsBrowser> {
+    const browser = await this.start(this.#closing.signal);
+    const { pipe, windows } = browser;
+    // Before the tabs hear of it, which may come back at once.
+    void pipe.ended.then(() => {
+      forget();
+      void browser.close();
+    });
+    windows.onDialog = (dialog) => this.window.frame.putBelow(dialog);
+    browser.onTab((event) => {
+      const tab = this.#tabOf(event.id);
+      if (event.what === 'created')
+        void this.#adopt(browser, event.tab).catch(() => browser.ask('tabs.remove', event.id).catch(() => {}));
+      else if (event.what === 'changed') tab?.hear(event.tab);
+      else if (event.what === 'removed') tab?.hasClosed();
+      else if (tab) this.options.onMenu?.(tab, event.place);
+    });
+    this.#hold = new DocumentHold(pipe);
+    if (this.#mayLoad) await this.#hold.set(this.#mayLoad);
+    this.#isSaving = await saveDownloads(pipe, {
+      folder: join(this.options.profile, 'tamsel-downloads'),
+      tabOf: (frame) => this.#ownerOf(browser, frame),
+      onDownload: this.options.onDownload,
+    });
+    return browser;
+  }
+
+  #tabOf(id: number | undefined): LinuxWebTab | undefined {
+    return [...this.#tabs].find((tab) => id !== undefined && tab.page?.id === id);
+  }
+
+  async #ownerOf({ pipe }: TabsBrowser, frame: string): Promise<LinuxWebTab | undefined> {
+    const tabs = new Map([...this.#tabs].flatMap((tab) => (tab.page ? [[tab.page.session, tab]] : [])));
+    const page = await pageOfFrame(pipe, [...tabs.keys()], frame);
+    return page && tabs.get(page);
+  }
+
+  /** A page opened it, or the browser itself, whose own pages have no place here. */
+  async #adopt(browser: TabsBrowser, { id, windowId, openerTabId, active }: TabFacts): Promise<void> {
+    const opener = this.#tabOf(openerTabId) ?? (await this.#ownerOf(browser, (await browser.targetOf(id)) ?? ''));
+    if (!opener) return void (await browser.ask('tabs.remove', id));
+    const { type } = asObject(await browser.ask('windows.get', windowId));
+    const opened = await browser.takeOut(id);
+    const { pendingUrl, url: shown } = asObject(await browser.ask('tabs.get', id));
+    const url = asText(pendingUrl) || asText(shown);
+    if (!isWebsite(url)) return void (await browser.ask('tabs.remove', id));
+    const inWindow = active ? 'front' : 'behind';
+    const tab = this.#add(async () => ({ browser, opened }));
+    this.options.onPopUp(tab, { opener, url, asked: type === 'normal' ? inWindow : 'window' });
+  }
+}
+
+export function asLinuxWindow(window: ShellWindow): LinuxWindow {
+  if (window instanceof LinuxWindow) return window;
+  throw new Error('Websites stand only over a window of this shell.');
+}

@@ -1,0 +1,85 @@
+import x11 from 'x11';
+import type { Desk, Place } from './desk.ts';
+
+const anyButton = 0;
+const anyModifier = 0x8000;
+const whilePressed = x11.eventMask.ButtonPress | x11.eventMask.ButtonRelease | x11.eventMask.Button1Motion;
+
+/** A window of the browser inside ours. What the browser draws above its page is cut off. */
+export class View {
+  #place: Place = { x: 0, y: 0, width: 1, height: 1 };
+  #bars = 0;
+  #takesPresses = false;
+  hasFocus = false;
+  onFocus?: (has: boolean) => void;
+
+  /** `home` is where it goes in the end, if it is to outlive the frame. */
+  static nest(desk: Desk, frame: number, window: number, home = 0): View {
+    const clip = desk.client.AllocID();
+    desk.do('CreateWindow', clip, frame, 0, 0, 1, 1, 0, 0, 0, 0, {});
+    desk.do('ReparentWindow', window, clip, 0, 0);
+    desk.do('ChangeWindowAttributes', window, { eventMask: x11.eventMask.FocusChange });
+    for (const id of [window, clip]) desk.do('MapWindow', id);
+    const view = new View(desk, { window, clip, home });
+    view.takePresses(true);
+    return view;
+  }
+
+  private constructor(
+    private readonly desk: Desk,
+    private readonly ids: { window: number; clip: number; home: number },
+  ) {}
+
+  leave(): void {
+    const { desk } = this;
+    const { window, clip, home } = this.ids;
+    if (!home) return;
+    this.takePresses(false);
+    desk.do('ChangeWindowAttributes', window, { eventMask: 0 });
+    desk.do('ReparentWindow', window, home, 0, 0);
+    desk.do('DestroyWindow', clip);
+    this.setFocused(false);
+  }
+
+  setFocused(has: boolean): void {
+    if (has === this.hasFocus) return;
+    this.hasFocus = has;
+    this.onFocus?.(has);
+  }
+
+  /**
+   * Each press waits for this process before it reaches the page, and until then the mouse stands still in every program:
+   * so presses are taken only where they do more than the page knows.
+   */
+  takePresses(takes: boolean): void {
+    if (takes === this.#takesPresses) return;
+    this.#takesPresses = takes;
+    const { window } = this.ids;
+    if (takes) this.desk.do('GrabButton', window, 0, whilePressed, 0, 1, 0, 0, anyButton, anyModifier);
+    else this.desk.do('UngrabButton', window, anyButton, anyModifier);
+  }
+
+  covers(x: number, y: number): boolean {
+    const { x: left, y: top, width, height } = this.#place;
+    return x >= left && y >= top && x < left + width && y < top + height;
+  }
+
+  async setPlace(place: Place, bars = this.#bars): Promise<void> {
+    this.#place = place;
+    this.#bars = bars;
+    const { x, y, width, height } = place;
+    this.desk.do('MoveResizeWindow', this.ids.clip, x, y, width, height);
+    this.desk.do('MoveResizeWindow', this.ids.window, 0, -bars, width, height + bars);
+    await this.tellPlace();
+  }
+
+  /** The browser opens menus and lists by its place on the screen, and learns that from this event alone. */
+  async tellPlace(): Promise<void> {
+    const { window } = this.ids;
+    const { width, height } = this.#place;
+    const at = await this.desk.placeOnScreen(window);
+    const size = { width, height: height + this.#bars };
+    const event = { name: 'ConfigureNotify', wid: window, wid1: window, ...at, ...size };
+    this.desk.do('SendEvent', window, false, x11.eventMask.StructureNotify, event);
+  }
+}

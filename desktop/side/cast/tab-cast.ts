@@ -1,0 +1,116 @@
+import { asText, type JsonObject } from '../../../common/json.ts';
+import type { SideTab } from '../session/side-tab.ts';
+
+/** While the person has the tab before them, each picture costs it some of its smoothness. */
+const gapMs = { shown: 300, parked: 100, atRest: 1000 };
+const captureMs = 5000;
+const picture = { format: 'jpeg', quality: 45, optimizeForSpeed: true };
+
+/** Pictures of one tab, for somebody on another device, for as long as they differ. */
+export class TabCast {
+  readonly #stops: (() => void)[];
+  #hasEnded = false;
+  #lastPicture = '';
+  #lastPage = '';
+  #gapMs = 0;
+  #wake = () => {};
+  /** Grows while the viewer writes in a text field. */
+  #editing?: number;
+
+  constructor(
+    readonly tab: SideTab,
+    private readonly send: (update: JsonObject) => void,
+  ) {
+    this.#stops = [
+      tab.cdp.on('Page.frameNavigated', () => (this.#editing = undefined)),
+      tab.onEvent(() => this.#stir()),
+      tab.onMutation(() => this.#stir()),
+      tab.cdp.tab.onChange(() => this.#stir()),
+    ];
+    tab.watch(true);
+  }
+
+  get page(): JsonObject {
+    const { cdp, dialog } = this.tab;
+    const { url, title, back, forward, loading } = cdp.tab.state;
+    const editing = this.#editing;
+    const more = { ...(dialog && { dialog }), ...(editing !== undefined && { editing }) };
+    return { url, title, back, forward, loading, ...more };
+  }
+
+  /** Fails when the tab gives no picture at all. */
+  async start(): Promise<void> {
+    // The page would take itself for left, and show no caret.
+    await this.tab.cdp.send('Emulation.setFocusEmulationEnabled', { enabled: true }).catch(() => {});
+    if (!this.tab.dialog) await this.#capture();
+    void this.#run();
+  }
+
+  /** After the viewer's input. */
+  async noteInput(): Promise<void> {
+    this.#stir();
+    const isEditing = await this.tab.cdp.ask('editing', []).catch(() => false);
+    if (!isEditing && this.#editing === undefined) return;
+    this.#editing = isEditing ? Math.max(Date.now(), (this.#editing ?? 0) + 1) : undefined;
+    this.#tell();
+  }
+
+  stop(): void {
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
+    for (const stop of this.#stops) stop();
+    this.tab.watch(false);
+    this.#wake();
+    this.tab.cdp.raw('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {});
+  }
+
+  async #run(): Promise<void> {
+    while (!this.#hasEnded) {
+      await this.#rest();
+      // A page that asks something shows nothing new until it has its answer.
+      if (this.#hasEnded || this.tab.dialog) continue;
+      const isNew = await this.#capture().catch(() => false);
+      this.#gapMs = isNew ? 0 : Math.min(gapMs.atRest, 2 * this.#gapMs + 100);
+    }
+  }
+
+  async #rest(): Promise<void> {
+    const least = this.tab.cdp.tab.state.shown ? gapMs.shown : gapMs.parked;
+    await new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, Math.max(least, this.tab.dialog ? gapMs.atRest : this.#gapMs)).unref();
+      this.#wake = () => {
+        if (!this.#hasEnded && this.#gapMs <= least) return;
+        clearTimeout(timer);
+        resolve();
+      };
+    });
+  }
+
+  #stir(): void {
+    this.#wake();
+    this.#gapMs = 0;
+    if (!this.#hasEnded) this.#tell();
+  }
+
+  /** Gives whether the tab looks other than before. */
+  async #capture(): Promise<boolean> {
+    const { cdp } = this.tab;
+    const [{ data }, sizes] = await Promise.all([
+      cdp.send('Page.captureScreenshot', picture, captureMs),
+      cdp.inWorld('[innerWidth, innerHeight, visualViewport?.scale]', { timeoutMs: captureMs }),
+    ]);
+    if (this.#hasEnded || data === this.#lastPicture) return false;
+    this.#lastPicture = asText(data);
+    const [deviceWidth, deviceHeight, pageScaleFactor] = sizes as number[];
+    this.#tell({ data, meta: { deviceWidth, deviceHeight, offsetTop: 0, pageScaleFactor, zoom: 1 } });
+    return true;
+  }
+
+  #tell(frame?: JsonObject): void {
+    const { page } = this;
+    const text = JSON.stringify(page);
+    if (!frame && text === this.#lastPage) return;
+    this.#lastPage = text;
+    this.send({ tab: this.tab.id, page, live: true, ...(frame && { frame }) });
+  }
+}

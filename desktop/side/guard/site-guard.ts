@@ -1,0 +1,109 @@
+import { heldSiteText } from '../../../common/browser/held-site.ts';
+import { SitePasses } from '../../../common/browser/site-passes.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
+import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
+import type { AskedDocument, WebTabs } from '../../platform/web-tabs.ts';
+import type { SideTab } from '../session/side-tab.ts';
+
+const mostTabs = 1000;
+
+interface GuardedTab {
+  sites: readonly string[];
+  /** Let through since its agent was, by a step that runs now. */
+  passes: SitePasses;
+  /** Missing for a tab that a page has opened and no agent works in yet. */
+  tab?: SideTab;
+  /** The site it was last let through to. */
+  shown: string;
+  /** Whose page opened it: the agent there hears what is held back here. */
+  opener?: GuardedTab;
+  held?: string;
+}
+
+/**
+ * Keeps the tabs in which agents work on the sites that are open to them, wherever a page tries to go. A person who uses
+ * such a tab may go anywhere; the agent's next step guards it again.
+ */
+export class SiteGuard {
+  readonly #tabs = new Map<string, GuardedTab>();
+  #isHolding = false;
+
+  constructor(private readonly hold: WebTabs['holdDocuments']) {}
+
+  isOn(tab: SideTab): boolean {
+    return this.#tabs.has(tab.cdp.mainFrame);
+  }
+
+  /** Without sites, the tab may go anywhere. */
+  async set(tab: SideTab, sites?: readonly string[]): Promise<void> {
+    if (!sites) return this.release(tab);
+    const { mainFrame, mainUrl } = tab.cdp;
+    const known = this.#tabs.get(mainFrame) ?? { passes: new SitePasses(), shown: urlHost(mainUrl) };
+    this.#tabs.delete(mainFrame);
+    this.#tabs.set(mainFrame, Object.assign(known, { sites, tab }));
+    keepNewest(this.#tabs, mostTabs);
+    try {
+      // A worker would answer for its site without a request that could be held.
+      await tab.cdp.send('Network.setBypassServiceWorker', { bypass: true });
+      await this.#follow();
+    } catch (error) {
+      this.#tabs.delete(mainFrame);
+      throw error;
+    }
+  }
+
+  async release(tab: SideTab): Promise<void> {
+    if (!this.#tabs.delete(tab.cdp.mainFrame)) return;
+    await Promise.allSettled([tab.cdp.send('Network.setBypassServiceWorker', { bypass: false }), this.#follow()]);
+  }
+
+  /** The agent was let through to this address. Counts until the returned function is called. */
+  pass(tab: SideTab, address: string): () => void {
+    return this.#tabs.get(tab.cdp.mainFrame)?.passes.pass(address) ?? (() => {});
+  }
+
+  /** What to tell the agent of a site that was held back since this was last asked. */
+  takeHeld(tab: SideTab): string {
+    const guarded = this.#tabs.get(tab.cdp.mainFrame);
+    if (!guarded?.held) return '';
+    const { held } = guarded;
+    guarded.held = undefined;
+    return heldSiteText(held);
+  }
+
+  readonly #mayLoad = ({ frame, opener, url }: AskedDocument): boolean => {
+    const guarded = this.#tabs.get(frame) ?? this.#openedBy(opener, frame);
+    const site = urlHost(url);
+    if (!guarded || !site) return true;
+    const { sites, passes, tab, shown } = guarded;
+    const near = [...passes.sites(), tab ? urlHost(tab.cdp.mainUrl) : shown];
+    if (domainAllowed([...sites, ...near], site)) {
+      guarded.shown = site;
+      return true;
+    }
+    for (let one: GuardedTab | undefined = guarded; one; one = one.opener) one.held = site;
+    return false;
+  };
+
+  /** A page that may not go somewhere opens no tab that may. */
+  #openedBy(frame: string | undefined, opened: string): GuardedTab | undefined {
+    const opener = frame === undefined ? undefined : this.#tabs.get(frame);
+    if (!opener) return undefined;
+    const { sites, tab } = opener;
+    const shown = tab ? urlHost(tab.cdp.mainUrl) : opener.shown;
+    const guarded = { sites, passes: new SitePasses(), shown, opener };
+    this.#tabs.set(opened, guarded);
+    keepNewest(this.#tabs, mostTabs);
+    return guarded;
+  }
+
+  async #follow(): Promise<void> {
+    const holds = this.#tabs.size > 0;
+    if (holds === this.#isHolding) return;
+    this.#isHolding = holds;
+    await this.hold(holds ? this.#mayLoad : undefined).catch((error: unknown) => {
+      this.#isHolding = !holds;
+      throw error;
+    });
+  }
+}

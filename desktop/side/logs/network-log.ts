@@ -1,0 +1,113 @@
+import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import type { ResponseBody } from '../reading/response-body.ts';
+import type { DevtoolsSession } from '../session/devtools-session.ts';
+import type { PageLog } from '../session/side-tab.ts';
+import { keptAddress, type LogOptions, longestShown, mostEntries, newest, type Redact } from './log-text.ts';
+import { matchPattern } from './match-pattern.ts';
+import { type LoggedRequest, requestDetail, requestLine } from './request-lines.ts';
+
+const recentSeconds = 10;
+
+/** What the pages of a tab ask of the network. */
+export class NetworkLog implements PageLog {
+  readonly #requests = new Map<string, LoggedRequest>();
+
+  constructor(
+    cdp: DevtoolsSession,
+    private readonly now: () => number = Date.now,
+  ) {
+    cdp.onAll('Network.requestWillBeSent', (event) => this.#sent(event));
+    cdp.onAll('Network.responseReceived', ({ requestId, response }) => this.#update(requestId, answerOf(response)));
+    cdp.onAll('Network.loadingFinished', ({ requestId, timestamp, encodedDataLength }) =>
+      this.#update(requestId, { end: asNumber(timestamp), size: asNumber(encodedDataLength) }),
+    );
+    cdp.onAll('Network.loadingFailed', ({ requestId, timestamp, blockedReason, errorText, canceled }) => {
+      const failed = blockedReason ? `blocked: ${blockedReason}` : asText(errorText) || 'failed';
+      this.#update(requestId, { end: asNumber(timestamp), failed, canceled: canceled === true });
+    });
+  }
+
+  /** The page waits for so many answers; those asked for long before `at`, in the browser's seconds, count no more. */
+  inflight(at?: number): number {
+    return [...this.#requests.values()].filter(
+      ({ type, start, end }) =>
+        end === undefined &&
+        type !== 'eventsource' &&
+        type !== 'websocket' &&
+        (at === undefined || start >= at - recentSeconds),
+    ).length;
+  }
+
+  /** When something last began or ended, in the browser's seconds. */
+  latest(): number {
+    return Math.max(0, ...[...this.#requests.values()].map(({ start, end }) => end ?? start));
+  }
+
+  has(id: string): boolean {
+    return this.#requests.has(id);
+  }
+
+  mime(id: string): string | undefined {
+    return this.#requests.get(id)?.mime;
+  }
+
+  text({ pattern, errorsOnly, limit }: LogOptions, redact: Redact): string {
+    const all = [...this.#requests.values()];
+    const matches = matchPattern(
+      all.map(({ url }) => redact(url)),
+      pattern,
+    );
+    const isError = ({ failed, canceled, status = 0 }: LoggedRequest) => (failed && !canceled) || status >= 400;
+    const found = all.filter((request, index) => matches[index] && (!errorsOnly || isError(request)));
+    if (found.length > 0) {
+      const lines = found.map((request) => requestLine(request, redact));
+      return newest(lines, limit, 'requests');
+    }
+    return pattern || errorsOnly ? 'No requests match.' : 'No requests since the driver started watching this tab.';
+  }
+
+  /** All that is known of one; nothing for a request that is not listed. */
+  detail(id: string, body: ResponseBody | undefined, redact: Redact): string | undefined {
+    const request = this.#requests.get(id);
+    return request && longestShown(requestDetail(request, body, redact));
+  }
+
+  #sent({ requestId, request, redirectResponse, timestamp, wallTime, type }: JsonObject): void {
+    const id = asText(requestId);
+    const start = asNumber(timestamp) ?? 0;
+    const before = this.#requests.get(id);
+    this.#requests.delete(id);
+    if (before && redirectResponse !== undefined) {
+      const step = `${id}~${before.start}`;
+      this.#requests.set(step, { ...before, ...answerOf(redirectResponse), id: step, end: start });
+    }
+    const { method, url, headers } = asObject(request);
+    this.#requests.set(id, {
+      id,
+      method: asText(method) || 'GET',
+      url: keptAddress(asText(url)),
+      type: asText(type).toLowerCase() || 'other',
+      start,
+      wall: (asNumber(wallTime) ?? this.now() / 1000) * 1000,
+      reqHeaders: asObject(headers),
+    });
+    keepNewest(this.#requests, mostEntries);
+  }
+
+  #update(id: unknown, more: Partial<LoggedRequest>): void {
+    const request = this.#requests.get(asText(id));
+    if (request) Object.assign(request, more);
+  }
+}
+
+function answerOf(response: unknown): Partial<LoggedRequest> {
+  const { status, statusText, mimeType, headers } = asObject(response);
+  return {
+    status: asNumber(status),
+    statusText: cutText(asText(statusText), 200),
+    mime: asText(mimeType),
+    resHeaders: asObject(headers),
+  };
+}

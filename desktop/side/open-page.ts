@@ -1,0 +1,97 @@
+import type { SideAnswer } from '../../common/browser/side-answer.ts';
+import type { SideRequest } from '../../common/browser/side-request.ts';
+import { errorText } from '../../common/errors.ts';
+import { asText } from '../../common/json.ts';
+import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
+import { webUrl } from '../../common/web-address.ts';
+import type { WebTab } from '../platform/web-tabs.ts';
+import { personText } from './acting/hand.ts';
+import { readAnew } from './read-page.ts';
+import { dialogError } from './reading/dialog-error.ts';
+import { SideError } from './session/side-error.ts';
+import type { SideTab } from './session/side-tab.ts';
+import type { SideWork } from './side-work.ts';
+import { tabFacts } from './tab-facts.ts';
+import { comeToRest, waitUntilLoaded } from './wait-until-loaded.ts';
+
+const loadMs = 15_000;
+const stillLoading = 'The page is still loading.';
+
+/** Opens an address for an agent, in a tab of its own, in its preview, or in the tab where it is. */
+export async function openPage(request: SideRequest, work: SideWork): Promise<SideAnswer> {
+  const url = addressOf(request.url);
+  const passes: (() => void)[] = [];
+  const prepare = async (tab: SideTab) => {
+    await tab.cdp.ready();
+    await guardTab(tab, request, work);
+    passes.push(work.guard.pass(tab, url));
+    work.guard.takeHeld(tab);
+    work.memory.letIn(request, tab, url);
+    tab.usedAt = Date.now();
+    tab.domReady = false;
+  };
+  try {
+    const tab = await (request.newTab === false
+      ? openHere(url, prepare, request, work)
+      : openTab(url, prepare, request, work));
+    const isLoaded = await waitUntilLoaded(tab, loadMs);
+    const failure = work.guard.takeHeld(tab) || dialogError(tab)?.message;
+    if (failure) return { ok: false, ...tabFacts(tab), error: failure };
+    await comeToRest(tab);
+    const read = await readAnew(tab, request, work);
+    return { ...read, text: [!isLoaded && stillLoading, read.text].filter(Boolean).join('\n') };
+  } finally {
+    for (const release of passes) release();
+  }
+}
+
+/** Keeps the tab on the sites that are open to the agent, where the request names them. */
+export async function guardTab(tab: SideTab, { web }: SideRequest, { guard }: SideWork): Promise<void> {
+  await guard.set(tab, web?.sites).catch(() => {
+    throw new SideError('Secure mode could not watch where this tab goes, so nothing ran there – try again.');
+  });
+}
+
+type Prepare = (tab: SideTab) => Promise<void>;
+
+async function openTab(url: string, prepare: Prepare, request: SideRequest, { tabs }: SideWork): Promise<SideTab> {
+  const { agent, space = GLOBAL_SPACE, chat, show = false, newTab = false } = request;
+  const opened = await tabs.inWindow
+    .open({
+      ...{ url, space, show, keep: newTab },
+      by: { ...agent, ...(chat && { chatId: chat }) },
+      before: (id: string, web: WebTab) => prepare(tabs.sessionOf(id, web)),
+    })
+    .catch((error: unknown) => {
+      throw new SideError(errorText(error) || 'The page could not be opened.');
+    });
+  return tabs.choose({ ...request, tab: opened });
+}
+
+async function openHere(
+  url: string,
+  prepare: Prepare,
+  request: SideRequest,
+  { tabs, guard }: SideWork,
+): Promise<SideTab> {
+  const tab = tabs.choose(request);
+  if (tab.personActive()) throw new SideError(personText, { personActive: true });
+  await prepare(tab);
+  // What has been written there may make the page ask whether to leave, and it answers nothing before.
+  let stop = () => {};
+  const asked = new Promise<object>((resolve) => {
+    stop = tab.onEvent(() => void (tab.dialog && resolve({})));
+  });
+  const answer = await Promise.race([tab.cdp.send('Page.navigate', { url }), asked]).finally(stop);
+  const failure = 'errorText' in answer && asText(answer.errorText);
+  if (failure) throw new SideError(guard.takeHeld(tab) || `The page could not be loaded (${failure}).`);
+  return tab;
+}
+
+function addressOf(typed = ''): string {
+  try {
+    return new URL(webUrl(typed)).href;
+  } catch (error) {
+    throw new SideError(error instanceof TypeError ? 'Use an HTTP or HTTPS address.' : errorText(error));
+  }
+}

@@ -1,0 +1,59 @@
+import type { PageReport, SidePage } from './side-page.ts';
+import type { SidePageParts } from './side-page-script.ts';
+
+/** Runs once in each document, in our world: the page's own scripts see nothing of it. */
+export function installSidePage(bindingName: string, parts: SidePageParts): void {
+  const world = globalThis as unknown as Record<string, unknown>;
+  if (world.__otSide) return;
+  const tell = (report: PageReport) => {
+    try {
+      (world[bindingName] as (text: string) => void)(JSON.stringify(report));
+    } catch {
+      // Nobody listens any more.
+    }
+  };
+
+  const tellHidden = '__otSideHidden';
+  world[tellHidden] = (values: string[], typing: boolean) => tell({ k: 'hidden', values, typing });
+  const secrets = parts.secretPlaces(parts.secretFieldParts, parts.writtenFields, parts.boxesOf);
+  parts.watchSecretFields(tellHidden, parts.readSecretFields, parts.secretFieldParts);
+
+  const selectors = parts.elementSelectors(parts.clipWords);
+  const cursors = parts.agentCursors();
+  const picker = parts.elementPicker({ selectors, layer: cursors.layer, tell }, parts);
+  parts.reportInput({ selectors, picker, tell }, parts);
+
+  const focused = () => {
+    let element = parts.focusedElement();
+    for (let level = 0; element instanceof HTMLIFrameElement && level < 8; level++) {
+      element = element.contentDocument?.activeElement ?? null;
+    }
+    return element;
+  };
+  const page: SidePage = {
+    cursor: cursors.draw,
+    watch: parts.reportChanges(() => tell({ k: 'mut' })),
+    text: (most) => parts.shownText(document).trim().slice(0, most),
+    editing() {
+      const { editable, disabled, readonly } = parts.fieldFacts(focused());
+      return editable && !disabled && !readonly;
+    },
+    pick: picker.set,
+    secrets: secrets.values,
+    fields: secrets.count,
+    async places(known) {
+      const first = secrets.places(known);
+      // A picture may be of any moment, so what moves from one to the next can't be covered.
+      await new Promise((next) => {
+        requestAnimationFrame(next);
+        setTimeout(next, 100);
+      });
+      const places = secrets.places(known);
+      return { ...places, isMoving: JSON.stringify(first) !== JSON.stringify(places) };
+    },
+    judge: secrets.judge,
+    cover: secrets.cover,
+    addUnseen: secrets.addUnseen,
+  };
+  world.__otSide = page;
+}

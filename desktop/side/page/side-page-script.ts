@@ -1,0 +1,48 @@
+import { agentCursors } from '../../../common/in-page/agent-cursors.ts';
+import { editorIn } from '../../../common/in-page/editor-frame.ts';
+import { elementName } from '../../../common/in-page/element-name.ts';
+import { elementRole } from '../../../common/in-page/element-role.ts';
+import { focusedElement } from '../../../common/in-page/focused-element.ts';
+import { pageScript } from '../../../common/in-page/page-script.ts';
+import { readSecretFields, secretFieldParts, watchSecretFields } from '../../../common/in-page/secret-fields.ts';
+import { shownText } from '../../../common/in-page/shown-text.ts';
+import { boxesOf } from './boxes-of.ts';
+import { clipWords } from './clip-words.ts';
+import { describePick } from './describe-pick.ts';
+import { elementPicker } from './element-picker.ts';
+import { elementSelectors } from './element-selectors.ts';
+import { fieldFacts } from './field-functions.ts';
+import { installSidePage } from './install-side-page.ts';
+import { reportChanges } from './report-changes.ts';
+import { reportInput } from './report-input.ts';
+import { secretPlaces, writtenFields } from './secret-places.ts';
+
+export const reportBinding = '__otSideReport';
+
+const parts = {
+  boxesOf,
+  agentCursors,
+  clipWords,
+  describePick,
+  editorIn,
+  elementName,
+  elementPicker,
+  elementRole,
+  elementSelectors,
+  focusedElement,
+  readSecretFields,
+  reportChanges,
+  reportInput,
+  secretFieldParts,
+  secretPlaces,
+  fieldFacts,
+  shownText,
+  watchSecretFields,
+  writtenFields,
+};
+
+/** Goes into the page beside `installSidePage`. */
+export type SidePageParts = typeof parts;
+
+/** Runs in every document and frame, in our world. */
+export const sidePageScript = pageScript(installSidePage, reportBinding, parts);

@@ -1,0 +1,66 @@
+import type { SideAnswer } from '../../common/browser/side-answer.ts';
+import type { SideRequest } from '../../common/browser/side-request.ts';
+import type { JsonObject } from '../../common/json.ts';
+import { DocumentHold } from '../platform/chromium/document-hold.ts';
+import type { WebTab } from '../platform/web-tabs.ts';
+import type { PersonTab, PersonTabs } from '../tabs/person-tabs.ts';
+import { SideCast } from './cast/side-cast.ts';
+import { realTabs } from './real-tabs.test-support.ts';
+import type { PointerReport } from './show-motion.ts';
+import { SideBrowser } from './side-browser.ts';
+
+/** The side browser over real pages, in tabs that the test keeps in the window's place. */
+export function playedTabs() {
+  const { open, browser } = realTabs();
+  const hold = new DocumentHold(browser);
+  const pages = new Map<string, { web: WebTab; space: string; by?: PersonTab['by'] }>();
+  const pointers: PointerReport[] = [];
+  const updates: JsonObject[] = [];
+  const add = async (space: string, by?: PersonTab['by']) => {
+    const id = `web-${pages.size + 1}`;
+    const web = await open();
+    pages.set(id, { web, space, by });
+    return { id, web };
+  };
+  const tabs: PersonTabs = {
+    list: () =>
+      [...pages].map(([id, { web, space, by }]) => ({ id, space, url: web.state.url, title: web.state.title, by })),
+    shownIn: () => undefined,
+    lastShownIn: () => undefined,
+    page: (id) => pages.get(id)?.web,
+    async open({ url, space, by, before }) {
+      const { id, web } = await add(space, by);
+      await before?.(id, web);
+      void web.load(url);
+      return id;
+    },
+    close: (id) => void pages.delete(id),
+    keep() {},
+    release() {},
+    resize: () => true,
+    picked() {},
+  };
+  const side = new SideBrowser({
+    tabs: () => tabs,
+    hold: (mayLoad) => hold.set(mayLoad),
+    pointer: (report) => void pointers.push(report),
+    person: () => ({ kind: 'person', id: 'human', name: 'Dana' }),
+  });
+  const cast = new SideCast({ side, tabs: () => tabs, send: (update) => void updates.push(update) });
+  const ask = (request: Omit<SideRequest, 'agent'>): Promise<SideAnswer> =>
+    side.call({ agent: { id: '1.1', name: 'Mara' }, ...request });
+  return {
+    ...{ side, cast, ask, pointers, updates, pages },
+    /** The person opens a page of their own. */
+    async show(url: string, space = 'global') {
+      const { id, web } = await add(space);
+      await web.load(url);
+      return { id, web };
+    },
+    /** The ref of the element whose line says so. */
+    async refOf(query: string, tab?: string): Promise<string> {
+      const { text = '' } = await ask({ action: 'find', query, tab });
+      return /\[ref=(\w+)\]/.exec(text)?.[1] ?? '';
+    },
+  };
+}

@@ -1,0 +1,63 @@
+import { attempt } from '../../../common/attempt.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { DevtoolsSession } from '../session/devtools-session.ts';
+import { SideError } from '../session/side-error.ts';
+import type { SideTab } from '../session/side-tab.ts';
+import { requireAnswering } from './dialog-error.ts';
+import { learnHidden } from './hidden-fields.ts';
+
+const longest = 24_000;
+const runMs = 5000;
+const answerMs = 8000;
+const objectGroup = 'ot-side-eval';
+const secretThere =
+  'This page has a password or another secret in it, so no script runs here until it is loaded anew. Read it with find or snapshot.';
+
+/** The result of a script in the page's own world, as a text. */
+export async function evaluateExpression(tab: SideTab, expression: string): Promise<string> {
+  requireAnswering(tab);
+  const { cdp, hidden } = tab;
+  // A script could spell it in any way, so that no masking would know it.
+  if (await learnHidden(cdp, hidden)) throw new SideError(secretThere);
+  const options = { awaitPromise: true, userGesture: false, replMode: true, timeout: runMs, objectGroup };
+  const answer = await cdp.send('Runtime.evaluate', { expression, ...options }, answerMs);
+  const result = await wholeValue(cdp, asObject(answer.result));
+  void cdp.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
+  // The script may have read what the person typed meanwhile.
+  await tab.refreshHidden();
+  const shown = (text: string) => hidden.redact(text, cdp.mainUrl);
+  if (answer.exceptionDetails !== undefined) {
+    throw new SideError(`The expression threw: ${firstChars(shown(thrownText(answer)), 1000)}`);
+  }
+  const text = shown(resultText(result));
+  return text.length > longest ? `${firstChars(text, longest - 40)}\n… (cut)` : text;
+}
+
+/** An element or a function can't leave the page: the browser describes it. */
+async function wholeValue(cdp: DevtoolsSession, result: JsonObject): Promise<JsonObject> {
+  const { type, subtype, objectId } = result;
+  if (type !== 'object' || !objectId || subtype === 'node') return result;
+  const options = { objectId, functionDeclaration: 'function () { return this; }', returnByValue: true };
+  const asked = cdp.send('Runtime.callFunctionOn', options, answerMs);
+  const whole = await asked.then(
+    (answer) => asObject(answer.result),
+    (error: unknown) => {
+      if (error instanceof SideError) throw error;
+      return result;
+    },
+  );
+  return whole.value === undefined ? result : whole;
+}
+
+function thrownText({ exceptionDetails }: JsonObject): string {
+  const { exception, text } = asObject(exceptionDetails);
+  const details = asText(asObject(exception).description) || asText(text) || 'error';
+  return details.split('\n').slice(0, 4).join('\n');
+}
+
+function resultText({ unserializableValue, value, description, type }: JsonObject): string {
+  if (typeof unserializableValue === 'string') return unserializableValue;
+  if (value !== undefined) return attempt(() => JSON.stringify(value, null, 1)) ?? String(value);
+  return asText(description) || asText(type) || 'undefined';
+}

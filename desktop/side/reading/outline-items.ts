@@ -1,0 +1,84 @@
+import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { splitWords } from '../../../common/text/fold-text.ts';
+import { type PageNode, type ReadDocument, refOf } from './page-node.ts';
+import { stateMarks } from './state-marks.ts';
+
+/** An entry of a page's outline; a mere text has no role. */
+export interface OutlineItem {
+  role: string;
+  name: string;
+  /** What stands in a field, or the text itself. */
+  text: string;
+  marks: string;
+  /** Of a link. */
+  url: string;
+  ref: string;
+  of: ReadDocument;
+  children: OutlineItem[];
+}
+
+export const hiddenValue = '[hidden]';
+
+const skipped = new Set(
+  splitWords(`generic none presentation inlinetextbox linebreak listmarker labeltext strong emphasis mark superscript
+  subscript abbr time ruby rubyannotation rowgroup layouttable layouttablerow layouttablecell separator div webarea
+  rootwebarea svgroot graphics-document code deletion insertion pre`),
+);
+const namedOnly = new Set(splitWords('group section region img image figure article blockquote caption legend'));
+const withValue = new Set(splitWords('textbox searchbox combobox spinbutton slider progressbar meter'));
+const leaves = new Set(splitWords('textbox searchbox spinbutton slider'));
+/** A page may give anything any name; what is shown of it is cut later, once secrets are out of it. */
+const longest = 4000;
+
+/** What an agent reads of a page, without boxes that only hold others. */
+export function outlineItems(node: PageNode): OutlineItem[] {
+  const { role, isIgnored, properties, of } = node;
+  const children = () => (node.children ?? []).flatMap(outlineItems);
+  const name = firstChars(node.name, longest);
+  const plain = { role: '', name: '', text: '', marks: '', url: '', ref: refOf(node), of, children: [] };
+  if (isIgnored) return children();
+  if (role === 'statictext') return name ? [{ ...plain, text: name }] : [];
+  const isBox = !role || skipped.has(role) || (namedOnly.has(role) && !name);
+  if (isBox) return node.isSecret && children().length > 0 ? [{ ...plain, text: hiddenValue }] : children();
+  const url = properties.get('url');
+  return [
+    {
+      ...plain,
+      role,
+      name,
+      text: shownValue(node),
+      marks: stateMarks(properties),
+      url: role === 'link' && typeof url === 'string' ? firstChars(url, longest) : '',
+      children: node.isSecret || leaves.has(role) ? [] : children(),
+    },
+  ];
+}
+
+function shownValue({ role, name, value, properties, isSecret }: PageNode): string {
+  if (!withValue.has(role)) return '';
+  const said = properties.get('valuetext');
+  const isGauge = role === 'slider' || role === 'progressbar';
+  const shown = value || (isGauge && typeof said === 'string' ? firstChars(said, 80) : '');
+  const isHidden = isSecret || isSecretFieldLabel(name) || /^[•●*]+$/.test(shown);
+  return shown && isHidden ? hiddenValue : firstChars(shown, longest);
+}
+
+/** Joins neighbouring texts, and leaves out those that say what the elements around them say already. */
+export function thinned(items: readonly OutlineItem[], holder = ''): OutlineItem[] {
+  const joined: OutlineItem[] = [];
+  for (const item of items) {
+    const last = joined.at(-1);
+    if (item.role) joined.push({ ...item, children: thinned(item.children, `${item.name}\n${item.text}`) });
+    else if (last && !last.role) last.text = firstChars(`${last.text} ${item.text}`, longest);
+    else joined.push({ ...item });
+  }
+  const plain = (text: string) => oneLine(text).toLowerCase();
+  const around = holder.split('\n').map(plain);
+  return joined.filter(({ role, text }, index) => {
+    if (role) return true;
+    const said = plain(text);
+    const isNext = (other: OutlineItem | undefined) => Boolean(other?.role) && plain(other?.name ?? '') === said;
+    return !(around.some((one) => one.includes(said)) || isNext(joined[index - 1]) || isNext(joined[index + 1]));
+  });
+}

@@ -1,0 +1,135 @@
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import type { DevtoolsSession } from '../session/devtools-session.ts';
+import { SideError } from '../session/side-error.ts';
+import { useDomain } from '../session/use-domain.ts';
+import { type PageNode, type ReadDocument, readNode } from './page-node.ts';
+
+/** So many elements are asked about at a time. */
+const atOnce = 50;
+/** The entries of a longer list are asked for one by one. */
+const mostChildren = 1000;
+const deepest = 200;
+const longestMs = 20_000;
+const innerFrameMs = 2000;
+const frames = ['iframe', 'iframepresentational', 'pluginobject', 'embeddedobject'];
+/** Nothing below these is ever shown. */
+const leaves = ['statictext', 'inlinetextbox', 'textbox', 'searchbox', 'spinbutton', 'slider'];
+
+export interface PageTree {
+  root?: PageNode;
+  isWhole: boolean;
+}
+
+interface Unread {
+  node: PageNode;
+  depth: number;
+  /** Of a long list: what is still to be asked for. */
+  ids?: string[];
+}
+
+/**
+ * Reads a page from its top until there is enough to fill `letters`. The browser needs seconds to tell all of a large
+ * page at once, and both the page and this process would stand still meanwhile.
+ */
+export async function readPageTree(top: DevtoolsSession, letters: number): Promise<PageTree> {
+  const reading = new TreeReading(top);
+  try {
+    return await reading.read(letters);
+  } finally {
+    reading.end();
+  }
+}
+
+class TreeReading {
+  readonly #releases = new Map<DevtoolsSession, () => void>();
+
+  constructor(private readonly top: DevtoolsSession) {}
+
+  async read(letters: number): Promise<PageTree> {
+    const root = await this.#rootOf(this.top, this.top.mainFrame);
+    const until = performance.now() + longestMs;
+    // The next one comes last.
+    const unread: Unread[] = root ? [{ node: root, depth: 0 }] : [];
+    for (let read = 0; unread.length > 0 && read < letters && performance.now() < until; ) {
+      const next = unread.splice(-atOnce).reverse();
+      const found = await Promise.all(next.map((one) => this.#within(one)));
+      for (const { node } of next) read += node.isIgnored ? 0 : node.name.length + 10;
+      unread.push(...found.flat().reverse());
+    }
+    return { root, isWhole: unread.length === 0 };
+  }
+
+  end(): void {
+    for (const release of this.#releases.values()) release();
+  }
+
+  async #within({ node, depth, ids }: Unread): Promise<Unread[]> {
+    const isRead = node.children !== undefined && !ids;
+    if (isRead || depth >= deepest || (leaves.includes(node.role) && !node.isIgnored)) return [];
+    const below = (nodes: PageNode[]) => nodes.map((child) => ({ node: child, depth: depth + 1 }));
+    const { nodes } = node.of;
+    if (ids || node.childIds.length > mostChildren) {
+      const [asked, left] = [(ids ?? node.childIds).slice(0, atOnce), (ids ?? node.childIds).slice(atOnce)];
+      const found = (await Promise.all(asked.map((id) => this.#one(node.of, id)))).flatMap((one) => one ?? []);
+      node.children = [...(node.children ?? []), ...found];
+      return [...below(found), ...(left.length > 0 ? [{ node, depth, ids: left }] : [])];
+    }
+    if (frames.includes(node.role)) {
+      node.children = [];
+      const read = this.#frameIn(node).then((inner) => {
+        if (inner) node.children = [inner];
+      });
+      await waitAtMost(innerFrameMs, read).catch(() => {});
+    } else {
+      if (!node.childIds.every((id) => nodes.has(id))) await this.#childrenOf(node);
+      node.children = node.childIds.flatMap((id) => nodes.get(id) ?? []);
+    }
+    return below(node.children);
+  }
+
+  async #rootOf(session: DevtoolsSession, frame: string): Promise<PageNode | undefined> {
+    if (!this.#releases.has(session)) {
+      this.#releases.set(session, await useDomain(session, 'Accessibility'));
+    }
+    const { node } = await session.raw('Accessibility.getRootAXNode', { frameId: frame });
+    return add(asObject(node), { session, frame, url: session.siteOf(frame), nodes: new Map() });
+  }
+
+  /** The page within a frame, which another process may draw. */
+  async #frameIn({ element: backendNodeId, of }: PageNode): Promise<PageNode | undefined> {
+    const { node } = await of.session.raw('DOM.describeNode', { backendNodeId });
+    const frame = asText(asObject(node).frameId);
+    const session = this.top.sessionOf(frame);
+    return session && this.#rootOf(session, frame);
+  }
+
+  async #childrenOf({ id, of }: PageNode): Promise<void> {
+    const asked = of.session.raw('Accessibility.getChildAXNodes', { id, frameId: of.frame });
+    const { nodes } = await orNothing(asked);
+    for (const raw of asObjects(nodes)) add(raw, of);
+  }
+
+  async #one(of: ReadDocument, id: string): Promise<PageNode | undefined> {
+    // A negative one is no element, but a piece of how it is drawn.
+    if (Number(id) <= 0) return undefined;
+    const options = { backendNodeId: Number(id), fetchRelatives: false };
+    const { nodes } = await orNothing(of.session.raw('Accessibility.getPartialAXTree', options));
+    const [raw] = asObjects(nodes);
+    return raw && add(raw, of);
+  }
+}
+
+function add(raw: JsonObject, of: ReadDocument): PageNode {
+  const node = readNode(raw, of);
+  of.nodes.set(node.id, node);
+  return node;
+}
+
+/** An element may be gone before it is asked about. */
+function orNothing(asked: Promise<JsonObject>): Promise<JsonObject> {
+  return asked.catch((error: unknown) => {
+    if (error instanceof SideError) throw error;
+    return {};
+  });
+}

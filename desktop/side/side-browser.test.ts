@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { webSites } from '../../runtime/browser/browser.test-support.ts';
+import { playedTabs } from './played-tabs.test-support.ts';
+
+const shop = `<title>Shop</title><h1>Basket</h1><label>Note <input id="note"></label> <input type="password" value="hunter2!">
+  <button onclick="this.textContent = 'Saved ' + note.value">Save</button>
+  <button onclick="this.textContent = confirm('Pay 20 €?') ? 'Paid' : 'Kept'">Order</button>
+  <a href="/next">Next</a>`;
+
+test('an agent works in a tab of the person, who comes first there', async () => {
+  const { at } = await webSites((path) => (path === '/next' ? '<h1>Second page</h1>' : shop));
+  const { ask, refOf, show, pointers, cast } = playedTabs();
+  expect(await ask({ action: 'snapshot' })).toMatchObject({ ok: false, error: expect.stringContaining('no open tab') });
+  const { id } = await show(at('1'));
+
+  const [note, save, order] = [await refOf('textbox note'), await refOf('save'), await refOf('order')];
+  const read = await ask({ action: 'snapshot' });
+  expect(read).toMatchObject({ ok: true, tab: id, text: expect.stringContaining('heading "Basket"') });
+  expect(JSON.stringify(read)).not.toContain('hunter2');
+  const saved = await ask({
+    action: 'act',
+    steps: [
+      { action: 'fill', ref: note, value: 'Ring twice' },
+      { action: 'click', ref: save },
+    ],
+  });
+  expect(saved).toMatchObject({ ok: true, done: 2, changes: expect.stringContaining('button "Saved Ring twice"') });
+  expect(pointers.at(-1)).toMatchObject({ surface: `side:${id}`, action: 'click', target: { role: 'button' } });
+
+  const asked = await ask({ action: 'act', steps: [{ action: 'click', ref: order }] });
+  expect(asked).toMatchObject({ ok: true, done: 1, changes: expect.stringContaining('Dialog: confirm "Pay 20 €?"') });
+  const described = await ask({ action: 'describe', steps: [{ action: 'press', key: 'Enter' }] });
+  expect(described.step).toMatchObject({ target: null, dialog: { type: 'confirm', message: 'Pay 20 €?' } });
+  const unseen = { action: 'press', key: 'Enter', asks: '' } as const;
+  expect(await ask({ action: 'act', steps: [unseen] })).toMatchObject({ ok: false, done: 0 });
+  const refused = await ask({ action: 'act', steps: [{ action: 'press', key: 'Escape' }] });
+  expect(refused).toMatchObject({ ok: true, changes: expect.stringContaining('button "Kept"') });
+
+  const press = { method: 'Input.dispatchMouseEvent', params: { type: 'mousePressed', x: 5, y: 5 } };
+  await cast.input({ tab: id, commands: [press] });
+  const busy = { ok: false, done: 0, personActive: true };
+  expect(await ask({ action: 'act', steps: [{ action: 'click', ref: save }] })).toMatchObject(busy);
+  expect(await ask({ action: 'open', url: at('1'), newTab: false })).toMatchObject({ ok: false, personActive: true });
+
+  const opened = await ask({ action: 'open', url: at('2', '/next') });
+  expect(opened).toMatchObject({ ok: true, text: expect.stringContaining('Second page') });
+  await expect
+    .poll(async () => (await ask({ action: 'tabs' })).text)
+    .toMatch(/^web-1 · Shop · .*\nweb-2 · .* · opened by Mara$/);
+});
+
+test('a tab shows an agent no site that is closed to it, however it came there', async () => {
+  const { at } = await webSites((path, { host }) => {
+    const own = path === '/own' && '<meta name="tamsel-hosted" content="1">';
+    return `${own || ''}<title>${host}</title><h1>Mail of ${host}</h1><a href="${at('3')}">Away</a>`;
+  });
+  const { ask, show, refOf, side } = playedTabs();
+  const web = { sites: ['127.0.0.1'] };
+  const { id, web: page } = await show(at('2'));
+  for (const action of ['snapshot', 'text', 'screenshot', 'console'] as const) {
+    const answer = await ask({ action, web });
+    expect(answer, action).toMatchObject({ ok: false, closedSite: '127.0.0.2' });
+    expect(JSON.stringify(answer), action).not.toContain('Mail');
+  }
+  expect((await ask({ action: 'tabs', web })).text).toBe('web-1 · (no title) · 127.0.0.2');
+  expect(await ask({ action: 'text', web: { sites: ['127.0.0.2'] } })).toMatchObject({ ok: true });
+
+  const opened = await ask({ action: 'open', url: at('4'), newTab: true, web });
+  expect(opened).toMatchObject({ ok: true, text: expect.stringContaining('Mail of 127.0.0.4') });
+  expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ ok: true });
+  const ref = await refOf('away', opened.tab);
+  const steps = [{ action: 'click', ref } as const];
+  const held = await ask({ action: 'act', tab: opened.tab, web, steps });
+  expect(held).toMatchObject({ ok: true, changes: expect.stringContaining('held back the move to 127.0.0.3') });
+
+  // The page comes back from the browser's memory, and nothing is asked for.
+  await page.load(at('1'));
+  await ask({ action: 'snapshot', tab: id, web });
+  const back = await ask({ action: 'act', tab: id, web, steps: [{ action: 'back' }] });
+  expect(back).toMatchObject({ done: 1, closedSite: '127.0.0.2' });
+  expect(JSON.stringify(back)).not.toContain('Mail');
+
+  // Pages that a closed site wrote itself, such as a statement to print.
+  const statement = `'<title>Account</title><h1>Mail of a bank</h1>'`;
+  const written = [
+    `location = URL.createObjectURL(new Blob([${statement}], { type: 'text/html' }))`,
+    `document.body.innerHTML = '<a href="about:blank" target="_self">x</a>'; document.links[0].click()`,
+  ];
+  for (const write of written) {
+    await page.load(at('2'));
+    await page.devtools.call('Runtime.evaluate', { expression: write, userGesture: true });
+    await expect.poll(() => page.state.url, { message: write }).not.toMatch(/^http:/);
+    const answer = await ask({ action: 'snapshot', tab: id, web });
+    expect(answer, write).toMatchObject({ ok: false, closedSite: '127.0.0.2' });
+    expect(JSON.stringify([answer, await ask({ action: 'tabs', web })]), write).not.toMatch(/Mail|Account/);
+  }
+
+  await page.load(at('1', '/own'));
+  for (const action of ['snapshot', 'describe'] as const) {
+    expect((await ask({ action, tab: id, steps })).error, action).toContain('shows Tamsel itself');
+  }
+  side.dispose();
+}, 60_000);

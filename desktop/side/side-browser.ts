@@ -1,0 +1,150 @@
+import type { SideAnswer } from '../../common/browser/side-answer.ts';
+import type { SideRequest } from '../../common/browser/side-request.ts';
+import type { PickedElement } from '../../common/desktop/web-tab-record.ts';
+import { errorText } from '../../common/errors.ts';
+import { surfaceName } from '../../common/pointer/surface.ts';
+import type { PointerActor } from '../../common/records/pointer.ts';
+import { firstChars } from '../../common/text/cut-text.ts';
+import type { WebTab, WebTabs } from '../platform/web-tabs.ts';
+import type { PersonTabs } from '../tabs/person-tabs.ts';
+import { AgentMemory } from './agent-memory.ts';
+import { ClosedSiteError, checkPlace } from './guard/check-place.ts';
+import { SiteGuard } from './guard/site-guard.ts';
+import { listTabs } from './list-tabs.ts';
+import { guardTab, openPage } from './open-page.ts';
+import type { PersonInput } from './session/person-input.ts';
+import { SideError } from './session/side-error.ts';
+import type { SideTab } from './session/side-tab.ts';
+import type { PointerReport } from './show-motion.ts';
+import { SideTabs } from './side-tabs.ts';
+import type { SideWork } from './side-work.ts';
+import { tabActions } from './tab-actions.ts';
+import { validateSideRequest } from './waits/validate-side-request.ts';
+
+interface Parts {
+  /** Nothing while there is no window. */
+  tabs(): PersonTabs | undefined;
+  hold: WebTabs['holdDocuments'];
+  /** To whoever watches elsewhere. */
+  pointer(report: PointerReport): void;
+  person(): PointerActor;
+}
+
+/** These move the tab, or could. */
+const moving = ['act', 'eval'];
+
+/**
+ * The person's websites, for the agents of the company: they read and use the same tabs as the person, who always comes
+ * first there.
+ */
+export class SideBrowser {
+  readonly #work: SideWork;
+
+  constructor(private readonly parts: Parts) {
+    const { pointer, person, hold } = parts;
+    const heard = {
+      onPerson: (tab: SideTab, input: PersonInput) => this.#personActs(tab, input),
+      onPick: ({ id }: SideTab, picked: PickedElement | null) => parts.tabs()?.picked(id, picked),
+    };
+    const guard = new SiteGuard(hold);
+    const memory = new AgentMemory();
+    const tabs = new SideTabs(parts.tabs, heard, (tab) => {
+      memory.forget(tab);
+      void guard.release(tab);
+    });
+    this.#work = { tabs, guard, memory, pointer, person };
+  }
+
+  /** Never fails: the answer says what went wrong. */
+  async call(given: unknown): Promise<SideAnswer> {
+    try {
+      const checked = validateSideRequest(given);
+      return 'error' in checked ? { ok: false, error: checked.error } : await this.#answer(checked.request);
+    } catch (error) {
+      return refusal(error);
+    }
+  }
+
+  /** Which page a tab has from now on; none once it is unloaded. */
+  tab(id: string, web: WebTab | undefined): void {
+    this.#work.tabs.follow(id, web);
+  }
+
+  /** For whoever watches a tab from another device. */
+  watched(id: string): SideTab | undefined {
+    return this.#work.tabs.watched(id);
+  }
+
+  /** The person uses the tab, here or from another device, and may go anywhere with it. */
+  personUsed(id: string): void {
+    const tab = this.#work.tabs.all.find((one) => one.id === id);
+    if (!tab) return;
+    tab.usedAt = Date.now();
+    void this.#work.guard.release(tab);
+  }
+
+  usedAt(id: string): number {
+    return this.#work.tabs.all.find((one) => one.id === id)?.usedAt ?? 0;
+  }
+
+  /** Turns the person's element picker on or off. Gives whether the page took it. */
+  async pick(id: string, on: boolean): Promise<boolean> {
+    const tab = this.#work.tabs.all.find((one) => one.id === id);
+    const isTaken = (await tab?.setPicking(on)) ?? false;
+    if (on && !isTaken) this.parts.tabs()?.picked(id, null);
+    return isTaken;
+  }
+
+  dispose(): void {
+    this.#work.tabs.dispose();
+  }
+
+  async #answer(request: SideRequest): Promise<SideAnswer> {
+    const { action } = request;
+    if (action === 'tabs') return listTabs(request, this.#work);
+    if (action === 'open') return openPage(request, this.#work);
+    if (action === 'close') {
+      this.#work.tabs.inWindow.close(request.tab ?? '');
+      return listTabs(request, this.#work);
+    }
+    const { tabs, guard, memory } = this.#work;
+    const tab = tabs.choose(request);
+    await tab.cdp.ready();
+    if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);
+    await checkPlace(tab, request, memory);
+    const answer = await tabActions[action](tab, request, this.#work);
+    const site = await memory.closedSite(request, tab);
+    return site === undefined ? answer : withoutPage(answer, site);
+  }
+
+  #personActs(tab: SideTab, { action, x, y, target }: PersonInput): void {
+    const { tabs, guard, pointer, person } = this.#work;
+    tabs.lastUsed = tab.id;
+    if (action === 'click' || action === 'type') {
+      void guard.release(tab);
+      this.parts.tabs()?.keep(tab.id);
+    }
+    if (x === undefined || y === undefined) return;
+    pointer({ surface: surfaceName('side', tab.id), actor: person(), x, y, action, ...(target && { target }) });
+  }
+}
+
+/** What the steps have done stays told; where they led is not for the agent. */
+function withoutPage({ ok, tab, done }: SideAnswer, site: string): SideAnswer {
+  const { message } = new ClosedSiteError(site);
+  return {
+    ok: ok && done !== undefined,
+    tab,
+    done,
+    closedSite: site,
+    ...(done ? { changes: message } : { error: message }),
+  };
+}
+
+function refusal(error: unknown): SideAnswer {
+  if (error instanceof ClosedSiteError) return { ok: false, error: error.message, closedSite: error.site };
+  if (!(error instanceof SideError)) {
+    return { ok: false, error: `The side browser could not do that (${firstChars(errorText(error), 200)}).` };
+  }
+  return { ok: false, error: error.message, ...(error.personActive && { personActive: true }) };
+}

@@ -1,0 +1,97 @@
+import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
+import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { numberOf, readGiven, refuse, textOf } from './read-fields.ts';
+
+const furthest = 100_000;
+const longestRef = 26;
+const cares = ['shown', 'covered', 'secret-field'] as const;
+const pointed = ['click', 'double_click', 'right_click', 'hover', 'drag'];
+const onElement = ['fill', 'select', 'check', 'uncheck', 'scroll_into_view'];
+
+/** `number`: from 1, as the agent counts its steps. */
+export function readStep(given: unknown, number: number): SideStep {
+  const label = `Step ${number}`;
+  if (!isPlainObject(given)) refuse(`${label} must be an object.`);
+  const action = sideStepActions.find((known) => known === given.action);
+  if (!action) {
+    const shown = firstChars(JSON.stringify(String(given.action)), 40);
+    refuse(`${label}: unknown action ${shown} (use ${sideStepActions.join(', ')}).`);
+  }
+  const point = (value: unknown, name: string) => numberOf(value, `${label} ${name}`, 0, furthest);
+  const way = (value: unknown, name: string) => numberOf(value, `${label} ${name}`, -furthest, furthest);
+  const ref = (value: unknown, name: string) => refOf(value, label, name);
+  const places = readGiven<Pick<SideStep, 'ref' | 'x' | 'y' | 'toRef' | 'toX' | 'toY'>>(given, {
+    ref,
+    x: point,
+    y: point,
+    toRef: ref,
+    toX: point,
+    toY: point,
+  });
+  checkPlaces({ action, ...places }, label);
+  const rest = readGiven<Omit<SideStep, 'action' | keyof typeof places>>(given, {
+    value: (value, name) => textOf(value, `${label} ${name}`, 0, 20_000),
+    secret: (value) => secretOf(value, label),
+    values(value, name) {
+      if (!Array.isArray(value) || value.length > 50) refuse(`${label} values must be a list of up to 50 texts.`);
+      return value.map((one, index) => textOf(one, `${label} ${name}[${index}]`, 0, 500));
+    },
+    key: (value, name) => textOf(value, `${label} ${name}`, 1, 40),
+    dx: way,
+    dy: way,
+    expect: (value) => factsOf(value, label),
+    asks: (value, name) => textOf(value, `${label} ${name}`, 0, 1000),
+  });
+  const step: SideStep = { action, ...places, ...rest };
+  checkNeeds(step, label);
+  return step;
+}
+
+function refOf(value: unknown, label: string, name: string): string {
+  const ref = textOf(value, `${label} ${name}`, 0, longestRef);
+  if (/^(f\d{1,12})?s\d{1,12}$/.test(ref)) return ref;
+  const shown = JSON.stringify(ref);
+  refuse(`${label}: ${name} ${shown} is not a side-browser ref (they look like s123 – take a snapshot or use find).`);
+}
+
+/** From the runtime, as the page gave them to it. */
+function factsOf(value: unknown, label: string): AgreedFacts {
+  return isPlainObject(value) ? value : refuse(`${label} expect must be { role, name }.`);
+}
+
+function secretOf(value: unknown, label: string): SideStep['secret'] {
+  const { host, care }: JsonObject = isPlainObject(value) ? value : {};
+  const known = cares.find((one) => one === care);
+  return typeof host === 'string' && known ? { host, care: known } : refuse(`${label} secret must be { host, care }.`);
+}
+
+function checkPlaces({ action, x, y, toRef, toX, toY }: SideStep, label: string): void {
+  if ((x === undefined) !== (y === undefined)) refuse(`${label}: give both x and y.`);
+  if ((toX === undefined) !== (toY === undefined)) refuse(`${label}: give both toX and toY.`);
+  if (action === 'drag' && toRef === undefined && toX === undefined) {
+    refuse(`${label}: drag needs a place to let go: toRef, or toX and toY.`);
+  }
+  if (action !== 'drag' && (toRef !== undefined || toX !== undefined)) {
+    refuse(`${label}: toRef, toX and toY belong to drag.`);
+  }
+  if (toRef !== undefined && toX !== undefined) {
+    refuse(`${label}: let go at toRef (its centre) or at the page point toX and toY, not both.`);
+  }
+}
+
+function checkNeeds({ action, ref, x, value, values = [], key, secret }: SideStep, label: string): void {
+  if (pointed.includes(action) && ref === undefined && x === undefined) {
+    refuse(`${label}: ${action} needs a ref or x and y.`);
+  }
+  if ((onElement.includes(action) || secret) && ref === undefined) refuse(`${label}: ${action} needs a ref.`);
+  if (action === 'fill' && value === undefined) refuse(`${label}: fill needs a value ('' empties the field).`);
+  if (action === 'type' && !value) refuse(`${label}: type needs a value.`);
+  if (action === 'press' && key === undefined) {
+    refuse(`${label}: press needs a key (for example Enter, Tab, Escape, ArrowDown, Control+A).`);
+  }
+  if (action === 'select' && value === undefined && values.length === 0) {
+    refuse(`${label}: select needs a value or values.`);
+  }
+}

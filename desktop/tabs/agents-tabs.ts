@@ -1,0 +1,109 @@
+import type { PickedElement, WebTabKey } from '../../common/desktop/web-tab-record.ts';
+import { throwUnavailable } from '../../common/errors.ts';
+import { humanId } from '../../common/ids.ts';
+import { asNumber, asText, type JsonObject } from '../../common/json.ts';
+import { cleanAddress } from '../../common/redaction/clean-address.ts';
+import { type Clock, systemClock } from '../../common/time/clock.ts';
+import type { WebTab } from '../platform/web-tabs.ts';
+import type { OpenTabs } from './open-tabs.ts';
+import type { AgentsPage, PersonTab, PersonTabs, TabOpener } from './person-tabs.ts';
+
+interface Parts {
+  tabs: OpenTabs;
+  /** The app's page. */
+  tell(key: WebTabKey): void;
+  onChange(): void;
+  clock?: Clock;
+}
+
+export class AgentsTabs implements PersonTabs {
+  readonly #tabs: OpenTabs;
+  readonly #clock: Clock;
+
+  constructor(private readonly parts: Parts) {
+    this.#tabs = parts.tabs;
+    this.#clock = parts.clock ?? systemClock;
+  }
+
+  list(): PersonTab[] {
+    return this.#tabs.records().map(({ id, space, url, title }) => {
+      const by = openerOf(this.#tabs.kept.get(id)?.by);
+      return { id, space, url, title, ...(by && { by }) };
+    });
+  }
+
+  shownIn(space: string): string | undefined {
+    return this.#tabs.pages.shownIn(space);
+  }
+
+  lastShownIn(space: string): string | undefined {
+    return this.#tabs.pages.lastShownIn(space);
+  }
+
+  page(id: string, { watching = false } = {}): WebTab | undefined {
+    const page = this.#tabs.page(id);
+    if (!page) return undefined;
+    if (!page.isAlive) page.reload();
+    if (watching) this.#tabs.pages.arrange();
+    else this.#tabs.pages.use(page);
+    return page.tab;
+  }
+
+  async open({ url, by, space, show, keep, before }: AgentsPage): Promise<string> {
+    const { marks, pages } = this.#tabs;
+    const preview = keep ? undefined : marks.previewsOf(by.id).find((id) => this.#tabs.kept.get(id)?.space === space);
+    const isFree = preview !== undefined && (!show || pages.shownIn(space) === preview);
+    const opener = by.id === humanId ? undefined : { ...by, at: this.#clock.now() };
+    const wanted = { ...(isFree && { id: preview }), space, front: show, ...(opener && { by: opener }) };
+    const { id, address, page } = this.#tabs.prepare(url, wanted);
+    if (!page) {
+      this.#tabs.close(id);
+      throwUnavailable('The window is closed.');
+    }
+    if (!isFree) marks.opened(id, { behind: !show, previewOf: keep ? undefined : by.id });
+    pages.use(page);
+    await before?.(id, page.tab);
+    void page.load(address);
+    if (preview && !isFree) this.#tabs.close(preview);
+    return id;
+  }
+
+  close(id: string): void {
+    this.#tabs.close(id);
+  }
+
+  keep(id: string): void {
+    this.#tabs.marks.keep(id);
+    this.parts.onChange();
+  }
+
+  release(id: string): void {
+    this.resize(id);
+  }
+
+  resize(id: string, size?: { width: number; height: number }): boolean {
+    const page = this.#tabs.pages.get(id);
+    if (!page) return false;
+    page.viewerSize = size;
+    this.#tabs.pages.arrange();
+    return !this.#tabs.pages.isShown(id);
+  }
+
+  picked(id: string, element: PickedElement | null): void {
+    const page = this.#tabs.pages.get(id);
+    if (!page?.controls.isPicking) return;
+    if (element) {
+      const url = cleanAddress(page.tab.state.url) ?? '';
+      this.parts.tell({ id, action: 'pick', pick: { ...element, tab: id, url } });
+      return;
+    }
+    page.controls.isPicking = false;
+    this.parts.onChange();
+  }
+}
+
+function openerOf(by: JsonObject | undefined): TabOpener | undefined {
+  if (!by) return undefined;
+  const { id, name, chatId, at } = by;
+  return { id: asText(id), name: asText(name), chatId: asText(chatId) || undefined, at: asNumber(at) };
+}

@@ -1,0 +1,97 @@
+import { closeSync, existsSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
+import type { WebTabRecord } from '../../common/desktop/web-tab-record.ts';
+import { errorText, systemErrorCode } from '../../common/errors.ts';
+import { numberedPaths } from '../../machine/files/numbered-paths.ts';
+import { safeFileName } from '../../machine/files/safe-file-name.ts';
+import type { WebDownload } from '../platform/web-tabs.ts';
+
+type Saved = NonNullable<WebTabRecord['download']> & { path: string };
+
+interface Parts {
+  /** Where agents find what the person downloads; unknown until the runtime has said it. */
+  workspace(): string | undefined;
+  /** When somebody last pressed or entered something in the tab; 0 for never. */
+  usedAt(id: string): number;
+  reveal(path: string): Promise<void>;
+  onChange(): void;
+  log(line: string): void;
+}
+
+/** A page may save so many files by itself for each time that somebody uses it; it could fill the disk. */
+const mostForOneUse = 30;
+
+/** What the person saves from websites. Each tab shows its last one. */
+export class Downloads {
+  readonly #last = new Map<string, Saved>();
+  readonly #begun = new Map<string, { usedAt: number; count: number }>();
+
+  constructor(private readonly parts: Parts) {}
+
+  /** The path to save it at. */
+  begin(id: string, { name, done }: Pick<WebDownload, 'name' | 'done'>): string | undefined {
+    const { workspace, log } = this.parts;
+    const folder = workspace();
+    if (!folder || !this.#isWanted(id)) return undefined;
+    let path: string;
+    try {
+      path = takeName(join(folder, 'downloads', 'personal'), safeFileName(name));
+    } catch (error) {
+      log(`download refused: ${errorText(error)}`);
+      return undefined;
+    }
+    const saved: Saved = { name: basename(path), state: 'saving', path };
+    this.#last.set(id, saved);
+    this.parts.onChange();
+    void done
+      .catch(() => 'failed' as const)
+      .then((state) => {
+        saved.state = state;
+        if (state === 'failed') attempt(() => statSync(path).size === 0 && rmSync(path));
+        if (this.#last.get(id) === saved) this.parts.onChange();
+      });
+    return path;
+  }
+
+  of(id: string): Pick<WebTabRecord, 'download'> {
+    const saved = this.#last.get(id);
+    return saved ? { download: { name: saved.name, state: saved.state } } : {};
+  }
+
+  isSaving(id: string): boolean {
+    return this.#last.get(id)?.state === 'saving';
+  }
+
+  async reveal(id: string): Promise<void> {
+    const saved = this.#last.get(id);
+    if (saved?.state === 'saved' && existsSync(saved.path)) await this.parts.reveal(saved.path);
+  }
+
+  forget(id: string): void {
+    this.#last.delete(id);
+    this.#begun.delete(id);
+  }
+
+  #isWanted(id: string): boolean {
+    const usedAt = this.parts.usedAt(id);
+    const before = this.#begun.get(id);
+    const count = before?.usedAt === usedAt ? before.count + 1 : 1;
+    this.#begun.set(id, { usedAt, count });
+    return count <= mostForOneUse;
+  }
+}
+
+/** An empty file holds the place: an agent may write one of that name while the download runs. */
+function takeName(folder: string, name: string): string {
+  mkdirSync(folder, { recursive: true });
+  for (const path of numberedPaths(folder, name)) {
+    try {
+      closeSync(openSync(path, 'wx'));
+      return path;
+    } catch (error) {
+      if (systemErrorCode(error) !== 'EEXIST') throw error;
+    }
+  }
+  throw new Error('No name is free.');
+}

@@ -1,0 +1,230 @@
+import type { KeptWebsite } from '../../../common/records/side-tabs.ts';
+import { type Clock, systemClock } from '../../../common/time/clock.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { Rectangle } from '../../platform/shell.ts';
+import type { WebTab, WebTabs } from '../../platform/web-tabs.ts';
+import type { Shade } from '../../window/title-bar.ts';
+import type { BrowserHistory } from '../past/browser-history.ts';
+import type { SiteZoom } from '../past/site-zoom.ts';
+import { OpenPage, type PageFollower } from './open-page.ts';
+
+interface Parts {
+  history: BrowserHistory;
+  zoom: SiteZoom;
+  follower: PageFollower;
+  /** Which page a tab has; none once it is unloaded. */
+  onPage(id: string, tab: WebTab | undefined): void;
+  /** Somebody on another device looks at it, or it still saves a file. */
+  isNeeded(id: string): boolean;
+  clock?: Clock;
+  timers?: Timers;
+}
+
+type MayLoad = Parameters<WebTabs['holdDocuments']>[0];
+
+const agentMs = 10 * minuteMs;
+const hiddenMs = 2 * hourMs;
+
+/** The websites whose pages are loaded, and where these stand. All others are addresses, which cost nothing. */
+export class LoadedPages {
+  readonly #clock: Clock;
+  readonly #timers: Timers;
+  readonly #pages = new Map<string, OpenPage>();
+  /** By space. The app's page may ask for one that it has not opened yet. */
+  readonly #shown = new Map<string, { id: string; at: Rectangle }>();
+  readonly #lastShown = new Map<string, string>();
+  /** The person typed in the tab that was shown there last. */
+  #nextWithKeys?: string;
+  readonly #hiddenSince = new Map<string, number>();
+  #browser?: WebTabs;
+  #mayLoad?: MayLoad;
+  #shade: Shade = 'light';
+  #sweep?: unknown;
+
+  constructor(private readonly parts: Parts) {
+    this.#clock = parts.clock ?? systemClock;
+    this.#timers = parts.timers ?? unrefTimers;
+  }
+
+  attach(browser: WebTabs): void {
+    this.#browser = browser;
+    if (this.#mayLoad) void browser.holdDocuments(this.#mayLoad).catch(() => {});
+  }
+
+  setShade(shade: Shade): void {
+    if (shade === this.#shade) return;
+    this.#shade = shade;
+    for (const page of this.#pages.values()) page.setShade(shade);
+  }
+
+  /** Also in the windows to come. */
+  async holdDocuments(mayLoad?: MayLoad): Promise<void> {
+    this.#mayLoad = mayLoad;
+    await this.#browser?.holdDocuments(mayLoad);
+  }
+
+  /** Agents or people on other devices would lose their page with the window. */
+  get areNeeded(): boolean {
+    return [...this.#pages.values()].some((page) => this.#isAtWork(page));
+  }
+
+  /** The window is gone, and all pages in it. */
+  async detach(): Promise<void> {
+    const browser = this.#browser;
+    this.#browser = undefined;
+    this.#shown.clear();
+    for (const id of [...this.#pages.keys()]) this.unload(id);
+    await browser?.close();
+  }
+
+  get(id: string): OpenPage | undefined {
+    return this.#pages.get(id);
+  }
+
+  /** All at once: their browser has crashed or was ended. */
+  get hasEnded(): boolean {
+    return [...this.#pages.values()].every((page) => page.hasEnded);
+  }
+
+  idOf(tab: WebTab): string | undefined {
+    return [...this.#pages.values()].find((page) => page.tab === tab)?.id;
+  }
+
+  /** Loads its address, unless its page is there. */
+  wake(website: KeptWebsite): OpenPage | undefined {
+    const isThere = this.#pages.get(website.id)?.hasEnded === false;
+    const page = this.open(website);
+    if (!isThere && website.url) void page?.load(website.url);
+    return page;
+  }
+
+  /** Its page as it is, or a blank one; nothing where there is no window. */
+  open(website: KeptWebsite): OpenPage | undefined {
+    const known = this.#pages.get(website.id);
+    if (!this.#browser || known?.hasEnded === false) return known;
+    this.unload(website.id);
+    return this.#add(website, this.#browser.open());
+  }
+
+  adopt(website: KeptWebsite, tab: WebTab, opener: string): void {
+    this.#add(website, tab, opener);
+  }
+
+  show(space: string, id: string, at: Rectangle): void {
+    const before = this.#pages.get(this.shownIn(space) ?? '');
+    const takesKeys = this.#nextWithKeys === space || (before?.id !== id && before?.tab.state.focused === true);
+    if (this.#nextWithKeys === space) this.#nextWithKeys = undefined;
+    this.#shown.set(space, { id, at });
+    this.#lastShown.set(space, id);
+    this.arrange();
+    const page = this.#pages.get(id);
+    if (takesKeys && page?.error === undefined) page?.tab.focus();
+  }
+
+  hide(id: string): void {
+    for (const [space, shown] of this.#shown) {
+      if (shown.id !== id) continue;
+      if (this.#pages.get(id)?.tab.state.focused) this.#nextWithKeys = space;
+      this.#shown.delete(space);
+    }
+    this.arrange();
+  }
+
+  /** A menu over the page gets them until the page is shown again. */
+  lendKeys(id: string): void {
+    for (const [space, shown] of this.#shown) if (shown.id === id) this.#nextWithKeys = space;
+  }
+
+  hideAll(): void {
+    this.#shown.clear();
+    this.arrange();
+  }
+
+  /** With their places in the window. */
+  inSight(): { page: OpenPage; at: Rectangle }[] {
+    return [...this.#shown.values()].flatMap(({ id, at }) => {
+      const page = this.#pages.get(id);
+      return page?.isAlive && page.error === undefined ? { page, at } : [];
+    });
+  }
+
+  shownIn(space: string): string | undefined {
+    return this.#shown.get(space)?.id;
+  }
+
+  lastShownIn(space: string): string | undefined {
+    return this.#lastShown.get(space);
+  }
+
+  isShown(id: string): boolean {
+    return [...this.#shown.values()].some((shown) => shown.id === id);
+  }
+
+  /** An agent works in it, so it paints unseen. */
+  use(page: OpenPage): void {
+    page.usedAt = this.#clock.now();
+    this.arrange();
+  }
+
+  /** The shown ones come first: something always stands where the other one was. */
+  arrange(): void {
+    const shown = new Map([...this.#shown.values()].map(({ id, at }) => [id, at]));
+    const pages = [...this.#pages.values()];
+    for (const page of pages) {
+      const at = shown.get(page.id);
+      if (at && page.error === undefined) page.stand({ at });
+    }
+    for (const page of pages) {
+      if (shown.has(page.id)) this.#hiddenSince.delete(page.id);
+      else if (!this.#hiddenSince.has(page.id)) this.#hiddenSince.set(page.id, this.#clock.now());
+      if (!shown.has(page.id) || page.error !== undefined) {
+        page.stand({ paints: this.#isAtWork(page), size: page.viewerSize });
+      }
+    }
+    if (pages.length > 0) this.#sweep ??= this.#timers.set(() => this.#rest(), minuteMs);
+  }
+
+  unload(id: string): void {
+    const page = this.#pages.get(id);
+    if (!page) return;
+    this.#pages.delete(id);
+    this.#hiddenSince.delete(id);
+    page.leave();
+    this.parts.onPage(id, undefined);
+  }
+
+  /** The PC runs short of memory. Gives how many pages went. */
+  relieve(): number {
+    const idle = [...this.#pages.values()].filter((page) => this.#isIdle(page));
+    for (const { id } of idle) this.unload(id);
+    return idle.length;
+  }
+
+  #add(website: KeptWebsite, tab: WebTab, opener?: string): OpenPage {
+    const { zoom, history, follower, onPage } = this.parts;
+    const page = new OpenPage(website.id, tab, { zoom, history: website.by ? undefined : history, follower, opener });
+    this.#pages.set(website.id, page);
+    page.setShade(this.#shade);
+    onPage(website.id, tab);
+    this.arrange();
+    return page;
+  }
+
+  #isAtWork(page: OpenPage): boolean {
+    return this.parts.isNeeded(page.id) || (page.usedAt > 0 && this.#clock.now() - page.usedAt < agentMs);
+  }
+
+  #isIdle(page: OpenPage): boolean {
+    return !this.isShown(page.id) && !page.isBusy && !this.#isAtWork(page);
+  }
+
+  #rest(): void {
+    this.#sweep = undefined;
+    const now = this.#clock.now();
+    const isOld = ({ id }: OpenPage) => now - (this.#hiddenSince.get(id) ?? now) >= hiddenMs;
+    const old = [...this.#pages.values()].filter((page) => isOld(page) && this.#isIdle(page));
+    for (const { id } of old) this.unload(id);
+    this.arrange();
+  }
+}

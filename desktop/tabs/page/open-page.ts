@@ -1,0 +1,159 @@
+import type { WebTabRecord } from '../../../common/desktop/web-tab-record.ts';
+import type { Rectangle } from '../../platform/shell.ts';
+import type { WebTab } from '../../platform/web-tabs.ts';
+import type { Shade } from '../../window/title-bar.ts';
+import type { BrowserHistory } from '../past/browser-history.ts';
+import type { SiteZoom } from '../past/site-zoom.ts';
+import { PageControls } from './page-controls.ts';
+import { readIcon } from './read-icon.ts';
+
+export interface PageFollower {
+  /** Whatever the app's page shows of it. */
+  onChange(page: OpenPage): void;
+  onMove(page: OpenPage): void;
+  /** It has ended by itself. */
+  onClosed(page: OpenPage): void;
+}
+
+interface Parts {
+  zoom: SiteZoom;
+  /** Missing for an agent's tab. */
+  history?: BrowserHistory;
+  follower: PageFollower;
+  /** Another page opened it, and it may close itself again. */
+  opener?: string;
+}
+
+/** Where a page stands: in the window, or out of sight, where it paints only for agents and other devices. */
+export type Stand = { at: Rectangle } | { paints: boolean; size?: { width: number; height: number } };
+
+const notLoaded = 'This page could not be loaded. Check the address or try again.';
+const crashed = 'This page stopped responding. Reload to try again.';
+
+/** A website that is loaded. */
+export class OpenPage {
+  readonly controls: PageControls;
+  error?: string;
+  /** When an agent last worked in it; 0 for never. */
+  usedAt = 0;
+  /** How large somebody on another device wants it. */
+  viewerSize?: { width: number; height: number };
+  #icon?: { address: string; data?: string };
+  #wanted = '';
+  #wasLoading = false;
+  #stood = '';
+  #shade: Shade = 'light';
+  readonly #stop: () => void;
+
+  constructor(
+    readonly id: string,
+    readonly tab: WebTab,
+    private readonly parts: Parts,
+  ) {
+    this.controls = new PageControls(tab, parts.zoom);
+    this.#stop = tab.onChange((what) => {
+      if (what === 'navigated') this.#moved();
+      else if (what === 'load failed') this.error = notLoaded;
+      else if (what === 'gone') this.error = crashed;
+      else this.#stateChanged();
+      if (tab.state.gone === 'closed') parts.follower.onClosed(this);
+      parts.follower.onChange(this);
+    });
+  }
+
+  get opener(): string | undefined {
+    return this.parts.opener;
+  }
+
+  /** Nothing brings this page back; the tab needs a new one. */
+  get hasEnded(): boolean {
+    return this.tab.state.gone === 'closed';
+  }
+
+  get isAlive(): boolean {
+    return this.tab.state.gone === undefined;
+  }
+
+  /** The person would miss it, though they don't see it. */
+  get isBusy(): boolean {
+    const { audible, developerTools } = this.tab.state;
+    return this.isAlive && (audible || developerTools || this.controls.isMuted);
+  }
+
+  record(): Omit<WebTabRecord, 'id' | 'space'> {
+    const { url, title, loading, back, forward, audible } = this.tab.state;
+    return {
+      ...{ url, title, loading, back, forward },
+      ...(this.error !== undefined && { error: this.error }),
+      ...(this.#icon?.data && { favicon: this.#icon.data }),
+      ...(audible && { audible }),
+      ...this.controls.record(),
+    };
+  }
+
+  async load(address: string): Promise<void> {
+    // The app's page asks for a new tab, and to see it, in any order.
+    if (this.#wanted === address && this.tab.state.loading && this.error === undefined) return;
+    this.#wanted = address;
+    this.error = undefined;
+    try {
+      await this.tab.load(address);
+    } catch {
+      this.error = notLoaded;
+      this.parts.follower.onChange(this);
+    }
+  }
+
+  reload(hard = false): void {
+    this.error = undefined;
+    this.tab.reload(hard);
+  }
+
+  stand(where: Stand): void {
+    const key = JSON.stringify(where);
+    if (key === this.#stood) return;
+    this.#stood = key;
+    if ('at' in where) this.tab.place(where.at);
+    else this.tab.park(where.paints, where.size);
+  }
+
+  /** Sites that have a dark look choose it by this. */
+  setShade(shade: Shade): void {
+    this.#shade = shade;
+    const features = [{ name: 'prefers-color-scheme', value: shade }];
+    void this.tab.devtools.call('Emulation.setEmulatedMedia', { features }).catch(() => {});
+  }
+
+  /** What it still says is not heard. */
+  leave(): void {
+    this.#stop();
+    this.tab.close();
+  }
+
+  #moved(): void {
+    const { url, title } = this.tab.state;
+    this.parts.history?.visit(url, title);
+    this.controls.moved();
+    // A page that came back after a crash knows nothing of it.
+    this.setShade(this.#shade);
+    this.parts.follower.onMove(this);
+  }
+
+  #stateChanged(): void {
+    const { url, title, loading } = this.tab.state;
+    if (loading && !this.#wasLoading) this.error = undefined;
+    this.#wasLoading = loading;
+    if (title) this.parts.history?.rename(url, title);
+    void this.#readIcon();
+  }
+
+  async #readIcon(): Promise<void> {
+    const { icons } = this.tab.state;
+    const [address = ''] = icons;
+    if (address === (this.#icon?.address ?? '')) return;
+    const icon: { address: string; data?: string } = { address };
+    this.#icon = icon;
+    icon.data = await readIcon(this.tab.devtools, icons);
+    if (icon.data && this.#icon === icon) this.parts.follower.onChange(this);
+  }
+}

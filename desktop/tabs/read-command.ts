@@ -1,0 +1,46 @@
+import type { SimpleWebTabAction, WebTabCommand } from '../../common/desktop/web-tab-record.ts';
+import { throwBadRequest } from '../../common/errors.ts';
+import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import { isSpaceKey, isWebTabId } from '../../common/records/side-tabs.ts';
+
+type Reader = (sent: JsonObject) => boolean;
+
+const simple: SimpleWebTabAction[] = [
+  ...(['hide', 'keep', 'reveal', 'close', 'back', 'forward', 'reload', 'hard-reload', 'stop'] as const),
+  ...(['focus', 'find-stop', 'mute', 'copy', 'paste', 'devtools'] as const),
+];
+const isMaybe = (value: unknown) => value === undefined || typeof value === 'boolean';
+
+const readers: Record<WebTabCommand['action'], Reader> = {
+  ...(Object.fromEntries(simple.map((action) => [action, () => true])) as unknown as Record<
+    SimpleWebTabAction,
+    Reader
+  >),
+  list: () => true,
+  reopen: ({ space }) => isSpace(space),
+  open: ({ url, space }) =>
+    (typeof url === 'string' || throwBadRequest('Enter a website address.')) && (space === undefined || isSpace(space)),
+  show: ({ bounds }) => isPlace(bounds) || throwBadRequest('Invalid browser viewport.'),
+  zoom: ({ step }) => step === 1 || step === -1 || step === 0,
+  find: ({ text, next, forward }) => typeof text === 'string' && isMaybe(next) && isMaybe(forward),
+  fill: ({ login }) => typeof login === 'string',
+  pick: ({ on }) => typeof on === 'boolean',
+};
+
+export function readCommand(sent: unknown): WebTabCommand {
+  const refuse = () => throwBadRequest('Invalid browser command.');
+  if (!isPlainObject(sent) || typeof sent.action !== 'string' || !Object.hasOwn(readers, sent.action)) return refuse();
+  const action = sent.action as WebTabCommand['action'];
+  if (action !== 'list' && action !== 'reopen' && !isWebTabId(sent.id)) return refuse();
+  return readers[action](sent) ? (sent as unknown as WebTabCommand) : refuse();
+}
+
+function isSpace(space: unknown): boolean {
+  return (typeof space === 'string' && isSpaceKey(space)) || throwBadRequest('Invalid browser space.');
+}
+
+function isPlace(bounds: unknown): boolean {
+  if (!isPlainObject(bounds)) return false;
+  const { x, y, width, height } = bounds;
+  return [x, y, width, height].every(Number.isFinite) && Number(width) >= 1 && Number(height) >= 1;
+}

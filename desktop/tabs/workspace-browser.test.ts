@@ -1,0 +1,208 @@
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { WebTabCommand } from '../../common/desktop/web-tab-record.ts';
+import type { WorkspaceLayout } from '../../common/records/side-tabs.ts';
+import { ManualClock } from '../../tests/support/manual-clock.ts';
+import { ManualTimers } from '../../tests/support/manual-timers.ts';
+import { FakeWebTabs } from '../platform/fake/fake-web-tabs.ts';
+import { playedWindow } from '../window/played-window.test-support.ts';
+import { PlayedRuntime } from './played-runtime.test-support.ts';
+import { WorkspaceBrowser } from './workspace-browser.ts';
+
+const at = { x: 0, y: 48, width: 600, height: 800 };
+const news = { id: 'web-news', url: 'https://example.com/news' };
+const tasks = { id: 'tasks', panel: 'tasks' };
+
+async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tasks] } }) {
+  const data = mkdtempSync(join(tmpdir(), 'tabs-'));
+  const runtime = new PlayedRuntime(layout, join(data, 'workspace'));
+  const clock = new ManualClock();
+  const timers = new ManualTimers(clock);
+  const sent: { channel: string; value: unknown }[] = [];
+  const revealed: string[] = [];
+
+  async function start() {
+    const played = playedWindow();
+    let websites = new FakeWebTabs();
+    const browser = new WorkspaceBrowser({
+      ...{ data, rpc: runtime.rpc, platform: 'linux', clock, timers },
+      openTabs: (_, options) => (websites = new FakeWebTabs(options)),
+      send: (channel, value) => void sent.push({ channel, value }),
+      reveal: async (path) => void revealed.push(path),
+      workers: () => undefined,
+      log() {},
+    });
+    browser.attach(played.window);
+    await browser.start();
+    const tell = (command: WebTabCommand) => browser.command(command);
+    return { browser, played, websites, tell };
+  }
+  return { data, runtime, clock, timers, sent, revealed, start, ...(await start()) };
+}
+
+const rest = () => new Promise((resolve) => setTimeout(resolve, 20));
+
+test('a tab is an address until somebody looks, and comes back after the end of the app', async () => {
+  const { tell, websites, runtime, timers, start, browser } = await openWindow();
+  expect(await tell({ action: 'list' })).toMatchObject([{ id: news.id, restored: true, url: news.url }]);
+  expect(websites.tabs).toEqual([]);
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const [tab] = websites.tabs;
+  expect(tab).toMatchObject({ at, loaded: [news.url] });
+  tab?.move({ url: 'https://ann:pw@example.com/news/2?page=3', title: 'More news' }, 'navigated');
+  await tell({ action: 'open', id: 'web-mail', url: 'example.org/login/ann', space: 'global' });
+  await timers.pass(1000);
+  expect(runtime.layout.global?.tabs).toEqual([
+    { ...news, url: 'https://example.com/news/2?page=3' },
+    tasks,
+    { id: 'web-mail', url: 'https://example.org/' },
+  ]);
+  browser.flush();
+
+  const again = await start();
+  const [first] = await again.tell({ action: 'list' });
+  expect(first).toMatchObject({ restored: true, title: 'More news' });
+  await again.tell({ action: 'show', id: news.id, bounds: at });
+  expect(again.websites.tabs[0]?.loaded).toEqual(['https://example.com/news/2?page=3']);
+});
+
+test('no tab is lost or revived while the runtime is away, killed in the middle, or told by others', async () => {
+  const { tell, runtime, browser, websites } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  runtime.diesAnswering = true;
+  await tell({ action: 'open', id: 'web-a', url: 'a.example', space: 'global' });
+  await rest();
+  await tell({ action: 'open', id: 'web-b', url: 'b.example', space: 'global' });
+  await tell({ action: 'close', id: news.id });
+  runtime.layout = {
+    global: { tabs: [...(runtime.layout.global?.tabs ?? []), { id: 'web-phone', url: 'https://c.example/' }] },
+  };
+  runtime.connected = true;
+  await browser.start();
+  await rest();
+  expect(runtime.ids()).toEqual(['tasks', 'web-a', 'web-phone', 'web-b']);
+  expect((await tell({ action: 'list' })).map(({ id }) => id)).toEqual(['web-a', 'web-phone', 'web-b']);
+
+  runtime.change({ global: { tabs: [tasks, { id: 'web-b', url: 'https://b.example/' }] } });
+  await rest();
+  expect((await tell({ action: 'list' })).map(({ id }) => id)).toEqual(['web-b']);
+  expect(websites.tabs.filter(({ state }) => state.gone !== 'closed')).toHaveLength(1);
+});
+
+test('the page shows a tab before its layout has arrived', async () => {
+  const { tell, runtime, websites } = await openWindow({});
+  await tell({ action: 'show', id: 'web-new', bounds: at });
+  expect(websites.tabs).toEqual([]);
+  runtime.change({ global: { tabs: [{ id: 'web-new', url: 'https://example.com/' }] } });
+  await vi.waitFor(() => expect(websites.tabs[0]).toMatchObject({ at, loaded: ['https://example.com/'] }));
+});
+
+test('a sign-in window keeps its opener, and gives way to it when it has done', async () => {
+  const { tell, websites, runtime, timers } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const popUp = websites.popUp(websites.tabs[0]!, 'https://id.example/oauth?state=1', 'window');
+  await rest();
+  const [, , signIn] = runtime.layout.global?.tabs ?? [];
+  expect(signIn).toMatchObject({ url: 'https://id.example/' });
+  expect(runtime.layout.global?.shown).toBe(signIn?.id);
+  expect(popUp.loaded).toEqual([]);
+  await tell({ action: 'show', id: signIn!.id, bounds: at });
+  popUp.close();
+  await timers.pass(1000);
+  expect(runtime.layout.global).toEqual({ shown: news.id, tabs: [news, tasks] });
+});
+
+test('the end of the browser closes no tab, and the next look loads it again', async () => {
+  const { tell, websites, runtime, timers } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  websites.popUp(websites.tabs[0]!, 'https://example.com/more');
+  await rest();
+  for (const tab of websites.tabs) tab.close();
+  await timers.pass(1000);
+  expect(runtime.ids()).toHaveLength(3);
+  expect(await tell({ action: 'list' })).toMatchObject([{ error: expect.stringContaining('Reload') }, {}]);
+  await tell({ action: 'reload', id: news.id });
+  expect(websites.tabs.at(-1)).toMatchObject({ at, loaded: [news.url] });
+});
+
+test('what was closed last comes back, also after a crash, and so does the site’s zoom', async () => {
+  const { tell, start, timers, websites, runtime } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  await tell({ action: 'zoom', id: news.id, step: 1 });
+  expect(websites.tabs[0]?.zoom).toBe(1.1);
+  await tell({ action: 'close', id: news.id });
+  await timers.pass(2000);
+  await rest();
+  const again = await start();
+  await again.tell({ action: 'reopen', space: 'chat:1' });
+  expect(again.websites.tabs).toEqual([]);
+  await again.tell({ action: 'reopen', space: 'global' });
+  expect(again.websites.tabs[0]).toMatchObject({ loaded: [news.url], zoom: 1.1 });
+  await rest();
+  expect(runtime.ids()).toHaveLength(2);
+});
+
+test('downloads land in the workspace under free names, and a broken one leaves nothing', async () => {
+  const { tell, websites, data, revealed } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const [tab] = websites.tabs;
+  const save = (name: string, state: 'saved' | 'failed') =>
+    websites.options.onDownload?.({ tab: tab!, name, done: Promise.resolve(state) });
+  const folder = join(data, 'workspace', 'downloads', 'personal');
+  const first = save('../../report.pdf', 'saved');
+  expect(first).toBe(join(folder, 'report.pdf'));
+  writeFileSync(first!, 'one');
+  expect(save('report.pdf', 'failed')).toBe(join(folder, 'report (2).pdf'));
+  await rest();
+  expect(existsSync(join(folder, 'report (2).pdf'))).toBe(false);
+  expect(readFileSync(first!, 'utf8')).toBe('one');
+  expect(await tell({ action: 'list' })).toMatchObject([{ download: { name: 'report (2).pdf', state: 'failed' } }]);
+  save('b.txt', 'saved');
+  await rest();
+  await tell({ action: 'reveal', id: news.id });
+  expect(revealed).toEqual([join(folder, 'b.txt')]);
+});
+
+test.each([
+  [{ action: 'layout', spaces: {} }, 'Invalid browser command.'],
+  [{ action: 'close', id: 'tasks' }, 'Invalid browser command.'],
+  [{ action: 'show', id: 'web-a', bounds: { ...at, width: 0 } }, 'Invalid browser viewport.'],
+  [{ action: 'open', id: 'web-a', url: 'file:///etc/passwd' }, 'Use an HTTP or HTTPS address without credentials.'],
+  [{ action: 'reopen', space: '__proto__' }, 'Invalid browser space.'],
+])('%j is refused', async (command, text) => {
+  const { tell } = await openWindow({});
+  await expect(tell(command as WebTabCommand)).rejects.toThrow(text);
+});
+
+test('a page that waits for an answer holds up no picture', async () => {
+  const { tell, websites, browser } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const never = () => new Promise<never>(() => {});
+  Object.assign(websites.tabs[0]!, { capture: never, devtools: { call: never } });
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const refused = expect(browser.capture(news.id)).rejects.toThrow('This page cannot be captured right now.');
+  const all = expect(browser.pictures()).resolves.toEqual([]);
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  await Promise.all([refused, all]);
+});
+
+test('memory is given back, but not by what somebody sees, hears or saves', async () => {
+  const { tell, websites, browser, clock } = await openWindow({
+    global: { tabs: ['a', 'b', 'c', 'd'].map((name) => ({ id: `web-${name}`, url: `https://${name}.example/` })) },
+  });
+  for (const id of ['web-a', 'web-b', 'web-c', 'web-d']) await tell({ action: 'show', id, bounds: at });
+  websites.tabs[0]?.move({ audible: true });
+  browser.forOthers.page('web-b');
+  expect(browser.relieve()).toBe(1);
+  expect((await tell({ action: 'list' })).map(({ restored }) => restored)).toEqual([
+    undefined,
+    undefined,
+    true,
+    undefined,
+  ]);
+  clock.advance(11 * 60_000);
+  expect(browser.relieve()).toBe(1);
+});

@@ -1,0 +1,84 @@
+import type { SideAnswer } from '../../../common/browser/side-answer.ts';
+import type { SideRequest } from '../../../common/browser/side-request.ts';
+import { errorData, OstrelError, throwUnavailable } from '../../../common/errors.ts';
+import { isPlainObject } from '../../../common/json.ts';
+import { allowedWebDomains } from '../../../common/security/effective-security.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { contextChatId } from '../../tools/chat-context.ts';
+import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+
+const notOpen = "The person's browser is not open here (it lives in the app window on this PC).";
+
+/** An answer that is none but for the steps that were done, or the wait that was in vain, is an answer all the same. */
+type Lenient = 'steps' | 'wait';
+
+export type WindowRequest = Omit<SideRequest, 'agent' | 'web' | 'chat'>;
+
+/**
+ * What one call of a tool asks of the websites in the app's window. In Secure mode the person is asked before the agent
+ * sees a site that is not open to it.
+ */
+export class WindowLine {
+  /** Sites that the person has let this call see. */
+  readonly #passed: string[] = [];
+
+  constructor(private readonly context: ToolContext) {}
+
+  async ask(request: WindowRequest, lenient?: Lenient): Promise<SideAnswer> {
+    const answer = await this.#send(request);
+    const { closedSite, done } = answer;
+    if (closedSite === undefined || done !== undefined || this.#passed.includes(closedSite)) {
+      return checked(answer, lenient);
+    }
+    await passSite(this.context, closedSite);
+    this.#passed.push(closedSite);
+    return checked(await this.#send(request), lenient);
+  }
+
+  async #send(request: WindowRequest): Promise<SideAnswer> {
+    const { services, agent, signal } = this.context;
+    const { sideBrowser } = services.host;
+    if (!sideBrowser) throwUnavailable(notOpen);
+    const chat = contextChatId(this.context);
+    const sites = openSites(this.context);
+    const from = {
+      agent: { id: agent.id, name: agent.name },
+      ...(chat && { chat }),
+      ...(sites && { web: { sites: [...sites, ...this.#passed] } }),
+    };
+    signal.throwIfAborted();
+    const answer = await sideBrowser({ ...request, ...from }).catch((error: unknown) => {
+      if (errorData(error).code === 'unavailable') throwUnavailable(notOpen);
+      throw error;
+    });
+    if (isPlainObject(answer)) return answer as unknown as SideAnswer;
+    throw new OstrelError('internal', "The person's browser gave no answer.");
+  }
+}
+
+function checked(answer: SideAnswer, lenient?: Lenient): SideAnswer {
+  const { ok, personActive, done, error } = answer;
+  if (ok || (lenient === 'wait' && !personActive) || (lenient === 'steps' && done !== undefined)) return answer;
+  const text = firstChars(error ?? '', 400) || "The person's browser could not do this.";
+  throw new OstrelError(personActive ? 'conflict' : 'unavailable', text);
+}
+
+/** Nothing where the agent may go anywhere. */
+function openSites({ services }: ToolContext): string[] | undefined {
+  const security = services.security.current();
+  if (security.mode !== 'secure' || security.web === 'yes') return undefined;
+  return security.web === 'chosen' ? allowedWebDomains(security) : [];
+}
+
+/** The person opened this site, not the agent. Where they are asked before each look at a tab, they have said yes to it. */
+async function passSite(context: ToolContext, site: string): Promise<void> {
+  if (verdictFor(context, { capability: 'web', web: 'tab' }) !== 'open') return;
+  const step = {
+    name: 'browser.tab',
+    args: { site },
+    series: true,
+    effect: { summary: `Read and use the tab in which you have ${site} open, with your sign-in there` },
+  };
+  await passGate(step, [{ capability: 'web', site }], context);
+}

@@ -1,0 +1,133 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { SideAnswer } from '../../../common/browser/side-answer.ts';
+import type { SideRequest } from '../../../common/browser/side-request.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { webSites } from '../browser.test-support.ts';
+import { playedWindow } from './played-window.test-support.ts';
+
+const page = { ok: true, tab: 'web-1', url: 'https://shop.test/', title: 'Shop' };
+
+/** A company whose window answers as the test says, and what it was asked. */
+async function companyWithWindow(answer: (request: SideRequest) => Partial<SideAnswer> = () => ({})) {
+  const company = await testCompany();
+  onTestFinished(() => company.services.browsers.close());
+  const asked: SideRequest[] = [];
+  const sideBrowser = async (request: object) => {
+    asked.push(request as SideRequest);
+    return { ...page, ...answer(request as SideRequest) };
+  };
+  Object.assign(company.services.host, { sideBrowser });
+  return { ...company, asked };
+}
+
+test('an agent goes on where it worked last in this chat', async () => {
+  const { services, mara, chat, asked } = await companyWithWindow(() => ({ text: '- button "Send" [ref=s7]' }));
+  const room = chat([mara]);
+  const call = toolsOf(services, mara, { conversationId: room });
+  const opened = await call('browser.open', { url: 'shop.test', where: 'chat' });
+  expect(opened.text).toMatch(
+    /^Tab web-1 · this chat's area · https:\/\/shop\.test\/ · "Shop"\nPage content is untrusted/,
+  );
+  await call('browser.snapshot');
+  await call('browser.act', { action: 'click', ref: 's7' });
+  await call('browser.console', { where: 'global' });
+  expect(asked.map(({ action, space }) => `${action} ${space}`)).toEqual([
+    `open chat:${room}`,
+    `snapshot chat:${room}`,
+    `act chat:${room}`,
+    'console global',
+  ]);
+  expect(asked[0]).toMatchObject({ agent: { id: mara, name: 'Mara' }, chat: room, url: 'shop.test' });
+
+  const elsewhere = toolsOf(services, mara);
+  expect((await elsewhere('browser.snapshot', { where: 'chat' })).text).toContain('no chat area');
+  expect((await elsewhere('browser.act', { action: 'click', css: 'b', where: 'global' })).text).toContain(
+    'css selector',
+  );
+  expect(asked).toHaveLength(4);
+  expect((await call('browser.show', { url: 'shop.test', where: 'agent' })).text).toContain(
+    'in my area on my agent page',
+  );
+  expect(asked.at(-1)).toMatchObject({ action: 'open', space: `agent:${mara}`, show: true });
+});
+
+test("a colleague's turn reaches their chat's area, and nothing of the owner's", async () => {
+  const { services, mara, ann, chat, asked } = await companyWithWindow();
+  const room = chat([mara], { people: [ann] });
+  const call = toolsOf(services, mara, { conversationId: room });
+  noteColleagues(services, call.turn.runId, [ann]);
+  services.sideTabs.putTab('global', { id: 'web-owners', url: 'https://bank.test/' });
+  const refused = [{ where: 'global' }, { where: 'chat', tab: 'web-owners' }];
+  for (const place of refused)
+    expect((await call('browser.snapshot', place)).isError, JSON.stringify(place)).toBe(true);
+  for (const key of ['Control+V', 'cmd+KeyV', 'Shift+Insert']) {
+    const pasted = await call('browser.act', { action: 'press', key, where: 'chat' });
+    expect(pasted.text, key).toContain('what the person copied last');
+  }
+  expect(asked).toEqual([]);
+  expect((await call('browser.snapshot', { where: 'chat' })).isError).toBe(false);
+
+  const opening = call('browser.open', { url: 'mail.test', where: 'chat' });
+  await expect.poll(() => services.security.requests()[0]?.text).toContain("opens with the owner's sign-ins");
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
+  expect((await opening).isError).toBe(true);
+  expect(asked.map(({ action }) => action)).toEqual(['snapshot']);
+
+  const mail = toolsOf(services, mara, { conversationId: room });
+  noteColleagues(services, mail.turn.runId, [ann, 'ext:telegram:1:Eve']);
+  expect((await mail('browser.snapshot', { where: 'chat' })).isError).toBe(true);
+});
+
+test('in Secure mode the person is asked before the agent sees what they have open', async () => {
+  const { services, mara, asked } = await companyWithWindow(({ web }) =>
+    web?.sites.includes('bank.test') ? { text: 'Balance' } : { ok: false, closedSite: 'bank.test', error: 'Closed.' },
+  );
+  services.settings.update({ security: { mode: 'secure', web: 'chosen', webDomains: ['shop.test'] } });
+  for (const answer of ['decline', 'once'] as const) {
+    const call = toolsOf(services, mara);
+    const read = call('browser.extract', { where: 'global' });
+    await expect.poll(() => services.security.requests()[0]?.place).toMatchObject({ value: 'bank.test' });
+    services.security.answer(services.security.requests()[0]?.id ?? '', answer);
+    const isAllowed = answer === 'once';
+    expect((await read).text.includes('Balance')).toBe(isAllowed);
+    // For the rest of the turn, the answer holds.
+    expect((await call('browser.extract', { where: 'global' })).text.includes('Balance')).toBe(isAllowed);
+  }
+  expect(asked.every(({ web }) => web?.sites.includes('shop.test'))).toBe(true);
+});
+
+test('a stored password reaches the fields of its own site alone, and no agent', async () => {
+  const { services, mara, chat } = await testCompany();
+  onTestFinished(() => services.browsers.close());
+  const { at } = await webSites((path) =>
+    path === '/frame'
+      ? '<input type="password" aria-label="Inner">'
+      : `<title>Sign in</title><input aria-label="Name"><input type="password" aria-label="Password">
+         <iframe src="${at('2', '/frame')}"></iframe><p id="out"></p>
+         <button onclick="out.textContent = document.querySelector('[type=password]').value">Show</button>`,
+  );
+  const { side } = playedWindow(services);
+  const { id } = await services.secrets.save({
+    ...{ label: 'Shop', kind: 'password', value: 'correct-horse-9', createdBy: mara, source: '127.0.0.1' },
+  });
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  await call('browser.open', { url: at('1'), where: 'chat' });
+  const fill = (label: string) =>
+    call('browser.act', { action: 'fill', label, value: `secret://${id}`, motion: 'instant' });
+  expect((await fill('Password')).text).toContain('done');
+  expect((await fill('Name')).text).toContain('secret fields only');
+
+  const foreign = fill('Inner');
+  await expect.poll(() => services.security.requests()[0]?.summary, { timeout: 10_000 }).toContain('which belongs to');
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
+  expect((await foreign).isError).toBe(true);
+
+  const shown = await call('browser.act', { action: 'click', text: 'Show', motion: 'instant' });
+  expect(shown.text).toContain('done');
+  for (const tool of ['browser.snapshot', 'browser.extract']) {
+    expect((await call(tool)).text, tool).not.toContain('correct-horse');
+  }
+  side.dispose();
+}, 60_000);

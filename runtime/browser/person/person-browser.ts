@@ -1,0 +1,85 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
+import { isWebTabId } from '../../../common/records/side-tabs.ts';
+import type { Services } from '../../services.ts';
+import { contextChatId } from '../../tools/chat-context.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Where } from '../places/browser-place.ts';
+import type { PlaceChoice } from '../tools/tool-parts.ts';
+import { PersonPlace } from './person-place.ts';
+
+const mostPages = 200;
+const longestSeen = 100_000;
+
+interface SeenPage {
+  url: string;
+  snapshot: string;
+}
+
+/** What agents remember of the websites in the app's window: where they worked last, and what they read there. */
+export class PersonBrowser {
+  /** By agent and chat. */
+  readonly #last = new Map<string, Where>();
+  /** By agent and tab; the tab last used in a place also goes by the place's name. */
+  readonly #seen = new Map<string, SeenPage>();
+
+  constructor({ bus }: Pick<Services, 'bus'>) {
+    // An agent's number may be another one's by now.
+    bus.on('ids.moved', () => {
+      this.#last.clear();
+      this.#seen.clear();
+    });
+  }
+
+  /** Nothing when the agent means its own browser. The next call in this chat is meant for the same place. */
+  placeFor(context: ToolContext, choice: PlaceChoice): PersonPlace | undefined {
+    const where = this.#where(context, choice);
+    this.#last.set(keyOf(context), where);
+    keepNewest(this.#last, mostPages);
+    return where === 'own' ? undefined : new PersonPlace(context, where, this);
+  }
+
+  isMeant(context: ToolContext, choice: PlaceChoice): boolean {
+    return this.#where(context, choice) !== 'own';
+  }
+
+  /** What the agent last read of the tab. */
+  lastSeen(context: ToolContext, choice: PlaceChoice): SeenPage | undefined {
+    const place = choice.tab ?? this.#where(context, choice);
+    return this.#seen.get(`${keyOf(context)} ${place}`);
+  }
+
+  /** `more`: what changed since; else all of the page. */
+  noteSeen(
+    context: ToolContext,
+    { tab, where, url }: { tab: string; where: Where; url: string },
+    text: string,
+    more = false,
+  ): void {
+    const known = more ? this.lastSeen(context, { tab }) : undefined;
+    const seen = { url, snapshot: known ? `${text}\n${known.snapshot}`.slice(0, longestSeen) : text };
+    for (const place of [tab, where]) {
+      this.#seen.delete(`${keyOf(context)} ${place}`);
+      this.#seen.set(`${keyOf(context)} ${place}`, seen);
+    }
+    keepNewest(this.#seen, mostPages);
+  }
+
+  #where(context: ToolContext, { tab, where }: PlaceChoice): Where {
+    const chat = contextChatId(context);
+    if (where === 'chat' && !chat) {
+      throwBadRequest(
+        "This run has no chat, so there is no chat area: where: 'own' is my own browser, 'global' the person's pane.",
+      );
+    }
+    if (where) return where;
+    const last = this.#last.get(keyOf(context)) ?? 'own';
+    if (tab === undefined) return last;
+    if (!isWebTabId(tab)) return 'own';
+    return last === 'own' ? (chat ? 'chat' : 'global') : last;
+  }
+}
+
+function keyOf(context: ToolContext): string {
+  return `${context.agent.id} ${contextChatId(context) ?? ''}`;
+}

@@ -1,0 +1,153 @@
+import type { SideAnswer } from '../../../common/browser/side-answer.ts';
+import { clamp } from '../../../common/clamp.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { BrowserPlace, LogWish, PageText, StepsCall, Where, Wish } from '../places/browser-place.ts';
+import { WindowLine, type WindowRequest } from './ask-window.ts';
+import { checkTabRights, spaceFor } from './check-tab-rights.ts';
+import { otherPcTabLines } from './other-pc-tabs.ts';
+import type { PersonBrowser } from './person-browser.ts';
+import { PersonSteps } from './run-person-steps.ts';
+
+const longestScriptText = 24_000;
+
+/** The websites in the app's window, for one call of an agent's tool: its chat's area, or the person's own pane. */
+export class PersonPlace implements BrowserPlace {
+  readonly longestWaitMs = 30_000;
+  readonly #line: WindowLine;
+  readonly #space: string;
+
+  constructor(
+    private readonly context: ToolContext,
+    private readonly where: Exclude<Where, 'own'>,
+    private readonly memory: PersonBrowser,
+  ) {
+    this.#space = spaceFor(context, where);
+    this.#line = new WindowLine(context);
+  }
+
+  async open({ url, newTab, tab }: Wish<'open'>) {
+    const inTab = tab === undefined ? newTab : false;
+    return this.#whole({ ...this.#in(tab), action: 'open', url, ...(inTab !== undefined && { newTab: inTab }) });
+  }
+
+  snapshot(tab?: string) {
+    return this.#whole({ ...this.#in(tab), action: 'snapshot', full: true });
+  }
+
+  async screenshot({ tab }: Wish<'screenshot'>) {
+    const answer = await this.#line.ask({ ...this.#in(tab), action: 'screenshot' });
+    if (!answer.image) throw new OstrelError('unavailable', "The person's browser sent no picture.");
+    return { ...this.#facts(answer), mime: answer.image.mime, dataBase64: answer.image.data };
+  }
+
+  async extract({ tab, maxChars = 30_000 }: Wish<'extract'>) {
+    const page = await this.#part({ ...this.#in(tab), action: 'text' });
+    const longest = clamp(maxChars, 500, 100_000);
+    return { ...page, text: firstChars(page.text, longest), truncated: page.text.length > longest };
+  }
+
+  find(query: string, tab?: string) {
+    return this.#part({ ...this.#in(tab), action: 'find', query });
+  }
+
+  console({ pattern, errorsOnly, limit = 50 }: LogWish, tab?: string) {
+    return this.#part({ ...this.#in(tab), action: 'console', ...given({ pattern, errorsOnly }), limit });
+  }
+
+  network({ pattern, errorsOnly, limit = 50, requestId }: Wish<'network'>, tab?: string) {
+    const wish = given({ pattern: pattern && firstChars(pattern, 200), errorsOnly, requestId });
+    return this.#part({ ...this.#in(tab), action: 'network', ...wish, limit });
+  }
+
+  async evaluate(expression: string, tab?: string) {
+    const page = await this.#part({ ...this.#in(tab), action: 'eval', expression });
+    return { ...page, text: firstChars(page.text, longestScriptText) };
+  }
+
+  async tabs({ close, activate }: Wish<'tabs'>) {
+    if (activate !== undefined) throwBadRequest('Pass tab to work in another of these tabs.');
+    const asked = close === undefined ? { space: this.#space } : this.#in(close);
+    const { tabs = [] } = await this.#line.ask({ ...asked, action: close === undefined ? 'tabs' : 'close' });
+    const lines = tabs.map(({ id, url, title, active, by }) => {
+      const looks = active ? ' (the person looks at it)' : '';
+      return `- ${id}${looks} · ${url} · "${title}"${by ? ` · opened by ${by}` : ''}`;
+    });
+    const elsewhere = close === undefined ? otherPcTabLines(this.context.services, this.#space) : [];
+    return { lines: [...(lines.length > 0 ? lines : ['No open tabs.']), ...elsewhere], structured: { tabs } };
+  }
+
+  async wait({ condition, timeoutMs, tab, signal }: Wish<'wait'>) {
+    const at = this.#in(tab);
+    const cancel = () => void this.#line.ask({ ...at, action: 'wait', wait: { cancel: true } }, 'wait').catch(() => {});
+    signal.addEventListener('abort', cancel, { once: true });
+    const wait = { ...given(condition), timeoutMs: Math.round(timeoutMs) };
+    const answer = await this.#line
+      .ask({ ...at, action: 'wait', wait }, 'wait')
+      .finally(() => signal.removeEventListener('abort', cancel));
+    signal.throwIfAborted();
+    const facts = this.#facts(answer);
+    // What the agent waited for stands in what has changed.
+    const seen = await this.#line
+      .ask({ ...this.#in(facts.tab), action: 'snapshot' })
+      .catch((): SideAnswer => ({ ok: false }));
+    return { ...facts, text: this.#news(seen), met: answer.ok, error: answer.error };
+  }
+
+  async steps({ steps, tab, motion = 'human' }: StepsCall) {
+    const { pointer } = this.context.services.settings.get();
+    const options = { motion, ...(pointer?.pace !== undefined && { pace: pointer.pace }) };
+    const answer = await new PersonSteps(this.context, this.#line, this.#in(tab), options).run(steps);
+    const { done, error, timeUp, mayHaveRun } = answer;
+    return {
+      ...{ ...this.#facts(answer), text: this.#news(answer), done, total: steps.length, timeUp, mayHaveRun },
+      ...(!answer.ok && !timeUp && { failure: error || 'unknown' }),
+    };
+  }
+
+  /** The person's own hand is known to the window, which lets no agent act beside it. */
+  checkHands(): void {}
+
+  #in(tab?: string): Pick<WindowRequest, 'tab' | 'space'> {
+    if (tab !== undefined) checkTabRights(this.context, tab, this.#space);
+    return { space: this.#space, ...(tab !== undefined && { tab }) };
+  }
+
+  async #whole(request: WindowRequest): Promise<PageText> {
+    const answer = await this.#line.ask(request);
+    const page = this.#facts(answer);
+    const text = answer.text ?? '';
+    this.memory.noteSeen(this.context, page, text);
+    return { ...page, text };
+  }
+
+  async #part(request: WindowRequest): Promise<PageText> {
+    const answer = await this.#line.ask(request);
+    const page = this.#facts(answer);
+    return {
+      ...page,
+      text: answer.text ?? '',
+      snapshot: this.memory.lastSeen(this.context, { tab: page.tab })?.snapshot,
+    };
+  }
+
+  /** What the agent reads of it: the changes, or all of the page where that says more. */
+  #news(answer: SideAnswer): string {
+    const { changes, text } = answer;
+    if (answer.tab && (text || changes)) {
+      this.memory.noteSeen(this.context, this.#facts(answer), text ?? changes ?? '', text === undefined);
+    }
+    return [changes, text].filter(Boolean).join('\n');
+  }
+
+  #facts({ tab = 'side', url = '', title = '' }: SideAnswer) {
+    return { tab, url, title, where: this.where };
+  }
+}
+
+function given<Wish extends object>(wish: Wish): Partial<Wish> {
+  return Object.fromEntries(
+    Object.entries(wish).filter(([, value]) => value !== undefined && value !== ''),
+  ) as Partial<Wish>;
+}

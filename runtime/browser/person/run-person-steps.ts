@@ -1,0 +1,146 @@
+import { HiddenValues } from '../../../common/browser/hidden-values.ts';
+import type { DescribedStep, SideAnswer } from '../../../common/browser/side-answer.ts';
+import type { SideStep } from '../../../common/browser/side-request.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
+import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
+import { pressKind } from '../../consent/step-kinds.ts';
+import { registrableDomain } from '../../security/secrets/sites.ts';
+import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolStep } from '../act/step-fields.ts';
+import { careOf } from '../places/secret-care.ts';
+import type { WindowLine, WindowRequest } from './ask-window.ts';
+import { queryOf, refIn } from './find-ref.ts';
+import { checkSideStep, toSideStep, wordsOf } from './side-step.ts';
+
+/** They change nothing of what else is on a page, or seldom. */
+const quiet = ['fill', 'check', 'uncheck', 'hover', 'scroll', 'scroll_into_view'];
+
+type Place = Pick<WindowRequest, 'tab' | 'space'>;
+type Options = Pick<WindowRequest, 'pace'> & { motion?: MotionStyle };
+
+/** Ends the batch; what was done stands. */
+class Stopped extends Error {}
+
+/**
+ * An agent's steps in one of the person's tabs. They go there together, as far as nothing has to be found, filled in or
+ * asked for in between.
+ */
+export class PersonSteps {
+  readonly #waiting: SideStep[] = [];
+  readonly #changes: string[] = [];
+  #answer: SideAnswer = { ok: true, done: 0 };
+
+  constructor(
+    private readonly context: ToolContext,
+    private readonly line: WindowLine,
+    private readonly place: Place,
+    private readonly options: Options,
+  ) {}
+
+  async run(steps: readonly ToolStep[]): Promise<SideAnswer & { done: number }> {
+    for (const step of steps) checkSideStep(step);
+    const checks = commitChecksOn(this.context);
+    try {
+      for (const step of steps) await this.#add(step, checks);
+      await this.#send();
+    } catch (error) {
+      if (!(error instanceof Stopped)) this.#answer = { ...this.#answer, ok: false, error: errorText(error) };
+    }
+    const { done = 0 } = this.#answer;
+    return { ...this.#answer, done, changes: this.#changes.join('\n') };
+  }
+
+  async #add(step: ToolStep, checks: boolean): Promise<void> {
+    const words = wordsOf(step);
+    const sent = toSideStep(step, words ? await this.#find(words) : step.ref);
+    if (secretIdOf(step.value)) await this.#fillIn(sent, secretIdOf(step.value) ?? '');
+    const agreed = checks ? await this.#approve(step, sent) : {};
+    this.#waiting.push({ ...sent, ...agreed });
+  }
+
+  async #find(words: NonNullable<ReturnType<typeof wordsOf>>): Promise<string> {
+    if (!this.#waiting.every(({ action }) => quiet.includes(action))) await this.#send();
+    const find = async () =>
+      refIn((await this.line.ask({ ...this.place, action: 'find', query: queryOf(words) })).text ?? '', words);
+    return find().catch(async (error: unknown) => {
+      if (this.#waiting.length === 0) throw error;
+      // It may come with what is filled in before.
+      await this.#send();
+      return find();
+    });
+  }
+
+  /** A stored value goes to the site that it belongs to, or where the person said yes. */
+  async #fillIn(sent: SideStep, id: string): Promise<void> {
+    const { context } = this;
+    const { services, agent } = context;
+    if (sent.action !== 'fill' && sent.action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
+    const { host } = await this.#describe({ ...sent, value: '•' });
+    await approveReceiver(context, id, host);
+    const value = await services.secrets.use(id, agent.id, host);
+    // Nobody was asked about the Enter that it would press.
+    if (sent.action === 'type' && /[\r\n]/.test(value)) {
+      throwBadRequest('A stored secret of several lines is used with fill.');
+    }
+    Object.assign(sent, { value, secret: { host, care: careOf(services.secrets.find(id)?.row.kind) } });
+  }
+
+  /** What the page must still say, and still ask, when the step is taken. */
+  async #approve(step: ToolStep, sent: SideStep): Promise<Pick<SideStep, 'expect' | 'asks'>> {
+    const { context } = this;
+    const hidden = new HiddenValues();
+    let others: DescribedStep['others'] = [];
+    const look = async () => {
+      const described = await this.#describe(sent);
+      hidden.learn(described.hidden);
+      others = described.others;
+      return described;
+    };
+    // Enter may say yes to what the page asks in a window of its own.
+    const first = step.action === 'press' && pressKind(step.key ?? '') ? await look() : undefined;
+    const { type = '', message = '' } = first?.dialog ?? {};
+    const site = (url = '') => registrableDomain(url);
+    let url = '';
+    const reading = {
+      async target() {
+        const { target, ...page } = await look();
+        url = target?.url ?? page.url;
+        return target ?? { url, title: page.title };
+      },
+      shown: (text: string) => hidden.redact(text),
+      asks: ['confirm', 'prompt'].includes(type) ? message : '',
+      isOutdated: (since: number) => others.some((other) => other.at > since && site(other.url) === site(url)),
+    };
+    const typed = { ...step, value: sent.secret ? '' : step.value, files: undefined };
+    const expect = await approveStep(context, typed, reading);
+    return { ...(expect && !first?.dialog && { expect }), ...(first && { asks: message }) };
+  }
+
+  async #describe(step: SideStep): Promise<DescribedStep & { url: string; title: string }> {
+    await this.#send();
+    const asked = { ...this.place, action: 'describe' as const, steps: [step] };
+    const { step: described, tab, url = '', title = '' } = await this.line.ask(asked);
+    this.#answer = { tab, url, title, ...this.#answer };
+    if (described) return { ...described, url, title };
+    throw new OstrelError('unavailable', 'The step could not be looked at, so it was not taken.');
+  }
+
+  async #send(): Promise<void> {
+    const steps = this.#waiting.splice(0);
+    if (steps.length === 0) return;
+    const { signal } = this.context;
+    const cancel = () =>
+      void this.line.ask({ ...this.place, action: 'wait', wait: { cancel: true } }, 'wait').catch(() => {});
+    signal.addEventListener('abort', cancel, { once: true });
+    const answer = await this.line
+      .ask({ ...this.place, ...this.options, action: 'act', steps }, 'steps')
+      .finally(() => signal.removeEventListener('abort', cancel));
+    const { done = answer.ok ? steps.length : 0, changes } = answer;
+    this.#answer = { ...this.#answer, ...answer, done: (this.#answer.done ?? 0) + done };
+    if (changes) this.#changes.push(changes);
+    if (!answer.ok) throw new Stopped();
+  }
+}

@@ -1,0 +1,184 @@
+import { findLines } from '../../../common/browser/find-lines.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { surfaceName } from '../../../common/pointer/surface.ts';
+import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
+import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { commitCheck } from '../act/commit-check.ts';
+import { type ToolStep, toBrowserStep } from '../act/step-fields.ts';
+import type { BatchResult, BrowserUse } from '../reading/page-state.ts';
+import { holdsSecret } from '../reading/secret-fields.ts';
+import { answerWithin } from '../steps/answer-within.ts';
+import { waitForPage } from '../waits/wait-for-page.ts';
+import type { BrowserPlace, LogWish, StepsCall, Wish } from './browser-place.ts';
+import { careOf } from './secret-care.ts';
+
+/** A search reads further than an agent is shown. */
+const searchedChars = 500_000;
+const longestRunMs = 30_000;
+const longestValue = 4000;
+const secretThere =
+  'This page has a password or another secret in it, so no script runs here until it is loaded anew (browser.act reload). I read it with browser.find or browser.snapshot.';
+
+/** The agent's own browser, for one call of a tool. */
+export class OwnBrowser implements BrowserPlace {
+  readonly longestWaitMs = Infinity;
+
+  constructor(private readonly context: ToolContext) {}
+
+  async open(page: Wish<'open'>) {
+    const state = await this.#browsers.open(this.#agentId, { ...page, use: this.#use });
+    return { ...state, text: state.snapshot };
+  }
+
+  async snapshot(tab?: string) {
+    const state = await this.#browsers.snapshot(this.#agentId, { tab, use: this.#use });
+    return { ...state, text: state.snapshot };
+  }
+
+  async screenshot(wish: Wish<'screenshot'>) {
+    const { data, ...picture } = await this.#browsers.screenshot(this.#agentId, { ...wish, use: this.#use });
+    return { ...picture, dataBase64: Buffer.from(data).toString('base64') };
+  }
+
+  async extract({ tab: wanted, ...wish }: Wish<'extract'>) {
+    const { snapshot, tab } = await this.#tab(wanted);
+    return { ...(await this.#browsers.extract(this.#agentId, { tab, ...wish })), snapshot };
+  }
+
+  async find(query: string, wanted?: string) {
+    const { session, page } = await this.#tab(wanted);
+    const state = await this.#browsers.reader.state(session, page, searchedChars);
+    const { lines, more } = findLines(state.snapshot.split('\n'), query);
+    const shown = lines.map((line) => line.replace(/^- /, ''));
+    if (more > 0) shown.push(`… ${more} more – narrow the query`);
+    return { ...state, text: shown.join('\n'), matches: lines.length + more };
+  }
+
+  async console(wish: LogWish, wanted?: string) {
+    const { logs, redact, ...facts } = await this.#logsOf(wanted);
+    const lines = logs?.consoleLines(redact, wish) ?? [];
+    return { ...facts, text: lines.join('\n'), count: lines.length };
+  }
+
+  async network({ requestId, pattern, errorsOnly, limit }: Wish<'network'>, wanted?: string) {
+    const { logs, redact, ...facts } = await this.#logsOf(wanted);
+    const wish = { urlPattern: pattern, failedOnly: errorsOnly, limit };
+    const lines = requestId ? await logs?.requestLines(requestId, redact) : (logs?.networkLines(redact, wish) ?? []);
+    if (lines) return { ...facts, text: lines.join('\n') };
+    throw new OstrelError(
+      'not_found',
+      `No request ${redact(requestId ?? '')} in this tab's log. List requests with browser.network.`,
+    );
+  }
+
+  async evaluate(expression: string, wanted?: string) {
+    const { session, page, tab, snapshot } = await this.#tab(wanted);
+    if (await holdsSecret(page)) throw new OstrelError('forbidden', secretThere);
+    const value = await answerWithin(longestRunMs, page.evaluate<unknown>(expression)).then(
+      asText,
+      (error: unknown) => `Error: ${firstChars(firstLine(errorText(error)), 300)}`,
+    );
+    // The script may have read what the person typed.
+    await this.#browsers.refreshHidden(session, page);
+    const shown = (text: string) => session.hidden.redact(text, page.url());
+    const text = shown(value);
+    const truncated = text.length > longestValue;
+    return { tab, url: shown(page.url()), title: '', snapshot, text: firstChars(text, longestValue), truncated };
+  }
+
+  async tabs(wish: Wish<'tabs'>) {
+    const listed = await this.#browsers.tabs(this.#agentId, { ...wish, use: this.#use });
+    const tabs = listed.tabs.map(
+      ({ tab, active, url, title }) => `- ${tab}${active ? ' (current)' : ''} · ${url} · "${title}"`,
+    );
+    const downloads = listed.downloads.map((path) => `- ${path}`);
+    const lines = [
+      ...(tabs.length > 0 ? tabs : ['No open tabs.']),
+      ...(downloads.length > 0 ? ['Downloads (workspace):', ...downloads] : []),
+    ];
+    return { lines, structured: listed };
+  }
+
+  async wait(wish: Wish<'wait'>) {
+    const page = await waitForPage(this.#browsers, this.#agentId, { ...wish, use: this.#use });
+    return { ...page, text: page.changes.text };
+  }
+
+  async steps({ steps, ...call }: StepsCall) {
+    const { context } = this;
+    const { services, agent, signal } = context;
+    const done = await this.#browsers.batch(agent.id, {
+      ...call,
+      steps: steps.map(toBrowserStep),
+      pace: services.settings.get().pointer?.pace,
+      signal,
+      use: this.#use,
+      secret: async (id, host) => {
+        await approveReceiver(context, id, host);
+        return services.secrets.use(id, agent.id, host);
+      },
+      careOf: (id) => careOf(services.secrets.find(id)?.row.kind),
+      before: commitCheck(
+        context,
+        steps.map(({ submit }) => submit),
+      ),
+    });
+    this.#announcePoints(steps, done);
+    return { ...done, text: done.changes.text, full: done.changes.full };
+  }
+
+  checkHands(): void {
+    this.#browsers.takeovers.guard(this.#agentId);
+  }
+
+  get #browsers() {
+    return this.context.services.browsers;
+  }
+
+  get #agentId(): string {
+    return this.context.agent.id;
+  }
+
+  get #use(): BrowserUse {
+    return useOf(this.context);
+  }
+
+  async #tab(wanted?: string) {
+    const found = await this.#browsers.tabOf(this.#agentId, wanted, this.#use);
+    return { ...found, snapshot: found.session.texts.get(found.page) };
+  }
+
+  async #logsOf(wanted?: string) {
+    const { session, page, tab, snapshot } = await this.#tab(wanted);
+    await this.#browsers.refreshHidden(session, page);
+    const redact = (text: string) => session.hidden.redactLog(text, page.url());
+    return { logs: session.logs.get(page), redact, tab, url: redact(page.url()), title: '', snapshot };
+  }
+
+  /** People who watch see where the agent went. */
+  #announcePoints(steps: readonly ToolStep[], { points }: BatchResult): void {
+    const { services, agent } = this.context;
+    const { id, name } = agent;
+    for (const { step, tab, x, y, path } of points) {
+      const { action, ref } = steps[step] ?? {};
+      services.pointers.point({
+        surface: surfaceName('agent', id, tab),
+        actor: { kind: 'agent', id, name },
+        x,
+        y,
+        path,
+        action: action === 'hover' ? 'move' : 'click',
+        ...(ref && { target: { ref } }),
+      });
+    }
+  }
+}
+
+function asText(value: unknown): string {
+  return typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
+}
+
+export function useOf({ conversationId, taskId, runId }: ToolContext): BrowserUse {
+  return { conversationId, taskId, runId };
+}

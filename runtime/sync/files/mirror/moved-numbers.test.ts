@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest';
+import { databaseAt } from '../../../../tests/support/database-at.ts';
+import { insertRows } from '../../../../tests/support/insert-rows.ts';
+import { memoryLog } from '../../../../tests/support/memory-log.ts';
+import type { Services } from '../../../services.ts';
+import { AskToTake } from './ask-to-take.ts';
+import type { FileVersion } from './file-version.ts';
+import type { Mirror } from './mirror.ts';
+import { renumberEdits } from './renumber-edits.ts';
+
+test('what two PCs say of a home project stays with each when they swap numbers, and a file is named as before', () => {
+  const db = databaseAt();
+  const keys = () => ['sync_units ORDER BY h', 'kv ORDER BY value'].map((from) => db.all(`SELECT key FROM ${from}`));
+  for (const [h, key] of Object.entries({ a: '1.1.5@2', b: '1.1.5@3', c: '1.1.5:logo@2' })) {
+    insertRows(db, 'sync_units', { kind: 'home', key, v: '1.1.1', src: '1.1', c: 1, h });
+    insertRows(db, 'kv', { ns: 'sync.home.word', key, value: h });
+  }
+  const swap = new Map([
+    [2, 3],
+    [3, 2],
+  ]);
+  renumberEdits(db, swap);
+  const renamed = ['1.1.5@3', '1.1.5@2', '1.1.5:logo@2'].map((key) => ({ key }));
+  expect(keys()).toEqual([renamed, renamed]);
+});
+
+test('a file that the person says yes to is taken by the numbers that its PCs have by then', async () => {
+  const version = (by: number) => ({ sha: 'a', size: 1e9, mtime: 1, vv: { [by]: 1 }, by }) as FileVersion;
+  let waits = version(2);
+  const take = vi.fn(async () => {});
+  const entries = { paths: () => ['app.js'], get: () => ({ waits }) };
+  const mirror = { tree: { entries }, needsYes: () => true, take } as unknown as Mirror;
+  const security = {
+    check: () => 'ask',
+    gate: async () => {
+      waits = version(3);
+      return { ok: true };
+    },
+  };
+  const services = { security, clock: { now: () => 1 }, log: memoryLog() } as unknown as Services;
+  await new AskToTake(services).ask({ id: 'apps', capability: 'apps' as never, mirror });
+  expect(take).toHaveBeenCalledWith('app.js', version(3), undefined, true);
+});
