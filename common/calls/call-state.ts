@@ -1,8 +1,8 @@
-import type { LineCall } from '../records/message.ts';
+import type { CallRecord } from '../records/call.ts';
 
-type CallState = 'ringing' | 'declined' | 'missed' | 'running' | 'ended';
+export type CallState = 'ringing' | 'declined' | 'missed' | 'running' | 'ended';
 
-export function callStateAt({ ring, endedAt }: LineCall, now: number): CallState {
+export function callStateAt({ ring, endedAt }: Pick<CallRecord, 'ring' | 'endedAt'>, now: number): CallState {
   if (!ring || ring.answeredAt !== undefined) return endedAt === undefined ? 'running' : 'ended';
   if (ring.declined) return 'declined';
   return endedAt !== undefined || now >= ring.until ? 'missed' : 'ringing';
