@@ -1,14 +1,14 @@
-import type { CallState } from '../../../common/calls/call-state.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { CallSeat } from '../call-service.ts';
+import type { CallRow } from './call-rows.ts';
 
 export type CallAction = 'answer' | 'move' | 'join';
 
 /** Only the person answers a ring, and only the holder's own person moves a call; everybody else joins beside it. */
 export function requireCallAction(
   { id, holderOut, personId }: CallRecord,
-  state: CallState,
+  state: CallRow['state'],
   seat: CallSeat,
   move: boolean,
 ): CallAction {

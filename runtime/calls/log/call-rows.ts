@@ -1,9 +1,10 @@
-import { type CallState, callStateAt } from '../../../common/calls/call-state.ts';
+import { callStateAt } from '../../../common/calls/call-state.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { errorText, throwNotFound } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 
@@ -12,11 +13,13 @@ const openRows = ['calls', 'open'] as const;
 export interface CallRow {
   row: Message;
   record: CallRecord;
-  state: CallState;
+  state: ReturnType<typeof callStateAt>;
 }
 
 /** The status lines that hold calls. What a record says is so: whoever keeps calls follows its changes. */
 export class CallRows {
+  #hearing = 0;
+
   constructor(private readonly services: Services) {}
 
   find(chatId: string, callId: string): CallRow | undefined {
@@ -38,7 +41,7 @@ export class CallRows {
     });
   }
 
-  /** Says whether the record now reads as wanted; a failure is logged. Listeners have heard of it by then. */
+  /** Says whether the record now reads as wanted; a failure is logged. Listeners have heard of it by then, but see `hear`. */
   update(rowId: string, change: (record: CallRecord) => CallRecord): boolean {
     const { chats, log } = this.services;
     try {
@@ -47,13 +50,26 @@ export class CallRows {
       const { row, record } = found;
       const call = change(record);
       if (call === record) return true;
-      const changed = { ...row, meta: { ...row.meta, call } };
-      chats.messageStore.update(changed);
-      publishMessage(this.services, changed, 'message.updated');
+      chats.messageStore.update({ ...row, meta: { ...row.meta, call } });
+      if (this.#hearing === 0) this.#tell(rowId);
+      else queueMicrotask(() => guarded(log, 'call row not told', () => this.#tell(rowId), { rowId }));
       return true;
     } catch (error) {
       log.warn('call row not written', { rowId, error: errorText(error) });
       return false;
+    }
+  }
+
+  /**
+   * Runs what follows from an event. What it writes is told afterwards: others would hear of it before that event, and
+   * take the older record for the newer one.
+   */
+  hear(step: () => void): void {
+    this.#hearing++;
+    try {
+      step();
+    } finally {
+      this.#hearing--;
     }
   }
 
@@ -69,6 +85,11 @@ export class CallRows {
     const rowIds = open ? [...before, rowId] : before.filter((id) => id !== rowId);
     if (rowIds.length > 0) kv.set(...openRows, rowIds, clock.now());
     else kv.delete(...openRows);
+  }
+
+  #tell(rowId: string): void {
+    const row = this.services.chats.message(rowId);
+    if (row) publishMessage(this.services, row, 'message.updated');
   }
 
   #read(row: Message | undefined): CallRow | undefined {

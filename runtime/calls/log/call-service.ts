@@ -1,9 +1,7 @@
 import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
-import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
-import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
+import type { CallRecord, CallSummary } from '../../../common/records/call.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-service.ts';
@@ -14,6 +12,7 @@ import { closeLeftOpen } from './close-left-open.ts';
 import { followCallLines } from './follow-call-lines.ts';
 import { sendJoinNote } from './join-note.ts';
 import { type EndListener, type OpenCall, OpenCalls, type StartListener } from './open-calls.ts';
+import { participantOf } from './participant.ts';
 import { heldBy } from './record-devices.ts';
 import { sharesOf } from './shares.ts';
 
@@ -105,7 +104,7 @@ export class CallService {
       throw new OstrelError('conflict', 'The call already ended.', { details });
 
     const answered = state === 'ringing';
-    const device = this.#participant(seat);
+    const device = participantOf(this.services, seat);
     const now = this.services.clock.now();
     const taken = (record: CallRecord) => {
       const { ring } = record;
@@ -126,7 +125,7 @@ export class CallService {
     const found = this.row(chatId, callId);
     const { row, record, state } = found;
     if (state !== 'running') throw new OstrelError('conflict', 'The call is not running.', { details: { callId } });
-    const device = this.#participant(seat);
+    const device = participantOf(this.services, seat);
     const key = callKey(device);
     const call = this.#open.sit(found, seat, signal);
     if (callKey(record) === key) this.rows.update(row.id, ({ holderOut, ...rest }) => rest);
@@ -192,6 +191,20 @@ export class CallService {
     this.rows.update(this.row(chatId, callId).row.id, add);
   }
 
+  /** The agents that are in now, the lead first. */
+  setPresent(callId: string, present: string[]): void {
+    const rowId = this.#open.rowId(callId);
+    if (rowId) this.rows.update(rowId, (record) => ({ ...record, present }));
+  }
+
+  /** Also once the call has ended. */
+  addToSummary(callId: string, summary: Partial<CallSummary>): void {
+    const rowId = this.#open.rowId(callId);
+    const empty = { in: [], listened: [], stops: 0 };
+    if (rowId)
+      this.rows.update(rowId, (record) => ({ ...record, summary: { ...empty, ...record.summary, ...summary } }));
+  }
+
   /** Without `shows`, the device stops sharing. */
   share(callId: string, key: string, shows?: 'screen' | 'camera'): void {
     const call = this.#open.get(callId);
@@ -235,29 +248,23 @@ export class CallService {
   }
 
   #runningIn(chatId: string, callId: string | undefined): string | undefined {
-    const isRunning = (id: string | undefined) =>
-      id !== undefined && this.rows.find(chatId, id)?.state === 'running' ? id : undefined;
+    const open = this.#open.all().filter((call) => call.chatId === chatId);
     const current = this.current?.(chatId);
-    const held = this.#open.all().find((call) => call.held && call.chatId === chatId);
-    return isRunning(callId) ?? (current?.state === 'running' ? current.callId : undefined) ?? isRunning(held?.id);
+    const known = [callId, current?.state === 'running' ? current.callId : undefined, ...open.map(({ id }) => id)];
+    return known.find((id) => id !== undefined && this.rows.find(chatId, id)?.state === 'running');
   }
 
   #begin(chatId: string, seat: CallSeat, signal: AbortSignal): string {
     const now = this.services.clock.now();
-    const record: CallRecord = { id: newId('call', now), ...this.#participant(seat), startedAt: now, lines: [] };
+    const record: CallRecord = {
+      id: newId('call', now),
+      ...participantOf(this.services, seat),
+      startedAt: now,
+      lines: [],
+    };
     const row = this.rows.post(chatId, `Call from ${seat.name}`, record);
     this.#open.settle(this.#open.sit({ row, record }, seat, signal));
     return record.id;
-  }
-
-  #participant({ key, name, personId }: CallSeat): CallParticipant {
-    const { settings, pcs } = this.services;
-    const person = firstChars(settings.get().profile.name.trim(), 60);
-    return dropUndefined({
-      ...{ participant: `device:${key}`, name, pc: pcs.self()?.id },
-      person: person || undefined,
-      personId: personId || undefined,
-    });
   }
 
   #leave(call: OpenCall, key: string, quiet: boolean): void {
@@ -270,7 +277,8 @@ export class CallService {
       return;
     }
     const record = this.rows.byId(call.rowId)?.record;
-    if (record) sendJoinNote(this.services, chatId, record, { callId, device: this.#participant(seat), left: true });
+    if (record)
+      sendJoinNote(this.services, chatId, record, { callId, device: participantOf(this.services, seat), left: true });
     this.#open.settle(call);
   }
 

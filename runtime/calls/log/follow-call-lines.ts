@@ -36,7 +36,7 @@ export function followCallLines(services: Services, rows: CallRows, open: OpenCa
     }),
     bus.on('message.updated', (line) => {
       const row = isCallRecord(line) && rows.byId(line.id);
-      if (row) open.changed(row);
+      if (row) rows.hear(() => open.changed(row));
       else if (line.editedAt !== undefined && line.state === 'final')
         revise(line.conversationId, line.id, textOf(line));
       else said(line);

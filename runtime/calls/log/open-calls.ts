@@ -8,6 +8,7 @@ import type { CallRow, CallRows } from './call-rows.ts';
 import { withoutHolder } from './record-devices.ts';
 
 const departuresKept = 50;
+const closedKept = 50;
 
 /** A call that this PC holds, or in which devices of it take part. */
 export interface OpenCall {
@@ -35,6 +36,8 @@ export class OpenCalls {
   readonly #calls = new Map<string, OpenCall>();
   /** Who left on their own: a late request of theirs does not bring them back. */
   #departed: string[] = [];
+  /** The rows of the calls that were closed last: something is still to be written about them. */
+  readonly #closedRows = new Map<string, string>();
 
   constructor(
     private readonly services: Services,
@@ -50,6 +53,11 @@ export class OpenCalls {
 
   get(callId: string): OpenCall | undefined {
     return this.#calls.get(callId);
+  }
+
+  /** Of a call that is open, or was a moment ago. */
+  rowId(callId: string): string | undefined {
+    return this.#calls.get(callId)?.rowId ?? this.#closedRows.get(callId);
   }
 
   hasLeft(callId: string, key: string): boolean {
@@ -163,6 +171,9 @@ export class OpenCalls {
 
   #close(call: OpenCall, ended: boolean): void {
     if (!this.#calls.delete(call.id)) return;
+    this.#closedRows.set(call.id, call.rowId);
+    const [oldest] = this.#closedRows.keys();
+    if (this.#closedRows.size > closedKept && oldest) this.#closedRows.delete(oldest);
     for (const key of [...call.legs.keys()]) this.stand(call, key, true);
     if (call.held) this.#tell('call end listener failed', this.ending, call, ended);
   }
