@@ -29,7 +29,7 @@ export interface CallRing {
   /** What it says first. */
   say?: string;
   until: number;
-  alert?: 'sound' | 'display';
+  alert?: RingAlert;
   devices?: string[];
   urgent?: true;
   /** Agents that ring along. */
@@ -75,6 +75,44 @@ export interface CallRecord extends CallParticipant {
   summary?: CallSummary;
   voiceFailures?: VoiceFailure[];
 }
+
+/** A call that rings or runs now, for all who may take part. */
+export interface ListedCall {
+  callId: string;
+  rowId: string;
+  conversationId: string;
+  state: 'ringing' | 'running';
+  // While it runs
+  members?: CallMember[];
+  /** Its devices or, among several people, these. */
+  device?: string;
+  /** The key of the device that holds it. */
+  holder?: string;
+  /** The person may take it over to another of their devices. */
+  move?: true;
+  /** A colleague's PC holds it. */
+  others?: true;
+  // When an agent rang
+  agentName?: string;
+  why?: string;
+  until?: number;
+  /** How this PC rings. */
+  alert?: RingAlert;
+  /** Agents that ring along. */
+  also?: string[];
+  say?: string;
+  /** What was said last. */
+  last?: Pick<CallLine, 'name' | 'text'>;
+}
+
+export interface CallMember {
+  kind: 'agent' | 'person';
+  id?: string;
+  name: string;
+  device?: string;
+}
+
+export type RingAlert = 'sound' | 'display';
 
 export type CallRole = 'in' | 'listening' | 'knocking' | 'out';
 

@@ -175,6 +175,13 @@ export class MessageStore {
     return this.#lines(sql, [chatId, toJson(messageId)]);
   }
 
+  /** Of the company's newest lines, the records of calls that began since then and have not ended. */
+  openCallRows(since: number): Message[] {
+    const sql = `SELECT * FROM messages m WHERE rowid > (SELECT max(rowid) FROM messages) - ${sweptLines}
+      AND created_at >= ? AND ${callRecord} AND meta ->> '$.call.endedAt' IS NULL`;
+    return this.#lines(sql, [since]);
+  }
+
   hasPersonTextBefore(chatId: string, seq: number): boolean {
     const sql = `SELECT 1 FROM messages WHERE conversation_id = ? AND seq < ? AND author_kind = 'human' AND kind = 'text'`;
     return this.db.get(sql, [chatId, seq]) !== undefined;
