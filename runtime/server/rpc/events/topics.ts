@@ -4,7 +4,7 @@ import type { CallerScope } from '../../../../common/rpc.ts';
 
 /** Events of parts that are not built yet, as far as their topics need them. */
 type LaterEvents = Record<'calls.state', { conversationId: string }> &
-  Record<'calls.live' | 'calls.voiceControl' | 'calls.look', unknown>;
+  Record<'calls.voiceControl' | 'calls.look', unknown>;
 
 type Events = RuntimeEvents & LaterEvents;
 type Topic<Data> = 'chats' | 'tasks' | 'org' | 'providers' | ((data: Data) => string);
