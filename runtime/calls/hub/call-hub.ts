@@ -232,6 +232,7 @@ export class CallHub {
 
   silence(call: LiveCall): void {
     call.isSilenced = true;
+    call.person.dropWords();
     this.floor.step(call, { type: 'stopped' });
     call.mouths.stop();
   }
@@ -283,6 +284,7 @@ export class CallHub {
     if (!this.has(call)) return;
     const { hasWord } = call.person;
     this.floor.step(call, { type: hasWord ? 'personBegan' : 'look' });
+    call.stopWord = false;
     if (hasWord) call.mouths.personBegan();
     else call.mouths.next();
   }
@@ -290,7 +292,7 @@ export class CallHub {
   #personSaid(call: LiveCall, text: string): void {
     const wasStopped = call.state.stop !== undefined;
     this.#commands.get(call)?.final(text);
-    const isStop = call.stopWord;
+    const isStop = !call.person.takeWords() || call.stopWord;
     call.stopWord = false;
     if (wasStopped && call.state.stop && !isStop) call.linesAfterStop++;
     if (!isStop) {

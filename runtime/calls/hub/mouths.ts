@@ -91,22 +91,22 @@ export class Mouths {
   }
 
   /** A voice begins to speak. When it may not, it is silenced. */
-  began(key: string, { by, isReply }: AnswerFacts = {}): boolean {
-    const { person, voices } = this.call;
-    const { now } = this.#times();
-    const mayReply = key === this.call.ear && !person.speaks;
-    if (((person.hasWord || !this.#isHeard()) && !mayReply) || (this.#isAlive() && this.#answer?.key !== key)) {
-      if (this.#told?.key === key) this.#takeBack();
+  began(key: string, facts: AnswerFacts = {}): boolean {
+    const { voices } = this.call;
+    const told = this.#told?.key === key ? this.#told.line : undefined;
+    if (!this.#mayBegin(key, facts, told)) {
+      if (told) this.#takeBack();
       else voices.get(key)?.interrupt();
       return false;
     }
-    const stalled = this.#answer && this.#answer.key !== key ? this.#answer.key : undefined;
-    const line = this.#told?.key === key && !isReply ? this.#told.line : undefined;
+    const stalled = this.#answer;
+    const line = facts.isReply ? undefined : told;
     if (line) this.#told = undefined;
     if (key === mainVoice) this.#replyBy = 0;
-    const agentId = by ?? line?.agentId ?? (key || this.call.speaker());
+    const agentId = facts.by ?? line?.agentId ?? (key || this.call.speaker());
+    const now = this.needs.clock.now();
     this.#answer = { key, agentId, line, startedAt: now, aliveAt: now };
-    if (stalled !== undefined) voices.get(stalled)?.interrupt();
+    if (stalled && stalled.key !== key) voices.get(stalled.key)?.interrupt();
     this.needs.changed(agentId);
     return true;
   }
@@ -223,6 +223,15 @@ export class Mouths {
     this.#answer = undefined;
     if (line && isBroken && this.needs.clock.now() - startedAt < unheardMs) this.#putBack(line);
     this.needs.changed();
+  }
+
+  #mayBegin(key: string, { by, isReply }: AnswerFacts, told?: Line): boolean {
+    const { person, ear } = this.call;
+    if (this.#isAlive() && this.#answer?.key !== key) return false;
+    // It was told something that is not to be said any more.
+    if (isReply === false && by === undefined && !told) return false;
+    // The voice that hears the person may answer before their words are there.
+    return key === ear ? !person.speaks : this.#isHeard() && !person.hasWord;
   }
 
   /** Without a voice that hears the person, nobody would know that they speak. */

@@ -12,6 +12,9 @@ export class PersonTurn {
   /** They are heard right now. */
   speaks = false;
   #timer: unknown;
+  /** Words on their way count no more. Those of a sentence that began since do. */
+  #dropped = false;
+  #beganSince = false;
 
   constructor(
     private readonly timers: Timers,
@@ -19,6 +22,7 @@ export class PersonTurn {
   ) {}
 
   started(): void {
+    this.#beganSince = true;
     this.speaks = true;
     this.#endAfter(longestSentenceMs);
     this.#set(true);
@@ -35,6 +39,20 @@ export class PersonTurn {
     if (this.hasWord) this.#endAfter(this.speaks ? longestSentenceMs : wordsDueMs);
   }
 
+  /** What was said until now is settled. */
+  dropWords(): void {
+    if (!this.hasWord || this.speaks) return;
+    this.#dropped = true;
+    this.#beganSince = false;
+  }
+
+  /** Whether the words that have just come count. */
+  takeWords(): boolean {
+    const count = !this.#dropped || (this.#beganSince && !this.speaks);
+    this.#dropped = false;
+    return count;
+  }
+
   /** The words of a sentence are whole. While the person speaks on, they are those of the sentence before. */
   words(): void {
     if (!this.speaks) this.end();
@@ -44,6 +62,7 @@ export class PersonTurn {
   end(): void {
     this.timers.clear(this.#timer);
     this.speaks = false;
+    this.#dropped = false;
     this.#set(false);
   }
 

@@ -97,7 +97,7 @@ export interface VoiceEvents {
 export interface AnswerFacts {
   /** The agent for whom it speaks, when that is not its own. */
   by?: string;
-  /** It answers the person. What it was told meanwhile comes after. */
+  /** It answers the person, and what it was told meanwhile comes after; or it says what it was told. */
   isReply?: boolean;
 }
 

@@ -111,7 +111,7 @@ export class CallRules {
     for (const { agentId, role, by, since } of this.call.state.agents) {
       // Whoever was brought in has something to say.
       const came = `${agentId} at ${since}`;
-      if (role === 'in' && by === 'gate' && !this.#came.has(came)) this.ask([agentId]);
+      if (role === 'in' && by === 'gate' && !this.isStopped && !this.#came.has(came)) this.ask([agentId]);
       this.#came.add(came);
     }
     const now = this.clock.now();

@@ -8,7 +8,7 @@ import { CallHub } from '../call-hub.ts';
 import type { LiveCall } from '../live-call.ts';
 import { mainVoice } from '../live-call.ts';
 import { CallRules, type Post } from './call-rules.test-support.ts';
-import { type Agent, agents, type Mood, type Step } from './random-script.test-support.ts';
+import { type Agent, agents, type Mood, type SpokenStep, type Step } from './random-script.test-support.ts';
 import { ScriptedVoice } from './scripted-voice.test-support.ts';
 
 export interface CallKind {
@@ -95,24 +95,28 @@ class PlayedCall {
   async play(step: Step): Promise<void> {
     await this.timers.pass(step.waitMs);
     this.say(`- ${JSON.stringify(step)}`);
-    if (step.kind === 'role') {
+    if ('ms' in step) await this.speak(step);
+    else if (step.kind === 'role') {
       const { agent, role } = step;
       if (role !== 'in') this.rules.excuse(agent);
       this.hub.setRole(this.call, { agentId: agent, role, by: 'person' });
     } else if (step.kind === 'voiceFails') {
       this.call.voices.get(mainVoice)?.close();
       this.timers.set(() => this.openVoice(mainVoice), 800);
-    } else await this.speak(step);
+    } else {
+      this.hub.silence(this.call);
+      this.stopWork();
+    }
   }
 
   async end(): Promise<string[]> {
-    await this.timers.pass(120_000);
+    await this.timers.pass(70_000);
     this.rules.atEnd();
     for (const problem of this.log.problems()) this.rules.broken(`logged: ${problem}`);
     return [...this.rules.faults];
   }
 
-  async speak(step: Extract<Step, { ms: number }>): Promise<void> {
+  async speak(step: SpokenStep): Promise<void> {
     const main = () => this.call.voices.get(mainVoice) as ScriptedVoice | undefined;
     this.timers.clear(this.reply);
     this.rules.personSpeaks = true;
@@ -135,11 +139,18 @@ class PlayedCall {
     const text = step.kind === 'says' ? sentenceTo(step.to) : 'Stop!';
     this.timers.set(() => {
       this.mood = mood;
-      if (step.kind === 'says') this.rules.ask(step.to === 'everyone' ? agents : step.to);
+      if (step.kind === 'says' && !this.rules.isStopped) this.rules.ask(step.to === 'everyone' ? agents : step.to);
       main()?.events.heard(text, 'person-mic');
       this.read();
     }, mood.wordsMs);
-    this.reply = this.timers.set(() => main()?.reply(mood.answerMs), mood.replyMs);
+    if (main()?.isQuiet) return;
+    this.reply = this.timers.set(() => {
+      const voice = main();
+      const isHeard = !voice || voice.reply(mood.answerMs);
+      // The free voice answers with a line that the page reads after others.
+      if (!isHeard && this.kind.voice === 'realtime' && mood.replyMs < 2000)
+        this.rules.broken('the person gets no reply');
+    }, mood.replyMs);
   }
 
   /** Wakes the agents; each answers with one line in the chat. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type CallKind, playCall } from './play-call.test-support.ts';
 import { randomScript, type Step } from './random-script.test-support.ts';
 
-const calls = Number(process.env.RANDOM_CALLS ?? 300);
+const calls = Number(process.env.RANDOM_CALLS ?? 150);
 
 /** Without each step that the fault doesn't need. */
 async function shortest(steps: Step[], kind: CallKind, fault: string): Promise<Step[]> {

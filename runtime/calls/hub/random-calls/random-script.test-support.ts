@@ -15,12 +15,15 @@ export interface Mood {
   answerMs: number;
 }
 
-export type Step = { waitMs: number } & (
-  | { kind: 'says'; ms: number; to: Agent[] | 'everyone'; mood: Mood }
-  | { kind: 'coughs' | 'stops'; ms: number }
-  | { kind: 'role'; agent: Agent; role: 'in' | 'listening' | 'out' }
-  | { kind: 'voiceFails' }
+export type SpokenStep = { waitMs: number; ms: number } & (
+  | { kind: 'says'; to: Agent[] | 'everyone'; mood: Mood }
+  | { kind: 'coughs' | 'stops' }
 );
+
+export type Step = SpokenStep | ({ waitMs: number } & SilentStep);
+
+type SilentStep =
+  { kind: 'role'; agent: Agent; role: 'in' | 'listening' | 'out' } | { kind: 'voiceFails' | 'stopButton' };
 
 /** What happens in one call, the same for the same number. */
 export function randomScript(seed: number): Step[] {
@@ -44,9 +47,9 @@ export function randomScript(seed: number): Step[] {
     if (what < 57) return { waitMs, kind: 'says', ms: 1500, to: 'everyone', mood: mood() };
     if (what < 71) return { waitMs, kind: 'coughs', ms: 250 };
     if (what < 84) return { waitMs, kind: 'stops', ms: 600 };
-    if (what < 96)
+    if (what < 94)
       return { waitMs, kind: 'role', agent: pick(agents.slice(1)), role: pick(['in', 'listening', 'out']) };
-    return { waitMs, kind: 'voiceFails' };
+    return { waitMs, kind: pick(['voiceFails', 'stopButton']) };
   };
   return Array.from({ length: 2 + below(7) }, step);
 }

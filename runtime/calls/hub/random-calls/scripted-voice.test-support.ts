@@ -2,7 +2,9 @@ import type { VoiceTransport } from '../../../../common/records/call.ts';
 import type { Timers } from '../../../../common/time/timers.ts';
 import type { VoiceEvents, VoiceSession } from '../../voices/voice-engine.ts';
 
-const tellMs = 400;
+const tellMs = 300;
+/** Then it can't be held back any more. */
+const onItsWayMs = 100;
 const lineMs = 2500;
 
 interface Answer {
@@ -39,8 +41,11 @@ export class ScriptedVoice implements VoiceSession {
     this.#sayTold();
   }
 
-  reply(ms: number): void {
-    if (!this.isQuiet) this.#begin({ lines: [], isReply: true, timers: [] }, ms);
+  /** Whether it is heard. */
+  reply(ms: number): boolean {
+    const answer = { lines: [], isReply: true, timers: [] };
+    this.#begin(answer, ms);
+    return this.answer === answer;
   }
 
   /** The free voice reads a line of the chat, whoever wrote it. */
@@ -79,7 +84,8 @@ export class ScriptedVoice implements VoiceSession {
       if (this.#told.length === 0 || this.answer) return;
       const lines = this.#told;
       this.#told = [];
-      this.#begin({ lines, isReply: false, timers: [] }, lineMs * lines.length);
+      const answer = { lines, isReply: false, timers: [] };
+      this.world.timers.set(() => this.#begin(answer, lineMs * lines.length), onItsWayMs);
     }, tellMs);
   }
 
