@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type { CallRecord, CallRole, CallVoice, LiveCallPerson, LiveCallState } from '../../../common/records/call.ts';
+import type { CallRole, CallVoice, LiveCallPerson, LiveCallState } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { FloorControl } from '../floor/floor-control.ts';
 import type { SpeechSource, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
@@ -97,7 +97,7 @@ export class CallHub {
     const record = log.record(conversationId, callId);
     const open = this.#calls.get(callId);
     if (open) {
-      if (record) this.follow(open, record);
+      this.follow(open);
       return open;
     }
     const state = openState(team, { conversationId, callId }, record, clock.now());
@@ -123,9 +123,11 @@ export class CallHub {
     return call;
   }
 
-  /** The record is another one now. */
-  follow(call: LiveCall, record: CallRecord): void {
-    call.change(fromRecord(this.needs.team, record, call.state, this.needs.clock.now()), true);
+  /** The record reads otherwise now. */
+  follow(call: LiveCall): void {
+    const { log, team, clock } = this.needs;
+    const record = log.record(call.state.conversationId, call.id);
+    if (record) call.change(fromRecord(team, record, call.state, clock.now()), true);
   }
 
   configure(
@@ -215,7 +217,10 @@ export class CallHub {
   /** The agent wrote this in the call's chat; `toSay` is how a voice is told of it. */
   agentWrote(call: LiveCall, agentId: string, text: string, toSay = text): void {
     call.addLine({ who: 'agent', agentId, name: this.needs.team.nameOf(agentId), text });
-    if (call.agent(agentId)?.role === 'in') call.mouths.say(agentId, toSay);
+    const voice = call.voices.get(agentId) ?? call.voices.get(mainVoice);
+    // The free voice reads the chat itself.
+    if (call.agent(agentId)?.role !== 'in' || voice?.transport === 'device-speech') return;
+    call.mouths.say(agentId, toSay);
   }
 
   answerDone(call: LiveCall, agentId: string): void {

@@ -30,7 +30,7 @@ export async function playCall(steps: readonly Step[], kind: CallKind, trace?: (
   return call.end();
 }
 
-class PlayedCall {
+export class PlayedCall {
   readonly clock = new ManualClock(0);
   readonly timers = new ManualTimers(this.clock);
   readonly log = memoryLog();
