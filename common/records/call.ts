@@ -186,6 +186,19 @@ export interface LiveCallState {
 
 /** Whose turn it is to speak. */
 export interface CallFloor {
-  next?: string;
-  queue: string[];
+  /** It may speak now, and has not begun. */
+  next?: FloorWish;
+  /** The first in line comes first. */
+  queue: FloorWish[];
+  /** Turns of agents since the person last spoke. */
+  aiChain: number;
+}
+
+export interface FloorWish {
+  agentId: string;
+  /** The person named it or tapped on it, or the switchboard thinks that it has something to add. */
+  why: 'named' | 'tap' | 'bid';
+  about: string;
+  at: number;
+  expiresAt: number;
 }

@@ -50,7 +50,10 @@ export interface VoiceSession {
   sendAudio?(pcm: Uint8Array): void;
   /** A line that the person typed meanwhile. */
   typed?(text: string): void;
-  /** The person spoke over it, after hearing this much of its answer. */
+  /**
+   * It falls silent, after this much of its answer was heard. What it was told and has not begun to say it forgets: it
+   * is told again.
+   */
   interrupt(heardMs?: number): void;
   /** What it should know and not say. A later one under the same key takes the place of the earlier one. */
   inform(text: string, key?: string): void;
@@ -73,7 +76,11 @@ export interface VoiceEvents {
   /** Both come from the sound, never from words: a cough has a start and an end, too. */
   speechStarted(): void;
   speechStopped(): void;
-  answerStarted(): void;
+  /**
+   * The answer as it is heard, not as it is made: it starts with its first sound, shows a sign of life at least every
+   * second and is done after its last one.
+   */
+  answerStarted(facts?: AnswerFacts): void;
   answerDelta(): void;
   answerDone(): void;
   said(text: string, facts: SaidFacts): void;
@@ -85,6 +92,13 @@ export interface VoiceEvents {
   error(message: string): void;
   /** Without a reason it ended as it should; else a sentence for the person. */
   closed(reason?: string): void;
+}
+
+export interface AnswerFacts {
+  /** The agent for whom it speaks, when that is not its own. */
+  by?: string;
+  /** It answers the person, and what it was told meanwhile comes after; or it says what it was told. */
+  isReply?: boolean;
 }
 
 export interface SaidFacts {
