@@ -1,5 +1,6 @@
 import { splitHowIWork } from '../../../common/org/instruction-sections.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
+import { languageName } from '../../../common/text/language-name.ts';
 import { lookUp } from '../../org/agent-texts/look-up.ts';
 import { personName } from '../../org/member-names.ts';
 import { withoutComments } from '../../prompts/sections/standing-text.ts';
@@ -25,9 +26,14 @@ export function voiceFacts(services: Services, agentId: string, chatId: string):
     name: agent?.name ?? 'the agent',
     role: brief(agent?.role ?? '', 200),
     person: personName(services),
-    language: lookUp(services, () => services.settings.get().profile.language.trim()) ?? '',
+    language: lookUp(services, () => languageOf(services)) ?? '',
     inChat: title ? ` in the chat ${inQuotes(title, 120)}` : '',
   };
+}
+
+function languageOf({ settings }: Services): string {
+  const code = settings.get().profile.language.trim();
+  return code && languageName(code);
 }
 
 /** How the agent talks with the person, and in its own words who it is. */

@@ -5,10 +5,11 @@ import { repairNotesOf } from '../../turns/repair-notes.ts';
 import { workingCall } from './call-work.test-support.ts';
 
 test('what the person says reaches the agent at work once they pause, and the idle one at its next turn', async () => {
-  const { call, bridge, heard, timers, steered, say, chat, next, ben, ida, notes } = await workingCall();
+  const { services, call, bridge, heard, timers, steered, say, chat, next, ben, ida, notes } = await workingCall();
+  await services.secrets.save({ label: 'Bank', kind: 'password', value: 'hunter2-hunter2' });
   say(chat([ben]), 'Write the offer');
   await next();
-  for (const text of ['Wait,', 'make it cheaper.']) {
+  for (const text of ['Wait,', 'make it cheaper. hunter2-hunter2']) {
     heard(text);
     bridge.utterance(call);
     await timers.pass(500);
@@ -17,6 +18,7 @@ test('what the person says reaches the agent at work once they pause, and the id
   await timers.pass(200);
   await settled();
   expect(steered).toEqual([expect.stringMatching(/new since my last step.*\n.*\n {2}the person: "Wait,"\n.*cheaper/)]);
+  expect(steered[0]).not.toContain('hunter2');
   bridge.answered(call);
   await settled();
   expect(steered).toHaveLength(1);

@@ -75,7 +75,8 @@ export class CallBridge {
     }
     if (call.agent(agentId)?.role !== 'in')
       calls.setRole(call, { agentId, role: 'in', by: 'gate', why: 'the voice handed work to it' });
-    this.#deliveries.deliver(call, (id) => (id === agentId ? { mode, voiceRead: { text, mode } } : { mode: 'next' }));
+    const voiceRead = { text: this.services.secrets.redact(text), mode };
+    this.#deliveries.deliver(call, (id) => (id === agentId ? { mode, voiceRead } : { mode: 'next' }));
     return true;
   }
 

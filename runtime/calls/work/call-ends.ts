@@ -64,7 +64,7 @@ export class CallEnds {
 
   async #askVerdict(call: CallAtWork, blocks: EndedCall['blocks'], decided: readonly string[]): Promise<void> {
     const { id: callId, state, lines } = call;
-    const said = endBlock(lines, callView(this.services, call));
+    const said = endBlock(this.unseen.linesOf(call), callView(this.services, call));
     if (!said || !lines.some(isHeard) || state.agents.length === 0) return;
     const agents = state.agents.map(({ agentId, name, role }) => ({ id: agentId, name, isIn: role === 'in' }));
     const present = agents.filter(({ isIn }) => isIn);

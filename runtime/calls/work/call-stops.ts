@@ -5,6 +5,7 @@ import type { LiveCallState } from '../../../common/records/call.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
 import type { WorkLines } from '../words/brief/agent-blocks.ts';
@@ -83,8 +84,8 @@ export class CallStops {
     return [...work.keys()];
   }
 
-  /** Wakes the stopped agents, and gives them. */
-  resume(call: CallAtWork, how: ResumeHow, text?: string): string[] {
+  /** Wakes the stopped agents, and gives them. `person`: the name of who lets them go on, unless that is the owner. */
+  resume(call: CallAtWork, how: ResumeHow, text = '', person = personName(this.services)): string[] {
     const { services, needs } = this;
     const stop = this.#stops.get(call.id);
     const stoppedAt = call.state.stop?.at;
@@ -92,7 +93,8 @@ export class CallStops {
     // Before their lanes are free, or a wake from before the stop could start them without the note.
     for (const work of stop.work.values()) {
       const { agentId, conversationId, taskId, wokenBy } = work;
-      const note = resumeNote(work, stoppedAt, { how, text }, callView(services, call, agentId));
+      const { time } = callView(services, call, agentId);
+      const note = resumeNote(work, stoppedAt, { how, text: services.secrets.redact(text) }, { person, time });
       const coalesceKey = `call-resume:${call.id}:${agentId}`;
       const wake = { agentId, reason: 'manual', conversationId, taskId, coalesceKey, wokenBy } as const;
       const queue = (unseen: string) =>

@@ -12,7 +12,7 @@ export type ResumeHow = 'word' | 'button' | 'typed' | 'voice' | 'call ended';
 export function resumeNote(
   { ran, parts, doing }: StoppedWork,
   stoppedAt: number,
-  { how, text }: { how: ResumeHow; text?: string },
+  { how, text }: { how: ResumeHow; text: string },
   { person, time }: Pick<CallView, 'person' | 'time'>,
 ): string {
   const stopped = `My voice stopped me at ${time(stoppedAt)}`;
@@ -27,8 +27,8 @@ export function resumeNote(
   ]);
 }
 
-function whyGoOn(how: ResumeHow, person: string, text: string | undefined): string {
-  const said = text?.trim() && inQuotes(text);
+function whyGoOn(how: ResumeHow, person: string, text: string): string {
+  const said = text.trim() && inQuotes(text);
   if (said && how === 'typed') return `Then ${person} wrote in the call's chat: ${said}`;
   if (said && how === 'voice') return `My voice judged their explanation complete and passes on: ${said}`;
   if (how === 'call ended') return `Then ${person} explained and ended the call${said ? `: ${said}` : '.'}`;

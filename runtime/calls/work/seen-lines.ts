@@ -30,8 +30,9 @@ export class SeenLines {
     if (!isSame) this.#prompt = { from: this.next, at, runId };
   }
 
+  /** It got the lines before this one otherwise than in a prompt. */
   relayed(next: number): void {
-    this.next = next;
+    this.next = Math.max(this.next, next);
     if (this.#prompt) this.#prompt.relayed = true;
   }
 

@@ -14,9 +14,12 @@ export interface Unseen {
 /** How far each agent has seen each live call. */
 export class UnseenLines {
   readonly #seen = new Map<string, Map<string, SeenLines>>();
+  /** Each line as agents read it, without secrets. */
+  readonly #masked = new WeakMap<LineInCall, LineInCall>();
   readonly #unfollow: (() => void)[];
 
-  constructor({ bus }: Pick<Services, 'bus'>) {
+  constructor(private readonly services: Pick<Services, 'bus' | 'secrets'>) {
+    const { bus } = services;
     this.#unfollow = [
       bus.on('run.item', ({ runId, kind, name, data }) => {
         const isStep = kind === 'note' ? name === updateNote : kind !== 'error';
@@ -38,8 +41,12 @@ export class UnseenLines {
 
   of(agentId: string, call: CallAtWork): Unseen {
     const { next } = this.by(agentId, call);
-    const lines = call.lines.filter(({ seq }) => seq >= next);
+    const lines = this.linesOf(call, next);
     return { lines, gone: Math.max(0, (lines[0]?.seq ?? next) - next) };
+  }
+
+  linesOf({ lines }: CallAtWork, from = 0): LineInCall[] {
+    return lines.filter(({ seq }) => seq >= from).map((line) => this.#mask(line));
   }
 
   forget({ id }: CallAtWork): void {
@@ -48,6 +55,12 @@ export class UnseenLines {
 
   stop(): void {
     for (const unfollow of this.#unfollow) unfollow();
+  }
+
+  #mask(line: LineInCall): LineInCall {
+    const masked = this.#masked.get(line) ?? { ...line, text: this.services.secrets.redact(line.text) };
+    this.#masked.set(line, masked);
+    return masked;
   }
 
   #all(): SeenLines[] {
