@@ -58,8 +58,8 @@ test('a cough starts and ends, and then the voice says what it was told', () => 
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('an answer that was asked for before a stop is not heard, the next one is', () => {
-  const { voice, events, tell, sound, turnComplete } = session();
+test('what was asked for before a stop is not heard, the next answer is', () => {
+  const { voice, events, tell, sound, turnComplete, texts } = session();
   tell('Say this.');
   voice.interrupt();
   sound();
@@ -67,6 +67,10 @@ test('an answer that was asked for before a stop is not heard, the next one is',
   expect(events.audio).not.toHaveBeenCalled();
   sound();
   expect(events.audio).toHaveBeenCalledTimes(1);
+  tell('And this.');
+  voice.interrupt();
+  turnComplete();
+  expect(texts()).toEqual(['Say this.!']);
 });
 
 test('function results go back together', async () => {

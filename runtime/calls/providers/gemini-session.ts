@@ -51,7 +51,9 @@ export class GeminiSession implements SocketVoiceSession {
         this.#awaitAnswer();
       },
     );
-    this.#send(history.map(({ role, text }) => ({ role: role === 'assistant' ? 'model' : 'user', text })));
+    // The provider hears nobody until the history is said to be complete, and does not answer it.
+    const told = history.map(({ role, text }): Turn => ({ role: role === 'assistant' ? 'model' : 'user', text }));
+    this.#send(told, true);
   }
 
   sendAudio(pcm: Uint8Array): void {
@@ -206,12 +208,12 @@ export class GeminiSession implements SocketVoiceSession {
     if (asks) this.#awaitAnswer();
   }
 
-  #send(turns: Turn[]): void {
+  #send(turns: Turn[], turnComplete = turns.some(({ respond }) => respond)): void {
     if (turns.length === 0) return;
     this.line.send({
       clientContent: {
         turns: turns.map(({ role, text }) => ({ role, parts: [{ text: firstChars(text, maxTextLength) }] })),
-        turnComplete: turns.some(({ respond }) => respond),
+        turnComplete,
       },
     });
   }

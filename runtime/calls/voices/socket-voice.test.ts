@@ -85,7 +85,11 @@ const long = 'This answer goes on and on, because the one who gives it likes to 
 
 for (const provider of ['openai', 'google'] as const) {
   test(`${provider}: a spoken sentence is heard, and its answer is told of as it is spoken`, async () => {
-    const { say, told, heardSound, names, of } = await openVoice(provider, { reply: () => 'At nine.' });
+    const { say, told, heardSound, names, of } = await openVoice(
+      provider,
+      { reply: () => 'At nine.' },
+      { history: [{ role: 'user', text: 'Good morning.' }] },
+    );
     say('When do we meet?');
     await vi.waitFor(() => expect(names()).toContain('answerStarted'));
     expect(names()).not.toContain('said');
