@@ -56,19 +56,33 @@ interface Opening<Session> {
   closeTexts: Record<number, string>;
 }
 
+/** A socket that ends when the provider falls silent. Whoever dials listens to its errors at once. */
+export function dialProvider(
+  { clock, outside }: ProviderAccess['services'],
+  url: string,
+  headers: Record<string, string>,
+): WebSocket {
+  if (outside.env.OSTREL_TEST_DATA && !isLoopbackUrl(url)) throw new Error(voiceTexts.unreachable);
+  const socket = new WebSocket(url, { headers, maxPayload: maxFrameBytes, perMessageDeflate: false });
+  const keepAlive = new KeepAlive(clock, undefined, pingMs);
+  let localAddress: string | undefined;
+  return socket
+    .on('upgrade', (response) => {
+      localAddress = response.socket.localAddress;
+    })
+    .on('open', () => keepAlive.add(socket, localAddress));
+}
+
 /** Resolves once the provider has confirmed the session. `closed` is told once, and only of a session that was. */
 export function openVoiceSocket<Session extends { handle(frame: JsonObject): void; ended?(): void }>(
-  { services: { clock, outside }, openingMs = 15 * secondMs }: ProviderAccess,
+  { services, openingMs = 15 * secondMs }: ProviderAccess,
   { url, headers, setup, confirms, begin, closeTexts }: Opening<Session>,
   events: Pick<SocketVoiceEvents, 'error' | 'closed'>,
   signal?: AbortSignal,
 ): Promise<Session> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) return reject(new Error(voiceTexts.cancelled));
-    if (outside.env.OSTREL_TEST_DATA && !isLoopbackUrl(url)) return reject(new Error(voiceTexts.unreachable));
-
-    const socket = new WebSocket(url, { headers, maxPayload: maxFrameBytes, perMessageDeflate: false });
-    const keepAlive = new KeepAlive(clock, undefined, pingMs);
+    const socket = dialProvider(services, url, headers);
     let session: Session | undefined;
     let over = false;
 
@@ -115,13 +129,8 @@ export function openVoiceSocket<Session extends { handle(frame: JsonObject): voi
     };
 
     signal?.addEventListener('abort', cancel);
-    let localAddress: string | undefined;
     socket
-      .on('upgrade', (response) => {
-        localAddress = response.socket.localAddress;
-      })
       .on('open', () => {
-        keepAlive.add(socket, localAddress);
         if (setup) line.send(setup);
       })
       .on('message', (data) => {
@@ -142,7 +151,7 @@ export function openVoiceSocket<Session extends { handle(frame: JsonObject): voi
   });
 }
 
-function readFrame(data: RawData): JsonObject | undefined {
+export function readFrame(data: RawData): JsonObject | undefined {
   const frame = tryParseJson(data.toString());
   return isPlainObject(frame) ? frame : undefined;
 }

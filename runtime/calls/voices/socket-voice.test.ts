@@ -7,6 +7,7 @@ import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import type { SpendLedger } from '../../models/spend/spend-ledger.ts';
+import { billedVoice } from './billed-voice.ts';
 import { realtimeProfile } from './realtime-profile.ts';
 import { socketVoice } from './socket-voice.ts';
 import type { VoiceConfig, VoiceEvents } from './voice-engine.ts';
@@ -52,10 +53,9 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
     answerDelta() {},
     usage() {},
   } as unknown as VoiceEvents;
-  const engine = socketVoice({
+  const voice = socketVoice({
     services,
     candidate,
-    agentId: '1',
     onAudio: (pcm) => void heard.push(pcm),
     connect: async () => {
       const profile = realtimeProfile({ provider });
@@ -63,6 +63,7 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
       return profile.connect({ services, key: 'made-up', baseUrl: `${live.baseUrl}/v1` });
     },
   });
+  const engine = billedVoice(services, voice, candidate, '1');
   const given = { engine: engine.id, model: 'live-1', instructions: 'I am Mara.', context: '', history: [], ...config };
   const { session } = await engine.open(given, events, {});
   return {

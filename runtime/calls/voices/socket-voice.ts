@@ -1,6 +1,5 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { ConnectionBill } from './connection-bill.ts';
 import { realtimeProfile } from './realtime-profile.ts';
 import { SpokenAnswers } from './spoken-answers.ts';
 import type {
@@ -18,10 +17,8 @@ const maxContextLength = 12_000;
 const maxNoteLength = 600;
 
 export interface SocketVoiceOptions {
-  services: Pick<Services, 'spend' | 'clock' | 'log'>;
+  services: Pick<Services, 'clock'>;
   candidate: VoiceCandidate;
-  /** For whom its seconds are booked. */
-  agentId: string;
   /** The voice, for the device that plays it. */
   onAudio(pcm: Uint8Array): void;
   /** Reads the key at each opening. */
@@ -30,13 +27,12 @@ export interface SocketVoiceOptions {
 
 /** A provider's socket voice as a voice of a call. */
 export function socketVoice(options: SocketVoiceOptions): VoiceEngine {
-  const { services, candidate, agentId, onAudio, connect } = options;
+  const { services, candidate, onAudio, connect } = options;
   return {
     id: candidate.offer.id,
     async open(config, events, { source = 'person-mic' }, signal) {
       const engine = await connect();
       const answers = new SpokenAnswers(services.clock, events);
-      let bill: ConnectionBill | undefined;
       const provider: SocketVoiceEvents = {
         speechStarted: () => events.speechStarted(),
         speechStopped: () => events.speechStopped(),
@@ -56,14 +52,10 @@ export function socketVoice(options: SocketVoiceOptions): VoiceEngine {
         error: (message) => events.error(message),
         closed(reason) {
           answers.close();
-          bill?.end();
           events.closed(reason);
         },
       };
       const session = await engine.open(socketConfig(config, candidate), provider, signal);
-      const { perMinuteUsd } = candidate.offer;
-      if (perMinuteUsd)
-        bill = new ConnectionBill(services, { agentId, perMinuteUsd, booked: (use) => events.usage(use) });
       return { session: voiceSession(session, answers) };
     },
   };
