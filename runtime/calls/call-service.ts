@@ -19,4 +19,8 @@ export interface CallService {
 export interface TalkerVoice {
   serves(chatId: string, callId?: string): boolean;
   heard(line: Message): void;
+  /** Something for it to know or, with `say`, to say now. False when it does not run for the call. */
+  note(chatId: string, callId: string, text: string, options?: { key?: string; say?: boolean }): boolean;
+  /** Stops the answer that it is giving. */
+  cut(chatId: string, callId: string): void;
 }
