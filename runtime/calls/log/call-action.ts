@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
-import type { CallSeat } from '../call-service.ts';
+import type { CallSeat } from '../call-seat.ts';
 import type { CallRow } from './call-rows.ts';
 
 export type CallAction = 'answer' | 'move' | 'join';

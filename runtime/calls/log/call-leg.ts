@@ -1,6 +1,6 @@
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import type { CallSeat } from '../call-service.ts';
+import type { CallSeat } from '../call-seat.ts';
 
 export const seatHeldMs = 10 * secondMs;
 

@@ -4,7 +4,7 @@ import { newId } from '../../../common/ids.ts';
 import type { CallRecord, CallSummary } from '../../../common/records/call.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
-import type { CallSeat } from '../call-service.ts';
+import type { CallSeat } from '../call-seat.ts';
 import { type CallAction, requireCallAction } from './call-action.ts';
 import { requireCallChat } from './call-chat.ts';
 import { type CallRow, CallRows } from './call-rows.ts';
@@ -174,6 +174,11 @@ export class CallService {
     if (!call || call.held || call.chatId !== chatId) return false;
     const pc = this.rows.byId(call.rowId)?.record.pc;
     return pc !== undefined && this.services.devices.isOnline(pc);
+  }
+
+  /** This PC holds the call. */
+  holds(callId: string): boolean {
+    return this.#open.get(callId)?.held === true;
   }
 
   /** The calls that this PC holds. */

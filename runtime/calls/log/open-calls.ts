@@ -2,7 +2,7 @@ import type { CallParticipant, CallRecord } from '../../../common/records/call.t
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import type { CallSeat } from '../call-service.ts';
+import type { CallSeat } from '../call-seat.ts';
 import { CallLeg } from './call-leg.ts';
 import type { CallRow, CallRows } from './call-rows.ts';
 import { withoutHolder } from './record-devices.ts';

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { CallParticipant } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import type { CallSeat } from '../call-service.ts';
+import type { CallSeat } from '../call-seat.ts';
 
 /** How a device of this PC stands in the records of calls. */
 export function participantOf(

@@ -3,7 +3,7 @@ import type { OpenCall } from './open-calls.ts';
 export interface CallShare {
   device: string;
   name: string;
-  kind: 'screen' | 'camera';
+  shows: 'screen' | 'camera';
 }
 
 /** What devices show in a call, the holder's first. Of several with one name, the later ones are numbered. */
@@ -14,6 +14,6 @@ export function sharesOf({ legs, holder }: OpenCall): CallShare[] {
     if (!shows) return [];
     const count = (counts.get(name) ?? 0) + 1;
     counts.set(name, count);
-    return { device: key, name: count > 1 ? `${name} (${count})` : name, kind: shows };
+    return { device: key, name: count > 1 ? `${name} (${count})` : name, shows };
   });
 }

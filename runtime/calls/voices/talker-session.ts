@@ -4,8 +4,8 @@ import type { Message } from '../../../common/records/message.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import type { TalkerVoice } from '../call-service.ts';
 import { quietText } from '../providers/hand-over.ts';
+import type { TalkerVoice } from '../talker/talker-voice.ts';
 import { UnreadNotes } from './unread-notes.ts';
 import type { VoiceEngine, VoiceEvents, VoiceSession } from './voice-engine.ts';
 
@@ -17,7 +17,7 @@ const unreadMs = 10 * secondMs;
 
 export interface TalkerOptions {
   services: Pick<Services, 'chats' | 'bus' | 'secrets' | 'log'>;
-  talker: TalkerVoice;
+  talker: Pick<TalkerVoice, 'cut' | 'note'>;
   chatId: string;
   callId: string;
 }

@@ -1,6 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { codexLive, gptLive } from '../providers/live/live-engines.ts';
 import { billedVoice } from './billed-voice.ts';
@@ -25,9 +24,7 @@ export function voiceEngineFor(services: Services, candidate: VoiceCandidate, pl
   const { account, offer } = candidate;
   const { chatId, callId, agentId, onAudio, mute } = place;
   if (offer.id === 'talker') {
-    const talker = ifBuilt(services.talker);
-    if (!talker) throw new OstrelError('unavailable', 'The free voice is not running in this runtime.');
-    return talkerEngine({ services, talker, chatId, callId });
+    return talkerEngine({ services, talker: services.calls.talker, chatId, callId });
   }
   if (!account) throw new OstrelError('unavailable', 'No account serves this voice.');
   if (offer.id === 'codex-live') return codexLive(services, account, mute);

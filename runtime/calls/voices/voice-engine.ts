@@ -63,7 +63,7 @@ export interface VoiceSession {
   /** Listens, and speaks only when it is addressed. */
   setQuiet(quiet: boolean): void;
   /** Says nothing more, and waits at most this long for the person's last words. */
-  drain?(ms: number): Promise<void>;
+  drain?(ms: number): Promise<void> | undefined;
   /** A device begins to read a line out, or ends, after so many of its characters when somebody spoke over it. */
   reading?(messageId: string, on: boolean, heardChars?: number): void;
   /** An event of the provider that came over the device. */

@@ -1,6 +1,7 @@
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import type { WokenBy } from '../../tasks/wakes/wake.ts';
 import type { CallAtWork } from './call-at-work.ts';
 import { isHeard, wokenByCall } from './call-speakers.ts';
 import { endBlock } from './call-texts.ts';
@@ -17,6 +18,7 @@ interface EndedCall {
   blocks: Map<string, string | undefined>;
   /** The agents whose stopped work was taken care of as the call ended. */
   decided: readonly string[];
+  wokenBy: WokenBy[];
 }
 
 interface EndNeeds {
@@ -44,7 +46,7 @@ export class CallEnds {
     this.unseen.forget(call);
     const now = services.clock.now();
     for (const [callId, { at }] of this.#ended) if (now - at > keptMs) this.#ended.delete(callId);
-    this.#ended.set(call.id, { at: now, blocks, decided });
+    this.#ended.set(call.id, { at: now, blocks, decided, wokenBy: wokenByCall(call.lines) });
     if (!ended || needs.talkerEnds(call.id)) return;
 
     for (const [agentId, block] of blocks) keepCallBlock(services, agentId, block);
@@ -60,6 +62,11 @@ export class CallEnds {
   /** Whether the agent's stopped work was taken care of as the call ended. */
   decided(callId: string, agentId: string): boolean {
     return this.#ended.get(callId)?.decided.includes(agentId) === true;
+  }
+
+  /** Whose word the agents follow after it. */
+  wokenBy(callId: string): WokenBy[] | undefined {
+    return this.#ended.get(callId)?.wokenBy;
   }
 
   async #askVerdict(call: CallAtWork, blocks: EndedCall['blocks'], decided: readonly string[]): Promise<void> {

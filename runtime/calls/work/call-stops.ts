@@ -15,7 +15,7 @@ import { callView } from './call-view.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';
 import { chatOfTurn, type StoppedWork, stopTurn, withTurn } from './stopped-work.ts';
 
-const stoppedRules =
+export const stoppedRules =
   'My work is stopped. My whole answer is one word, "Stopped." ("Gestoppt." in German) – nothing else – and I listen until they have explained.';
 const holdEnded = 'Hold ended after 10 min – the stopped work stays paused until someone continues it.';
 const endedWhileStopped = 'The call ended: the work stays stopped – Continue in the chat.';

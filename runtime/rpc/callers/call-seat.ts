@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import type { CallSeat } from '../../calls/call-service.ts';
+import type { CallSeat } from '../../calls/call-seat.ts';
 import { callPersonId } from '../../calls/log/person-id.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';

@@ -1,3 +1,4 @@
+import type { JsonSchema } from '../../../../common/fields/json-schema.ts';
 import type { LiveCallState } from '../../../../common/records/call.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 
@@ -11,9 +12,9 @@ After each sentence of the person, and after each answer of an agent, you decide
 - live: true when the voice should answer the person's sentence; false when the person is thinking aloud, dictating, talking to someone else in the room, or only filling a pause – then the voice stays quiet and listens. After an agent's answer live is not asked: write true.
 Answer only with the JSON object {"live": true|false, "bids": [{"agentId": "...", "about": "..."}]}.`;
 
-const text = { type: 'string' };
+const text = { type: 'string' } as const;
 
-export const gateSchema = {
+export const gateSchema: JsonSchema = {
   type: 'object',
   properties: {
     live: { type: 'boolean' },

@@ -172,7 +172,7 @@ test("at a call's end the voice falls silent and waits for the person's last wor
   const session = await running();
   session.feed?.({ type: 'session.output_transcript.delta', delta: 'Shall I' });
   const drained = vi.fn();
-  void session.drain?.(2500).then(drained);
+  void session.drain?.(2500)?.then(drained);
   session.feed?.({ type: 'session.input_transcript.delta', delta: 'Yes, please' });
   await vi.advanceTimersByTimeAsync(2400);
   expect([drained.mock.calls.length, mute.mock.calls]).toEqual([0, [[true]]]);

@@ -2,7 +2,7 @@ import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 
 // Each pattern reads a text whose white space is single blanks.
 const silentTag = /< ?\/? ?silent ?\/? ?>/i;
-const speakerTag = /^< ?as name ?= ?"([^"<>]*)" ?\/? ?>/i;
+export const speakerTag = /^< ?as name ?= ?"([^"<>]*)" ?\/? ?>/i;
 const passedOn = /< ?main[ _](now|next) ?>?(.*?)(?:< ?\/ ?main[^<>]*>?|(?=< ?main[ _](?:now|next)\b)|$)/gi;
 const ownTags = /< ?\/? ?(?:silent\b|main(?:[ _](?:now|next))?\b|as\b(?: name ?= ?"[^"<>]*"?)?) ?\/? ?>?/gi;
 const otherTags = /<\/?[a-z][^<>]*>|<(?:\/?[a-z][^<>]*|\/?)$/gi;

@@ -175,6 +175,12 @@ export class MessageStore {
     return this.#lines(sql, [chatId, toJson(messageId)]);
   }
 
+  /** The records of the last calls, the newest first. */
+  recentCallRows(limit: number): Message[] {
+    const sql = `SELECT * FROM messages m WHERE kind = 'status' AND ${callRecord} ORDER BY created_at DESC LIMIT ?`;
+    return this.#lines(sql, [limit]);
+  }
+
   /** Of the company's newest lines, the records of calls that began since then and have not ended. */
   openCallRows(since: number): Message[] {
     const sql = `SELECT * FROM messages m WHERE rowid > (SELECT max(rowid) FROM messages) - ${sweptLines}
