@@ -15,6 +15,8 @@ declare global {
     history: HistoryEntry[];
     /** How often a website left its place empty. */
     flashes: number;
+    /** Its pictures wait for this. */
+    camera?: Promise<unknown>;
     /** What the desktop tells by itself. */
     change(id: string, fields: Partial<WebTabRecord>): void;
     press(key: WebTabKey): void;
@@ -94,6 +96,7 @@ function windowBrowser() {
     },
     onChanged: listen(listeners.changed),
     async capture(id) {
+      await websites.camera;
       const { offsetWidth: width, offsetHeight: height } = sheetOf(id);
       const canvas = Object.assign(document.createElement('canvas'), { width, height });
       const pen = canvas.getContext('2d')!;

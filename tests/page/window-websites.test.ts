@@ -83,9 +83,22 @@ test('a website fills its place, and leaves its picture there while anything of 
   await website.getByText(menus).waitFor();
   expect(await page.evaluate(() => websites.flashes)).toBe(0);
 
+  await expect.poll(() => website.count()).toBe(1);
   await page.evaluate((id) => websites.change(id, { error: 'This page could not be loaded.' }), id);
   await page.getByText('This page could not be loaded.').waitFor();
   await website.waitFor({ state: 'detached' });
+});
+
+test('a menu that is gone before the website made way for it gives the keys back', async () => {
+  const { page, button, goTo, told } = await openWindow();
+  await page.evaluate(() => {
+    websites.camera = new Promise(() => {});
+  });
+  const id = await goTo(menus);
+  await told();
+  await button('Browser menu').click();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => told('show', 'hide')).toMatchObject([{ action: 'show', id }]);
 });
 
 test('the toolbar, the menu and the keys work the website', async () => {

@@ -74,6 +74,7 @@ test('a website stands beside the chat, saves into the workspace, and is there a
   await expect.poll(tabs).toMatchObject([{ url: at('/next') }]);
   follow('/popup');
   await expect.poll(tabs).toMatchObject([{ url: at('/next') }, { url: at('/popup') }]);
+  await app.sees('shows', '[title^="At /popup"], [aria-label^="At /popup"]');
   follow('/report.txt');
   const saved = join(app.data, 'workspace', 'downloads', 'personal', 'report.txt');
   await expect.poll(() => attempt(() => readFileSync(saved, 'utf8'))).toBe('All is well.');
@@ -146,7 +147,7 @@ test('a person on another device steers the website that stands in the window, a
   await expect.poll(seen).toMatchObject(picture);
   await type('t', control);
   await expect.poll(asked).toContain('/t');
-  expect(await seen()).toMatchObject(picture);
+  await expect.poll(seen).toMatchObject(picture);
 
   const browser = app.parts(join(app.data, 'Partitions')).find(({ command }) => !command.includes('--type='));
   process.kill(browser?.pid ?? 0, 'SIGKILL');

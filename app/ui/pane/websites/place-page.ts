@@ -27,6 +27,9 @@ export function placePage(
   /** The last command, so that none is repeated. */
   let told = '';
   let hiding = false;
+  let covers = 0;
+  /** A menu has gone that may never have hidden the page: the keys that it took go back as the page is shown. */
+  let wasLeft = false;
   let ended = false;
   let movedAt = 0;
   const picture = new LastPicture(async () => (await browser.capture(id)).dataUrl, draw);
@@ -49,8 +52,11 @@ export function placePage(
     const isThere = document.visibilityState === 'visible' && slot.checkVisibility({ visibilityProperty: true });
     const bounds = isThere ? boundsIn(slot) : undefined;
     if (!bounds) hide();
-    else if (!isCovered(slot)) tell({ action: 'show', id, bounds });
-    else if (told.includes('"show"')) void leavePicture();
+    else if (!isCovered(slot)) {
+      if (wasLeft) told = '';
+      wasLeft = false;
+      tell({ action: 'show', id, bounds });
+    } else if (told.includes('"show"')) void leavePicture();
     else hide();
   }
 
@@ -87,6 +93,8 @@ export function placePage(
     effect(() => {
       // A popover gets its place, and a notice its words, after it is there.
       for (const element of floating.value) sizes.observe(element);
+      wasLeft ||= floating.value.length < covers;
+      covers = floating.value.length;
       later();
     }),
     listen(document, 'pointermove', onMove),
