@@ -1,11 +1,14 @@
+import type { VoiceControl } from './calls/call-constants.ts';
+import type { CallSignal } from './calls/call-signal.ts';
 import type { AttachedPhone, PhoneStep, PhoneStepReply } from './devices/phone-use.ts';
 import type { RelayState } from './devices/relay-state.ts';
-import type { Notice } from './notices.ts';
+import type { Notice, RingNotice } from './notices.ts';
 import type { Account, UsageSummary } from './records/account.ts';
 import type { LiveActivity } from './records/activity.ts';
 import type { Agent } from './records/agent.ts';
 import type { BridgeView } from './records/bridge.ts';
 import type { CalendarEntry } from './records/calendar-entry.ts';
+import type { ListedCall, LiveCallState } from './records/call.ts';
 import type { CatalogModel } from './records/catalog-model.ts';
 import type { ComputerState } from './records/computer-state.ts';
 import type { ChatSummary } from './records/conversation.ts';
@@ -78,6 +81,18 @@ export interface RuntimeEvents {
   'external.mention': { conversationId: string; memberId: string; messageId: string; seq: number };
   'external.revoked': { conversationId: string; memberId: string };
 
+  // Calls
+  /** All that ring or run now. */
+  'calls.live': { calls: ListedCall[] };
+  /** A call that this PC holds. */
+  'calls.state': LiveCallState;
+  /** For the page that carries the call's sound. */
+  'calls.voiceControl': { callId: string; event: VoiceControl };
+  /** An agent looks at what a device shares: its page answers with so many pictures. */
+  'calls.look': { callId: string; requestId: number; device: string; frames: number; by: string };
+  /** From another person's window, which speaks with this PC's own. */
+  'calls.signal': { conversationId: string; callId: string; from: string; data: CallSignal };
+
   // Knowledge
   'knowledge.upserted': KnowledgeItem;
   'knowledge.removed': { ids: string[] };
@@ -143,7 +158,7 @@ export interface RuntimeEvents {
   'update.state': Omit<UpdateState, 'ok'>;
   'relay.updated': RelayState;
   'pwa.updated': WebAppState;
-  notify: Notice & { toast: boolean };
+  notify: (Notice & { toast: boolean }) | RingNotice;
 }
 
 export type EventName = keyof RuntimeEvents;

@@ -1,3 +1,4 @@
+import type { RingAlert } from './records/call.ts';
 import type { ChatNotifications } from './records/conversation.ts';
 
 export type NoticeKind = 'info' | 'todo' | 'blocker' | 'important' | 'reply' | 'done';
@@ -20,6 +21,23 @@ export interface Notice {
 export interface SentNotice extends Notice {
   id: string;
   silent: boolean;
+}
+
+/** An agent rings the person, or has stopped: then `until` is 0. It is shown as a call, never as a notice. */
+export interface RingNotice {
+  kind: 'call';
+  title: string;
+  body: string;
+  conversationId: string;
+  toast: false;
+  call: {
+    id: string;
+    until: number;
+    alert?: RingAlert;
+    devices?: { device: string; name: string; alert: RingAlert }[];
+    /** Agents that ring along. */
+    with?: string[];
+  };
 }
 
 /** A chat's `notifications` setting; absent for a notice of no chat. */

@@ -9,7 +9,7 @@ import type { BrowserPull } from './browser/live/start-browser-view.ts';
 import type { PersonBrowser } from './browser/person/person-browser.ts';
 import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
-import type { CallService, TalkerVoice } from './calls/call-service.ts';
+import type { Calls } from './calls/calls.ts';
 import type { ComputerUse } from './computer/computer-use.ts';
 import type { ConnectorsService } from './connectors/connectors-service.ts';
 import type { CompanyPcs } from './devices/company-pcs.ts';
@@ -213,7 +213,6 @@ export interface Services {
   phoneUse: PhoneUse;
 
   people: PeopleService;
-  calls: CallService;
-  talker: TalkerVoice;
+  calls: Calls;
   patterns: PatternStore;
 }

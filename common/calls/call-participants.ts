@@ -1,20 +1,8 @@
 import { dropUndefined } from '../columns.ts';
+import type { CallParticipant, CallRecord } from '../records/call.ts';
 import { listText } from '../text/present-texts.ts';
 
-export interface CallParticipant {
-  participant: string;
-  name: string;
-  pc?: string;
-  /** The name of the person whose device or agent it is. */
-  person?: string;
-  personId?: string;
-}
-
-/** A call carries the entry of its holder as its own fields. */
-interface Attended extends CallParticipant {
-  holderOut?: boolean;
-  joined?: CallParticipant[];
-}
+type Attended = CallParticipant & Pick<CallRecord, 'holderOut' | 'joined'>;
 
 export function callKey({ pc = '', participant }: Pick<CallParticipant, 'pc' | 'participant'>): string {
   return `${pc}/${participant}`;

@@ -1,8 +1,11 @@
-import type { LineCall } from '../records/message.ts';
-
 type CallState = 'ringing' | 'declined' | 'missed' | 'running' | 'ended';
 
-export function callStateAt({ ring, endedAt }: LineCall, now: number): CallState {
+interface Rung {
+  ring?: { until: number; answeredAt?: number; declined?: unknown };
+  endedAt?: number;
+}
+
+export function callStateAt({ ring, endedAt }: Rung, now: number): CallState {
   if (!ring || ring.answeredAt !== undefined) return endedAt === undefined ? 'running' : 'ended';
   if (ring.declined) return 'declined';
   return endedAt !== undefined || now >= ring.until ? 'missed' : 'ringing';

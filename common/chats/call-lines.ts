@@ -1,3 +1,4 @@
+import type { CallRecord } from '../records/call.ts';
 import type { Message } from '../records/message.ts';
 
 type Line = Pick<Message, 'kind' | 'meta'>;
@@ -13,6 +14,6 @@ export function isCallNoteRow(line: Line): boolean {
   return line.kind === 'status' && typeof line.meta.status?.details?.callId === 'string';
 }
 
-export function callSummary(line: Line): Message['meta']['call'] {
-  return isCallRecord(line) ? line.meta.call : undefined;
+export function callRecordOf(line: Line): CallRecord | undefined {
+  return isCallRecord(line) ? (line.meta.call as CallRecord) : undefined;
 }

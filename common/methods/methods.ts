@@ -7,6 +7,7 @@ import type { blockMethods } from './blocks.ts';
 import type { bridgeMethods } from './bridges.ts';
 import type { browserMethods } from './browser.ts';
 import type { calendarMethods } from './calendar.ts';
+import type { callMethods } from './calls.ts';
 import type { chatMethods } from './chats.ts';
 import type { companyMethods } from './companies.ts';
 import type { computerMethods } from './computer.ts';
@@ -92,6 +93,7 @@ type Methods =
   & typeof appMethods
   & typeof bridgeMethods
   & typeof calendarMethods
+  & typeof callMethods
   & typeof portabilityMethods
   & typeof repairMethods
   & typeof feedbackMethods;

@@ -9,6 +9,7 @@ import {
 } from '../columns.ts';
 import type { DictationMarks } from '../dictation/marks.ts';
 import type { JsonObject } from '../json.ts';
+import type { CallLine, CallRing } from './call.ts';
 import type { StoredFile } from './stored-file.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
@@ -63,9 +64,9 @@ export interface LineCall {
   /** On an agent's message in a call: which voice reads it out, and whether that has happened. */
   voice?: 'realtime' | 'talker';
   spoken?: true;
-  lines?: unknown[];
+  lines?: CallLine[];
   /** On the record of a call that an agent rang. */
-  ring?: { until: number; answeredAt?: number; declined?: true };
+  ring?: CallRing;
   endedAt?: number;
 }
 

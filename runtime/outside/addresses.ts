@@ -15,6 +15,8 @@ const knownAddresses = {
   bing: 'https://www.bing.com',
   falApi: 'https://api.fal.ai/v1',
   chatGpt: 'https://chatgpt.com',
+  // Steers the calls that a ChatGPT plan carries.
+  openAiApi: 'https://api.openai.com',
   // The vendors' install scripts, without their ending: ".ps1" on Windows, ".sh" elsewhere.
   claudeInstaller: 'https://claude.ai/install',
   codexInstaller: 'https://chatgpt.com/codex/install',

@@ -12,6 +12,7 @@ import { registerBrowserRpc } from './browser/register-browser-rpc.ts';
 import { registerPointersRpc } from './browser/register-pointers-rpc.ts';
 import { registerSideRpc } from './browser/register-side-rpc.ts';
 import { registerCalendarRpc } from './calendar/register-calendar-rpc.ts';
+import { registerCallsRpc } from './calls/register-calls-rpc.ts';
 import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerCompaniesRpc } from './companies/register-companies-rpc.ts';
@@ -69,6 +70,7 @@ const rpcRegistrars = [
   registerSideRpc,
   registerPointersRpc,
   registerPaneRpc,
+  registerCallsRpc,
   registerTabsRpc,
   registerSecretsRpc,
   registerAccountsRpc,

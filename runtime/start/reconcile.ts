@@ -21,8 +21,9 @@ export function reconcile(services: Services): LeftOpen {
   const { interrupted, unknownEffects, runIds } = services.runs.reconcile();
   bookCutRuns(services, runIds);
   const wakes = services.wakes.reconcile();
+  const calls = guarded(services.log, 'calls not reconciled', () => services.calls.reconcile()) ?? 0;
   guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds));
-  services.log.info('reconciled', { streaming, calls: 0, interruptedRuns: interrupted, unknownEffects, wakes });
+  services.log.info('reconciled', { streaming, calls, interruptedRuns: interrupted, unknownEffects, wakes });
 
   guarded(services.log, 'deleted words not forgotten', () => finishForgetting(services));
   guarded(services.log, 'files of the last lines not stored', () => storeLastFiles(services));

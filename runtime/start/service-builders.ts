@@ -7,6 +7,7 @@ import { browserPull, startBrowserView } from '../browser/live/start-browser-vie
 import { PersonBrowser } from '../browser/person/person-browser.ts';
 import { siteRulesOf } from '../browser/site-rules.ts';
 import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
+import { Calls } from '../calls/calls.ts';
 import { ComputerUse } from '../computer/computer-use.ts';
 import { buildApps } from '../connectors/build-apps.ts';
 import { CompanyPcs } from '../devices/company-pcs.ts';
@@ -40,7 +41,6 @@ import { GitHubSignIn } from '../models/github/github-sign-in.ts';
 import { buildProgramFinder } from '../models/programs/program-finder.ts';
 import { ModelRouter } from '../models/routing/model-router.ts';
 import { SpendLedger } from '../models/spend/spend-ledger.ts';
-import { notBuilt } from '../not-built.ts';
 import { announceChangedEntries } from '../numbers/announce-changed-entries.ts';
 import { Numbers } from '../numbers/numbers.ts';
 import { AgentsService } from '../org/agents/agents-service.ts';
@@ -286,8 +286,7 @@ export const serviceBuilders: ServiceBuilders = {
   phoneUse: (services) => new PhoneUse(services),
 
   people: setupPeople,
-  calls: () => notBuilt('calls'),
-  talker: () => notBuilt('talker'),
+  calls: (services) => new Calls(services),
   patterns: setupPatterns,
 };
 

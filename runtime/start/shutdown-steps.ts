@@ -14,7 +14,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'dispatcher', run: () => services.dispatcher?.stop() },
     { name: 'splits', run: () => services.splits?.dispose() },
     { name: 'subconscious', run: () => services.subconscious?.stop() },
-    { name: 'calls' },
+    { name: 'calls', run: () => services.calls?.stop() },
     { name: 'voice notes', run: () => services.voiceNotes?.stop() },
     { name: 'local speech', run: () => services.localSpeech?.stop() },
     { name: 'connected calendars', run: () => services.calendarSources?.stop() },

@@ -2,6 +2,7 @@ import { browserTools, showBrowserTool } from '../browser/tools/browser-tools.ts
 import { connectCalendarTool } from '../calendar/tools/connect-tool.ts';
 import { listCalendarTool } from '../calendar/tools/list-tool.ts';
 import { meetingTool } from '../calendar/tools/meeting-tool.ts';
+import { callTools } from '../calls/tools/call-tools.ts';
 import { listCompaniesTool } from '../companies/tools/companies-tool.ts';
 import { computerTools } from '../computer/tools/computer-tools.ts';
 import { signInAfterRestartTool } from '../computer/windows/sign-in/sign-in-tool.ts';
@@ -77,6 +78,7 @@ export function builtinToolGroups(): ToolDefinition[] {
   return [
     // chat
     ...chatTools,
+    ...callTools,
     // tasks
     addTaskTool,
     updateTaskTool,

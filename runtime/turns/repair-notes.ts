@@ -2,6 +2,7 @@ import type { Services } from '../services.ts';
 
 const namespace = 'repair_notes';
 const maxNotes = 8;
+const maxKept = 6;
 
 export function repairNotesOf(services: Services, agentId: string, thread: string): string[] {
   const stored = services.kv.get(namespace, keyOf(agentId, thread));
@@ -17,6 +18,12 @@ export function addRepairNotes(services: Services, agentId: string, thread: stri
       thread,
       [...new Set([...repairNotesOf(services, agentId, thread), ...notes])].slice(0, maxNotes),
     );
+}
+
+/** For what must not get lost, such as the words of a call: the oldest notes make room for it. */
+export function keepNote(services: Services, agentId: string, thread: string, note: string): void {
+  const others = repairNotesOf(services, agentId, thread).filter((other) => other !== note);
+  save(services, agentId, thread, [...others, note].slice(-maxKept));
 }
 
 /** For the end of the turn that read them: a turn that is cut off leaves them to the next. */

@@ -116,12 +116,21 @@ export class RunningTurns {
     turn.makeWay();
   }
 
-  /** Words of a live call, into the running turn; false when none takes them. */
-  async relay(agentId: string, chatId: string, text: string, mode: 'next' | 'now', { pick = true } = {}) {
+  /**
+   * Words of a live call, into the running turn; false when none takes them. `byPerson`: a person's are among them.
+   * `retry` is called at the turn's end when they were taken and then never arrived.
+   */
+  async relay(
+    agentId: string,
+    chatId: string,
+    text: string,
+    mode: 'next' | 'now',
+    { pick = true, byPerson = true, retry }: { pick?: boolean; byPerson?: boolean; retry?: () => void } = {},
+  ): Promise<boolean> {
     const turn = this.mainTurn(agentId);
     if (turn && mode === 'now') this.#endSplitWait(turn);
-    const taken = (await turn?.steering.tell(text)) === true;
-    if (turn && taken) turn.steering.personSpoke = true;
+    const taken = (await turn?.steering.tell(text, retry)) === true;
+    if (turn && taken) turn.steering.personSpoke ||= byPerson;
     if (taken && pick && turn?.work.conversationId !== chatId) this.#pickNext(agentId, chatId);
     return taken;
   }

@@ -42,6 +42,7 @@ export const peerRights = {
   'pane.share': ownPcs,
   'pane.relay': ['employee'],
   'calendar.ask': anyPc,
+  'calls.peer': anyPc,
   'chats.members': ['employee'],
   'sync.have': anyPc,
   'sync.units': anyPc,

@@ -31,6 +31,6 @@ export function standingText(services: Services, agent: Agent, values: PromptVal
   ]);
 }
 
-function withoutComments(text: string): string {
+export function withoutComments(text: string): string {
   return cleanPromptText(stripStandardComment(text)).replace(/\n{3,}/g, '\n\n');
 }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { RuntimeEvents } from '../../../common/events.ts';
 import type { ChatLevel, Notice, NoticeKind } from '../../../common/notices.ts';
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
 import type { SettingsPatch } from '../../../common/settings/settings.ts';
@@ -17,7 +18,7 @@ async function notifier(chat: ChatSettings = {}, notifications: Preferences = {}
     profile: { timezone: 'Europe/Berlin' },
     notifications: { pushFor: ['done'], ...notifications },
   });
-  const announced: (Notice & { toast: boolean })[] = [];
+  const announced: RuntimeEvents['notify'][] = [];
   services.bus.on('notify', (notice) => announced.push(notice));
   const notify = (notice: Partial<Notice>) =>
     services.notifications.notify({ kind: 'todo', title: 'Title', body: 'Body', conversationId: 'chat', ...notice });

@@ -1,7 +1,7 @@
+import { PauseMeter } from '../../../../common/sound/pause-meter.ts';
 import { audioLimits, pcm16ToFloat } from '../../../../common/sound/pcm.ts';
+import { soundLevel } from '../../../../common/sound/sound-level.ts';
 import { leastVoiceMs, VoiceMeter } from '../../../../common/sound/speech-ms.ts';
-import { soundLevel } from '../sound/levels.ts';
-import { PauseMeter } from './pause-meter.ts';
 import { type Block, lengthOf, reach, shortenPauses } from './sound-blocks.ts';
 
 /** A stretch of speech that is transcribed by itself: 16-bit PCM at 16 kHz. */

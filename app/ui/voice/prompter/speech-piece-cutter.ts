@@ -1,6 +1,6 @@
 import { clamp } from '../../../../common/clamp.ts';
 import { pcm16ToFloat } from '../../../../common/sound/pcm.ts';
-import { soundLevel } from '../sound/levels.ts';
+import { soundLevel } from '../../../../common/sound/sound-level.ts';
 
 /** 16-bit samples, 16,000 a second. */
 const bytesPerMs = 32;

@@ -3,13 +3,6 @@ import { clamp } from '../../../../common/clamp.ts';
 const quietestDb = -60;
 const loudestDb = -10;
 
-/** The root mean square of these samples. */
-export function soundLevel(samples: ArrayLike<number>): number {
-  let sum = 0;
-  for (let at = 0; at < samples.length; at++) sum += (samples[at] ?? 0) ** 2;
-  return samples.length > 0 ? Math.sqrt(sum / samples.length) : 0;
-}
-
 /** How far a meter stands out, from 0 to 1. */
 export function meterLevel(level: number): number {
   if (!(level > 0)) return 0;

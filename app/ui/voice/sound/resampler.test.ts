@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pcm16ToFloat } from '../../../../common/sound/pcm.ts';
 import { Resampler } from '../../../../common/sound/resampler.ts';
-import { soundLevel } from './levels.ts';
+import { soundLevel } from '../../../../common/sound/sound-level.ts';
 
 function tone(hz: number, sampleRate: number, seconds = 1): Float32Array {
   return Float32Array.from({ length: sampleRate * seconds }, (_, at) => Math.sin((2 * Math.PI * hz * at) / sampleRate));

@@ -1,4 +1,4 @@
-import { soundLevel } from '../sound/levels.ts';
+import { soundLevel } from '../../../../common/sound/sound-level.ts';
 import { hannWindow, Spectrum } from './spectrum.ts';
 
 export const frameSamples = 512;

@@ -1,7 +1,7 @@
 // Conditions on one row of `messages`, named `m`.
 
 /** The SQL twin of `isCallRecord`. */
-const callRecord = `(m.kind IS 'status' AND json_type(m.meta, '$.call.lines') IS 'array')`;
+export const callRecord = `(m.kind IS 'status' AND json_type(m.meta, '$.call.lines') IS 'array')`;
 
 /** The SQL twin of `isCallNoteRow`. Most lines have no meta, and are spared the JSON functions. */
 const callNote = `(m.meta <> '{}' AND COALESCE(CASE WHEN json_type(m.meta, '$.call') IS 'object' THEN NOT ${callRecord}

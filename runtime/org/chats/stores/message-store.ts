@@ -7,7 +7,7 @@ import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
 import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
 import { messageIdFor } from '../lines/message-id.ts';
 import { isBuried } from './conversation-store.ts';
-import { noticedLine } from './line-conditions.ts';
+import { callRecord, noticedLine } from './line-conditions.ts';
 
 export interface PageOptions {
   afterSeq?: number;
@@ -167,6 +167,25 @@ export class MessageStore {
     const sql = `SELECT * FROM messages WHERE conversation_id = ? AND kind = 'status' AND meta ->> '$.call.id' = ?
       ORDER BY seq LIMIT 1`;
     return this.#lines(sql, [chatId, callId])[0];
+  }
+
+  /** The records of the calls in which a line was said. */
+  callRowsQuoting(chatId: string, messageId: string): Message[] {
+    const sql = `SELECT * FROM messages m WHERE conversation_id = ? AND kind = 'status' AND instr(meta, ?) AND ${callRecord}`;
+    return this.#lines(sql, [chatId, toJson(messageId)]);
+  }
+
+  /** The records of the last calls, the newest first. */
+  recentCallRows(limit: number): Message[] {
+    const sql = `SELECT * FROM messages m WHERE kind = 'status' AND ${callRecord} ORDER BY created_at DESC LIMIT ?`;
+    return this.#lines(sql, [limit]);
+  }
+
+  /** Of the company's newest lines, the records of calls that began since then and have not ended. */
+  openCallRows(since: number): Message[] {
+    const sql = `SELECT * FROM messages m WHERE rowid > (SELECT max(rowid) FROM messages) - ${sweptLines}
+      AND created_at >= ? AND ${callRecord} AND meta ->> '$.call.endedAt' IS NULL`;
+    return this.#lines(sql, [since]);
   }
 
   hasPersonTextBefore(chatId: string, seq: number): boolean {

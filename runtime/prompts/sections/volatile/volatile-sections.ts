@@ -100,6 +100,7 @@ function sectionWriters(
   return {
     now: () => nowSection(services, request, zone),
     split: () => (isSplitThread(thread) ? splitSection(agent.name, place, tools) : ''),
+    call: () => services.calls.live.bridge.section(agent.id),
     environment: () => liveEnvironment(services, agent, tools),
     models: () => modelsSection(services, route, tools),
     'work-nearby': () => workNearbySection(services, agent),

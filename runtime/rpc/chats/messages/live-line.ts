@@ -1,7 +1,6 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import type { LineCall } from '../../../../common/records/message.ts';
 import { isOwnWindowOrDevice } from '../../../../common/rpc.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import { callSeatOf } from '../../callers/call-seat.ts';
@@ -13,14 +12,13 @@ import { callSeatOf } from '../../callers/call-seat.ts';
 export function joinLiveCall(context: RpcContext, line: NewLine): { line: NewLine; forTalker: boolean } | undefined {
   const { services, scope, signal } = context;
   const { conversationId, speech } = line;
-  const calls = ifBuilt(services.calls);
-  if (!calls || !isPlainObject(speech) || speech.live !== true || !isOwnWindowOrDevice(scope)) return undefined;
+  const { log, talker } = services.calls;
+  if (!isPlainObject(speech) || speech.live !== true || !isOwnWindowOrDevice(scope)) return undefined;
 
   const seat = callSeatOf(context);
-  const id = calls.start(conversationId, seat, signal, typeof speech.call === 'string' ? speech.call : undefined);
-  const talker = isPlain(line) ? ifBuilt(services.talker) : undefined;
-  const forTalker = talker?.serves(conversationId, id) === true;
-  const relay = talker !== undefined && !forTalker && calls.relays(conversationId, id);
+  const id = log.start(conversationId, seat, signal, typeof speech.call === 'string' ? speech.call : undefined);
+  const forTalker = isPlain(line) && talker.serves(conversationId, id);
+  const relay = isPlain(line) && !forTalker && log.relays(conversationId, id);
   const call: LineCall = { id, participant: `device:${seat.key}`, name: seat.name, ...(relay && { relay }) };
   return { line: { ...line, silent: forTalker || relay || line.silent, meta: { ...line.meta, call } }, forTalker };
 }

@@ -33,7 +33,7 @@ function postLine(params: ParamsOf<'messages.send'>, context: RpcContext): SentM
   const input = readOwnersLine(services, chat.id, params, isScript(scope) ? 'script' : params.via);
   const live = joinLiveCall(context, input);
   const line = live ? services.chats.send(live.line) : services.chats.send(input, chat);
-  if (live?.forTalker) services.talker.heard(line);
+  if (live?.forTalker) services.calls.talker.heard(line);
   if (chat.settings.hiddenFromList && !chat.settings.system) {
     services.chats.update(chat.id, { settings: { hiddenFromList: undefined } }, humanId);
   }

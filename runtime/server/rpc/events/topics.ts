@@ -2,11 +2,6 @@ import type { RuntimeEvents } from '../../../../common/events.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 
-/** Events of parts that are not built yet, as far as their topics need them. */
-type LaterEvents = Record<'calls.state', { conversationId: string }> &
-  Record<'calls.live' | 'calls.voiceControl' | 'calls.look', unknown>;
-
-type Events = RuntimeEvents & LaterEvents;
 type Topic<Data> = 'chats' | 'tasks' | 'org' | 'providers' | ((data: Data) => string);
 
 const ofChat = ({ conversationId }: { conversationId: string }) => `chat:${conversationId}`;
@@ -14,7 +9,7 @@ const ofRuns = ({ agentId }: { agentId: string }) => `runs:${agentId}`;
 const ofBrowser = ({ agentId }: { agentId: string }) => `browser:${agentId}`;
 
 /** Every other event belongs to "system". */
-const topics: { [Name in keyof Events]?: Topic<Events[Name]> } = {
+const topics: { [Name in keyof RuntimeEvents]?: Topic<RuntimeEvents[Name]> } = {
   'message.created': ofChat,
   'message.updated': ofChat,
   'message.removed': (line) => (line.withChat ? '' : ofChat(line)),

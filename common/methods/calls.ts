@@ -1,0 +1,223 @@
+import { type CallSignal, readCallSignal } from '../calls/call-signal.ts';
+import { is } from '../fields/is.ts';
+import { rejectParam } from '../fields/params.ts';
+import { isPlainObject } from '../json.ts';
+import type { CallRole, ListedCall, LiveCallState, RingAlert, VoiceTransport } from '../records/call.ts';
+import type { VoiceEngineId, VoiceOffer } from '../records/voice-offer.ts';
+import { method, type Ok } from './method.ts';
+
+/** Who is called: the chat's agents, chosen members, or the whole company. */
+export type CallScope = { kind: 'chat' | 'system' } | { kind: 'pick'; members: string[] };
+
+export interface StartedCall {
+  callId: string;
+  /** The caller's key in the call. */
+  holder: string;
+  /** Another device holds the call. */
+  joined?: true;
+  live?: LiveCallState;
+  /** The voice that the device is to bring up. */
+  voice?: { engine: VoiceEngineId; transport: VoiceTransport; offer: VoiceOffer };
+  /** What the agent that rang says first. */
+  say?: string;
+}
+
+/** What a device hears of a voice that speaks over this runtime. */
+export type RealtimeEvent = { seq: number } & (
+  | { type: 'audio'; data: string }
+  | { type: 'speaking' | 'done' | 'interrupted' }
+  | { type: 'error'; message: string }
+);
+
+export interface PulledVoice {
+  events: RealtimeEvent[];
+  next: number;
+  closed?: string;
+}
+
+export interface RecentCall {
+  callId: string;
+  conversationId: string;
+  title: string;
+  startedAt: number;
+  endedAt?: number;
+  state: 'ringing' | 'declined' | 'missed' | 'running' | 'ended';
+  agents: string[];
+  /** What came out, by agent. */
+  outcome?: string;
+  /** The call's line in the chat. */
+  itemId: string;
+  ring?: { until: number; answeredAt?: number; declined?: { at: number; name: string } };
+  /** While it runs. */
+  devices?: string[];
+}
+
+export interface CallInvited {
+  /** The names of the agents that are in now. */
+  added: string[];
+  knocked: string[];
+  ringing: { person: string; devices: string[] }[];
+  refused: { name: string; why: string }[];
+}
+
+/** A picture of what a device shares. */
+export interface LookFrame {
+  mime: 'image/jpeg' | 'image/png';
+  dataBase64: string;
+  width: number;
+  height: number;
+  at: number;
+  /** The person marked this part. */
+  cut?: true;
+}
+
+const callId = is.text(64);
+const agentId = is.text(128);
+const sessionId = is.text(64);
+const engine = is.oneOf<VoiceEngineId>(['codex-live', 'gpt-live', 'gpt-realtime', 'gemini-live', 'talker']);
+const hourMs = 3_600_000;
+/** Picked members may share no chat yet, and the whole company has one of its own. */
+const anyChat = is.text(128, { allowEmpty: true });
+
+const scope = is.anything<CallScope>().map((value, key): CallScope | undefined => {
+  if (value === undefined || value === null) return undefined;
+  const { kind, members } = isPlainObject(value) ? value : {};
+  if (kind === 'chat' || kind === 'system') return { kind };
+  const isMember = (id: unknown) => typeof id === 'string' && id.length > 0 && id.length <= 128;
+  if (kind !== 'pick') rejectParam(key, 'chat, pick or system');
+  if (!Array.isArray(members) || members.length === 0 || members.length > 40 || !members.every(isMember))
+    rejectParam(key, 'pick: members, 1–40 ids');
+  return { kind: 'pick', members };
+});
+
+const signal = is
+  .anything<CallSignal>()
+  .map(
+    (value, key) =>
+      readCallSignal(value) ?? rejectParam(key, 'a call signal (hello, bye, or an offer/answer with its SDP)'),
+  );
+
+const spoken = is.integer(0, hourMs);
+
+export const callMethods = {
+  'calls.start': method<StartedCall>().takesOnly('Opens a call in a chat, answers one that rings, or joins one.', {
+    conversationId: anyChat,
+    callId: callId.maybe(),
+    join: is.boolean.maybe().about('Beside the device that holds the call.'),
+    takeover: is.boolean.maybe().about('Takes the call over from another device of the person.'),
+    scope: scope.maybe(),
+    engine: engine.maybe(),
+  }),
+  'calls.end': method<Ok>().takesOnly('The device leaves the call, which ends with its last one.', { callId }),
+  'calls.decline': method<Ok>().takesOnly('Declines a call that rings, on all devices.', { callId }),
+  'calls.live': method<{ calls: ListedCall[] }>().takesOnly('The calls that ring or run now.'),
+  'calls.reading': method<Ok>().takesOnly('The device begins to read an answer aloud, or ends.', {
+    callId,
+    messageId: is.id,
+    on: is.boolean,
+    heardChars: is.integer(0).maybe().about('Of its text, when the person spoke over it.'),
+  }),
+  'calls.turn': method<Ok>().takesOnly('How long an answer took, for the log.', {
+    callId,
+    heardMs: spoken,
+    answerMs: spoken,
+    speakMs: spoken,
+    heardBy: is.oneOf(['plan', 'local', 'service', 'listener', 'unknown']),
+    answeredBy: is.oneOf(['talker', 'turn', 'program']),
+    model: is
+      .text(80)
+      .map((value, key) => (/^[\w.:/-]+$/.test(value) ? value : rejectParam(key, "a model's name")))
+      .maybe(),
+  }),
+  'calls.realtimeOpen': method<{ sessionId: string; callId: string; model: string; agentId: string }>().takesOnly(
+    'Brings up a live voice whose sound flows through this PC.',
+    { conversationId: is.id, callId: callId.maybe(), takeover: is.boolean.maybe() },
+  ),
+  'calls.realtimeSend': method<Ok>().takesOnly('Microphone audio: base64 PCM16 LE mono 24 kHz.', {
+    sessionId,
+    audio: is.text(40_000, { allowEmpty: true }),
+  }),
+  'calls.realtimePull': method<PulledVoice>().takesOnly('What the voice has said since, waiting up to 25 s for it.', {
+    sessionId,
+    after: is.integer(0).maybe(),
+  }),
+  'calls.realtimeInterrupt': method<Ok>().takesOnly('The person spoke over the answer.', {
+    sessionId,
+    playedMs: is.integer(0, hourMs).maybe().about('So much of it was played.'),
+  }),
+  'calls.realtimeClose': method<Ok>().takesOnly('The device leaves the voice and its call.', { sessionId }),
+  'calls.peers': method<{ me: string; peers: { id: string; name: string }[] }>().takesOnly(
+    "The other people's windows in the call, which this one hears directly.",
+    { conversationId: is.id, callId },
+  ),
+  'calls.signal': method<{ sent: boolean }>().takesOnly("Reaches another person's window, to exchange sound with it.", {
+    conversationId: is.id,
+    callId,
+    to: is.text(200),
+    data: signal,
+  }),
+
+  'calls.state': method<LiveCallState>().takes('A running call: who is in it, and what was said last.', {
+    callId: is.id,
+  }),
+  'calls.stop': method<{ stopped: string[] }>().takes("Stops the work of a call's agents.", { callId: is.id }),
+  'calls.resume': method<{ resumed: string[] }>().takes('Lets the stopped work go on.', {
+    callId: is.id,
+    note: is.text(2000, { allowEmpty: true, multiline: true }).maybe(),
+  }),
+  'calls.share': method<{ device: string }>().takesOnly('Shares what this device shows, or stops.', {
+    callId,
+    kind: is.oneOf<'screen' | 'camera'>(['screen', 'camera']).maybe(),
+  }),
+  'calls.lookFrame': method<{ taken: boolean }>().takesOnly('The pictures that an agent asked for.', {
+    requestId: is.integer(1),
+    frames: is.list(is.object<LookFrame>(), 5),
+  }),
+  'calls.role': method<LiveCallState>().takesOnly('Brings an agent into the call, lets it listen, or sends it out.', {
+    callId,
+    agentId,
+    role: is.oneOf<Exclude<CallRole, 'knocking'>>(['in', 'listening', 'out']),
+  }),
+  'calls.floorTap': method<LiveCallState>().takesOnly('Lets an agent speak that wants to, or not now.', {
+    callId,
+    agentId,
+    op: is.oneOf<'grant' | 'dismiss'>(['grant', 'dismiss']),
+  }),
+  'calls.invite': method<CallInvited>().takesOnly('Brings agents into the call, and rings people into it.', {
+    callId,
+    agents: is.texts(20, 128).maybe(),
+    people: is.texts(10, 128).maybe(),
+    devices: is.anything().maybe(),
+    alert: is.oneOf<RingAlert>(['sound', 'display']).maybe(),
+  }),
+  'calls.recent': method<{ calls: RecentCall[] }>().takesOnly('The last calls, the newest first.', {
+    limit: is.integer(1, 100).maybe(),
+  }),
+  'calls.engines': method<{ engines: VoiceOffer[]; auto: VoiceEngineId; expected?: VoiceEngineId }>().takesOnly(
+    'The voices that calls can have.',
+    { conversationId: anyChat },
+  ),
+  'calls.voiceOffer': method<{ sdp: string }>().takesOnly("Connects the device straight with the voice's provider.", {
+    callId,
+    sdp: is
+      .text(20_000, { multiline: true })
+      .map((value, key) => (value.startsWith('v=0') ? value : rejectParam(key, 'an SDP offer'))),
+    renew: is.boolean.maybe(),
+    agentId: agentId.maybe().about("For this agent's own voice."),
+  }),
+  'calls.voiceEvents': method<Ok>().takesOnly('What the provider told the device.', {
+    callId,
+    events: is.list(is.anything(), 200).maybe(),
+    agentId: agentId.maybe(),
+  }),
+  'calls.voiceMiss': method<{ line: string }>().takesOnly('The live voice did not come up on the device.', {
+    conversationId: is.id,
+    callId: callId.maybe(),
+    engine,
+    why: is.text(300),
+  }),
+  'calls.audioPort': method<{ on: boolean; url?: string; token?: string }>().takesOnly(
+    "Where other programs on this PC send and hear a call's sound.",
+    { rotate: is.boolean.maybe() },
+  ),
+};

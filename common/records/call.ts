@@ -1,0 +1,204 @@
+// A call belongs to one chat. It is kept as a quiet status line there, whose `meta.call` is its record.
+import type { VoiceEngineId, VoiceOffer } from './voice-offer.ts';
+
+/** A device in a call. */
+export interface CallParticipant {
+  /** "device:<key>". */
+  participant: string;
+  name: string;
+  /** The PC that it belongs to. */
+  pc?: string;
+  person?: string;
+  personId?: string;
+}
+
+/** Something said in a call. */
+export interface CallLine {
+  at: number;
+  /** "agent:<id>", "device:<key>", "caller:<name>" or "app:<name>". */
+  from: string;
+  name: string;
+  text: string;
+  messageId: string;
+}
+
+export interface CallRing {
+  /** The agent that rings. */
+  by: string;
+  why: string;
+  /** What it says first. */
+  say?: string;
+  until: number;
+  alert?: RingAlert;
+  devices?: string[];
+  urgent?: true;
+  /** Agents that ring along. */
+  also?: string[];
+  answeredAt?: number;
+  declined?: { at: number; name: string };
+}
+
+export interface CallSummary {
+  /** Names of the agents that were in, and of those that only listened. */
+  in: string[];
+  listened: string[];
+  stops: number;
+  engine?: string;
+  costUsd?: number;
+  verdicts?: Record<string, string>;
+  text?: string;
+}
+
+export interface VoiceFailure {
+  at: number;
+  engine: string;
+  why: string;
+  /** The person has to do something. */
+  act?: true;
+}
+
+/** `participant`, `name`, `pc`, `person` and `personId` are those of the device that holds the call's sound. */
+export interface CallRecord extends CallParticipant {
+  id: string;
+  startedAt: number;
+  /** The last ones, the oldest first. */
+  lines: CallLine[];
+  joined?: CallParticipant[];
+  /** The holder has left, and others are still in. */
+  holderOut?: true;
+  endedAt?: number;
+  ring?: CallRing;
+  /** Agents that take part, who rang first. */
+  agents?: string[];
+  /** Agents that are in now, the lead first. */
+  present?: string[];
+  summary?: CallSummary;
+  voiceFailures?: VoiceFailure[];
+}
+
+/** A call that rings or runs now, for all who may take part. */
+export interface ListedCall {
+  callId: string;
+  rowId: string;
+  conversationId: string;
+  state: 'ringing' | 'running';
+  // While it runs
+  members?: CallMember[];
+  /** Its devices or, among several people, these. */
+  device?: string;
+  /** The key of the device that holds it. */
+  holder?: string;
+  /** The person may take it over to another of their devices. */
+  move?: true;
+  /** A colleague's PC holds it. */
+  others?: true;
+  // When an agent rang
+  agentName?: string;
+  why?: string;
+  until?: number;
+  /** How this PC rings. */
+  alert?: RingAlert;
+  /** Agents that ring along. */
+  also?: string[];
+  say?: string;
+  /** What was said last. */
+  last?: Pick<CallLine, 'name' | 'text'>;
+}
+
+export interface CallMember {
+  kind: 'agent' | 'person';
+  id?: string;
+  name: string;
+  device?: string;
+}
+
+export type RingAlert = 'sound' | 'display';
+
+export type CallRole = 'in' | 'listening' | 'knocking' | 'out';
+
+export interface LiveCallAgent {
+  agentId: string;
+  name: string;
+  role: CallRole;
+  /** Who gave it: "start", "gate", "person" or "agent:<id>". */
+  by: string;
+  since: number;
+  why?: string;
+  speaking: boolean;
+  /** Its work is on hold. */
+  held?: boolean;
+  doing?: string;
+  working?: boolean;
+}
+
+export interface LiveCallPerson {
+  id: string;
+  name: string;
+  state: 'in' | 'left' | 'ringing';
+  devices: string[];
+}
+
+export interface CallCaption {
+  at: number;
+  /** "voice:<agentId>", "person", "agent:<agentId>", a line's source, or "system". */
+  from: string;
+  name: string;
+  text: string;
+  partial?: true;
+  source?: string;
+}
+
+export interface CallVoice extends Pick<VoiceOffer, 'paid' | 'unofficial'> {
+  engine: VoiceEngineId;
+  model: string;
+  transport: VoiceTransport;
+  account?: string;
+  mode: 'live' | 'quiet';
+  wordsSpoken: number;
+  costUsd?: number;
+  planStatus?: string;
+}
+
+/** Where the sound flows: straight to the provider, through the runtime, or only within the page. */
+export type VoiceTransport = 'webrtc' | 'socket' | 'device-speech';
+
+/** What goes on in a call, for all who show it. A change makes a new one; the one with the highest `seq` counts. */
+export interface LiveCallState {
+  callId: string;
+  conversationId: string;
+  /** The agents of the chat, the whole company, or chosen ones. */
+  scope: 'chat' | 'system' | 'pick';
+  state: 'running' | 'ringing' | 'ended' | 'declined' | 'missed';
+  startedAt: number;
+  /** Empty when there is none. */
+  lead: string;
+  agents: LiveCallAgent[];
+  people: LiveCallPerson[];
+  caption: CallCaption[];
+  media: { leg: 'device'; holder: string; transport: VoiceTransport };
+  voice?: CallVoice;
+  gate?: { pending: boolean };
+  floor?: CallFloor;
+  shares?: { device: string; name: string; shows: 'screen' | 'camera' }[];
+  stop?: { at: number; by: 'word' | 'button' | 'voice'; agents: string[]; doing: Record<string, string> };
+  seq: number;
+}
+
+/** Whose turn it is to speak. */
+export interface CallFloor {
+  /** It may speak now, and has not begun. */
+  next?: FloorWish;
+  /** The first in line comes first. */
+  queue: FloorWish[];
+  /** Turns of agents since the person last spoke. */
+  aiChain: number;
+}
+
+export interface FloorWish {
+  agentId: string;
+  /** The person named it or tapped on it, or the switchboard thinks that it has something to add. */
+  why: 'named' | 'tap' | 'bid';
+  about: string;
+  at: number;
+  expiresAt: number;
+}

@@ -1,0 +1,73 @@
+import type { LiveCallAgent } from '../../../../common/records/call.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { callVoiceText } from '../../../models/helper-calls/call-voice-text.ts';
+import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.ts';
+import type { ConversationOpener, TextConversation } from '../../../models/helper-calls/text-conversation.ts';
+import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import type { Services } from '../../../services.ts';
+import type { LiveCall } from '../../hub/live-call.ts';
+import { type AgentCard, type GateMoment, gateInput, gatePrompt, gateSchema } from './gate-texts.ts';
+
+const purpose = 'call gate';
+const hedgeMs = 2 * secondMs;
+const deadlineMs = 4 * secondMs;
+const questionsOfSession = 20;
+const shownQuests = 3;
+
+/** Asks a small, fast model who is to speak next in a call. */
+export class GateQuestion {
+  readonly #sessions = new WeakMap<LiveCall, { text: TextConversation; asked: number }>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly open: ConversationOpener = callVoiceText(services),
+  ) {}
+
+  async ask(call: LiveCall, listening: LiveCallAgent[], moment: GateMoment, signal: AbortSignal): Promise<unknown> {
+    const cards = listening.map((agent) => this.#card(agent));
+    const input = gateInput(call.state, cards, moment);
+    const request = { purpose, system: gatePrompt, schema: gateSchema, effort: 'low', signal, hedgeMs } as const;
+    const lean = this.#mayBeLean() && (await leanPlanCall(this.services, { ...request, input, tier: 'small' }));
+    if (lean) return lean.text;
+    signal.throwIfAborted();
+    const answer = await this.#session(call).say({ input, signal, deadlineMs });
+    return answer.structured ?? answer.text;
+  }
+
+  close(call: LiveCall): void {
+    this.#sessions.get(call)?.text.close();
+    this.#sessions.delete(call);
+  }
+
+  /** The person may have chosen another model for quick decisions. */
+  #mayBeLean(): boolean {
+    const { decision } = this.services.settings.get().routing;
+    return decision === undefined || decision === 'auto';
+  }
+
+  /** A session grows with each question, and so does its time to an answer. */
+  #session(call: LiveCall): TextConversation {
+    const known = this.#sessions.get(call);
+    if (known && known.asked < questionsOfSession) {
+      known.asked++;
+      return known.text;
+    }
+    known?.text.close();
+    const history = { lines: 0, chars: 0 };
+    const text = this.open({ purpose, label: purpose, system: gatePrompt, schema: gateSchema, effort: 'low', history });
+    this.#sessions.set(call, { text, asked: 1 });
+    return text;
+  }
+
+  #card({ agentId, name }: LiveCallAgent): AgentCard {
+    const { org, tasks } = this.services;
+    const quests = lookUp(this.services, () =>
+      tasks
+        .openFor(agentId)
+        .filter(({ parentId }) => !parentId)
+        .slice(0, shownQuests)
+        .map(({ title }) => title),
+    );
+    return { agentId, name, role: org.get(agentId)?.role ?? '', quests: quests ?? [] };
+  }
+}

@@ -1,0 +1,88 @@
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { AnswerFacts, SaidFacts, SpeechSource, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
+import type { CallHub } from './call-hub.ts';
+import { type LiveCall, mainVoice } from './live-call.ts';
+import { heardPart } from './live-line.ts';
+
+/** Takes a voice's events into its call. Once the voice was replaced or closed, it has no say any more. */
+export class AttachedVoice implements VoiceEvents {
+  /** Whose answer it gives now, or gave last. */
+  #answering?: string;
+
+  constructor(
+    private readonly hub: CallHub,
+    private readonly call: LiveCall,
+    private readonly key: string,
+    private readonly session: VoiceSession,
+  ) {}
+
+  heardPartial(text: string, source: SpeechSource): void {
+    if (this.#isEar() && text.trim()) this.hub.heardPartial(this.call, text.trim(), source);
+  }
+
+  heard(text: string, source: SpeechSource): void {
+    if (this.#isEar() && text.trim()) this.hub.heard(this.call, text.trim(), source);
+  }
+
+  speechStarted(): void {
+    if (this.#isEar()) this.call.person.started();
+  }
+
+  speechStopped(): void {
+    if (this.#isEar()) this.call.person.stopped();
+  }
+
+  answerStarted(facts?: AnswerFacts): void {
+    if (!this.#isLive()) return;
+    this.#answering = this.call.mouths.began(this.key, facts) ? this.call.mouths.speaking : undefined;
+  }
+
+  answerDelta(): void {
+    if (this.#isLive()) this.call.mouths.alive(this.key);
+  }
+
+  answerDone(): void {
+    const agentId = this.#isLive() ? this.call.mouths.done(this.key) : undefined;
+    if (agentId !== undefined) this.hub.answerDone(this.call, agentId);
+  }
+
+  said(text: string, { by, words, heardChars, unasked }: SaidFacts): void {
+    const said = text.trim();
+    const agentId = by ?? this.#answering;
+    if (!this.#isLive() || !said || unasked || agentId === undefined) return;
+    this.hub.addVoiceLine(this.call, agentId, said, words, heardPart(said, heardChars));
+  }
+
+  delegated(text: string, when: 'now' | 'next'): void {
+    if (!this.#isLive() || !text.trim()) return;
+    this.hub.parts.delegated?.(this.call, this.key || this.call.speaker(), text.trim(), when);
+  }
+
+  async toolCall(name: string, args: unknown): Promise<string> {
+    const answer = this.#isLive() ? this.hub.parts.toolCall?.(this.call, name, args) : undefined;
+    return answer ?? 'The call has ended.';
+  }
+
+  usage({ planStatus, costUsd }: { planStatus?: string; costUsd?: number }): void {
+    const { voice } = this.call.state;
+    if (!this.#isLive() || !voice) return;
+    const cost = costUsd === undefined ? {} : { costUsd: (voice.costUsd ?? 0) + costUsd };
+    this.call.change({ voice: { ...voice, ...(planStatus && { planStatus }), ...cost } });
+  }
+
+  error(message: string): void {
+    this.hub.needs.warn('call voice error', this.call.id, firstChars(message, 300));
+  }
+
+  closed(): void {
+    if (this.#isLive()) this.hub.voiceClosed(this.call, this.key);
+  }
+
+  #isLive(): boolean {
+    return this.hub.has(this.call) && this.call.voices.get(this.key) === this.session;
+  }
+
+  #isEar(): boolean {
+    return this.#isLive() && this.key === (this.call.ear ?? mainVoice);
+  }
+}

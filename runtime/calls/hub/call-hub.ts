@@ -1,0 +1,380 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { CallRole, CallVoice, LiveCallPerson, LiveCallState } from '../../../common/records/call.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { FloorControl } from '../floor/floor-control.ts';
+import type { SpeechSource, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
+import { AttachedVoice } from './attached-voice.ts';
+import { withCaption } from './captions.ts';
+import { VoiceCommands } from './commands/voice-commands.ts';
+import type { CallParts, HubNeeds } from './hub-needs.ts';
+import { LiveCall, mainVoice } from './live-call.ts';
+import { Mouths } from './mouths.ts';
+import { fromRecord, openState } from './open-state.ts';
+import { PersonTurn } from './person-turn.ts';
+
+const lastWordsMs = 2500;
+const whyChars = 200;
+
+interface RoleChange {
+  agentId: string;
+  role: CallRole;
+  by: string;
+  why?: string;
+}
+
+interface HubListeners {
+  /** The person said this, and it was no stop word. */
+  sentence: (call: LiveCall, text: string) => void;
+  /** An agent has ended its answer. */
+  answerDone: (call: LiveCall, agentId: string) => void;
+  ended: (call: LiveCall) => void;
+}
+
+/** The live calls of this PC: what was said meets here, and goes on to the parts that act on it. */
+export class CallHub {
+  readonly floor: FloorControl;
+  readonly parts: Partial<CallParts> = {};
+  readonly #calls = new Map<string, LiveCall>();
+  readonly #commands = new WeakMap<LiveCall, VoiceCommands>();
+  readonly #closing = new Set<LiveCall>();
+  readonly #listeners: Partial<HubListeners>[] = [];
+  readonly #unfollow: (() => void)[];
+
+  constructor(readonly needs: HubNeeds) {
+    const { log, clock, timers } = needs;
+    this.floor = new FloorControl({
+      ...{ clock, timers, isOn: needs.isFloorOn },
+      grant: (call, { agentId, why, about }) => {
+        const isIn = call.agent(agentId)?.role === 'in';
+        if (!isIn) this.setRole(call, { agentId, role: 'in', by: 'gate', why: about || 'given the floor' });
+        // Whom the person named has had their words already.
+        if (why !== 'named') this.parts.addressed?.(call, [agentId]);
+        call.mouths.grant(agentId);
+      },
+    });
+    this.#unfollow = [
+      log.onStart((conversationId, callId) => this.open(conversationId, callId)),
+      log.onEnd((_, callId, ended) => this.close(callId, ended)),
+    ];
+    for (const { conversationId, callId } of log.running()) this.open(conversationId, callId);
+  }
+
+  listen(listeners: Partial<HubListeners>): void {
+    this.#listeners.push(listeners);
+  }
+
+  all(): LiveCall[] {
+    return [...this.#calls.values()];
+  }
+
+  get(callId: string): LiveCall | undefined {
+    return this.#calls.get(callId);
+  }
+
+  /** For callers from outside. */
+  need(callId: string): LiveCall {
+    const call = this.#calls.get(callId);
+    if (!call) throw new OstrelError('not_found', `No live call ${callId} on this PC.`);
+    return call;
+  }
+
+  ofChat(conversationId: string): LiveCall | undefined {
+    return this.all().find(({ state }) => state.conversationId === conversationId);
+  }
+
+  /** Where the agent takes part or listens. */
+  ofAgent(agentId: string): LiveCall[] {
+    return this.all().filter((call) => ['in', 'listening'].includes(call.agent(agentId)?.role ?? 'out'));
+  }
+
+  /** Still the call that it was before an `await`. */
+  has(call: LiveCall): boolean {
+    return this.#calls.get(call.id) === call;
+  }
+
+  open(conversationId: string, callId: string): LiveCall {
+    const { log, team, clock, timers, publish } = this.needs;
+    const record = log.record(conversationId, callId);
+    const open = this.#calls.get(callId);
+    if (open) {
+      this.follow(open);
+      return open;
+    }
+    const state = openState(team, { conversationId, callId }, record, clock.now());
+    const call = new LiveCall(state, { clock, timers, publish });
+    call.person = new PersonTurn(timers, () => this.#personChanged(call));
+    call.mouths = new Mouths(call, {
+      ...{ clock, timers },
+      openVoice: (agentId) => this.needs.openVoice(callId, agentId),
+      closeVoice: (agentId) => {
+        const voice = call.voices.get(agentId);
+        this.voiceClosed(call, agentId);
+        voice?.close();
+      },
+      changed: (began) => this.#speakerChanged(call, began),
+    });
+    const onHit = (hit: 'stop' | 'resume') =>
+      hit === 'stop' ? this.stop(call, 'word') : this.parts.resume?.(call, 'word');
+    this.#commands.set(call, new VoiceCommands({ clock, timers, words: this.needs.commandWords(), onHit }));
+    this.#calls.set(callId, call);
+    this.#writePresent(call);
+    this.floor.sync(call);
+    call.change({}, true);
+    return call;
+  }
+
+  /** The record reads otherwise now. */
+  follow(call: LiveCall): void {
+    const { log, team, clock } = this.needs;
+    const record = log.record(call.state.conversationId, call.id);
+    if (record) call.change(fromRecord(team, record, call.state, clock.now()), true);
+  }
+
+  configure(
+    call: LiveCall,
+    {
+      scope,
+      lead,
+      roles = {},
+      why,
+    }: Pick<LiveCallState, 'scope'> & { lead?: string; roles?: Record<string, CallRole>; why?: string },
+  ): void {
+    call.change({ scope, ...(lead && { lead }) });
+    const given = Object.entries(lead ? { ...roles, [lead]: 'in' as const } : roles);
+    for (const [agentId, role] of given) this.#applyRole(call, { agentId, role, by: 'start', why });
+    this.#rolesChanged(call);
+  }
+
+  setRole(call: LiveCall, change: RoleChange): void {
+    if (this.#applyRole(call, change)) this.#rolesChanged(call);
+  }
+
+  setVoiceMode(call: LiveCall, mode: CallVoice['mode']): void {
+    const { voice } = call.state;
+    if (!voice || voice.mode === mode) return;
+    call.change({ voice: { ...voice, mode } }, true);
+    for (const session of call.voices.values()) session.setQuiet(mode === 'quiet');
+  }
+
+  setPeople(call: LiveCall, people: LiveCallPerson[]): void {
+    call.change({ people }, true);
+  }
+
+  /** A voice without an agent is the call's main one, which hears the person. */
+  attachVoice(call: LiveCall, session: VoiceSession, voice: CallVoice, agentId: string = mainVoice): VoiceEvents {
+    call.voices.set(agentId, session);
+    if (agentId === mainVoice) {
+      // Who spoke into the voice before is not heard to the end.
+      call.person.end();
+      call.ear = mainVoice;
+    }
+    const isShown = agentId === mainVoice || !call.state.voice;
+    const media = { ...call.state.media, transport: voice.transport };
+    call.change(isShown ? { voice, media } : {}, true);
+    if (agentId !== mainVoice && !call.state.stop) this.parts.roles?.(call);
+    call.mouths.next();
+    return new AttachedVoice(this, call, agentId, session);
+  }
+
+  voiceClosed(call: LiveCall, key: string): void {
+    call.voices.delete(key);
+    if (call.ear === key) {
+      call.ear = undefined;
+      call.person.end();
+    }
+    call.mouths.closed(key);
+    call.change({}, true);
+    if (key !== mainVoice && !call.state.stop && !this.#closing.has(call)) this.parts.roles?.(call);
+  }
+
+  heardPartial(call: LiveCall, text: string, source: SpeechSource): void {
+    const isPerson = isPersonSource(source);
+    if (isPerson) {
+      call.person.partial();
+      this.#commands.get(call)?.partial(text);
+    }
+    const from = isPerson ? 'person' : source;
+    const name = isPerson ? this.needs.team.person().name : source;
+    const caption = { at: this.needs.clock.now(), from, name, text, partial: true, source } as const;
+    call.change({ caption: withCaption(call.state.caption, caption) });
+  }
+
+  /** With a name it was said by somebody else than the PC's owner. */
+  heard(call: LiveCall, text: string, source: SpeechSource, name?: string): void {
+    const isOwn = name === undefined && isPersonSource(source);
+    const who = name !== undefined || isOwn ? 'person' : source.startsWith('caller:') ? 'caller' : 'app';
+    const shownName = name ?? (isOwn ? this.needs.team.person().name : source.replace(/^[^:]*:/, ''));
+    call.addLine({ who, name: shownName, text, ...(name === undefined && { source }) });
+    if (isOwn) this.#personSaid(call, text);
+    this.parts.utterance?.(call);
+  }
+
+  addVoiceLine(call: LiveCall, agentId: string, text: string, words = text.split(/\s+/).length, heard = 'all'): void {
+    call.addLine({ who: 'voice', agentId, name: this.needs.team.nameOf(agentId), text, words, heard });
+    this.parts.answered?.(call);
+  }
+
+  /** The agent wrote this in the call's chat; `toSay` is how a voice is told of it. */
+  agentWrote(call: LiveCall, agentId: string, text: string, toSay = text): void {
+    call.addLine({ who: 'agent', agentId, name: this.needs.team.nameOf(agentId), text });
+    const voice = call.voices.get(agentId) ?? call.voices.get(mainVoice);
+    // The free voice reads the chat itself.
+    if (call.agent(agentId)?.role !== 'in' || voice?.transport === 'device-speech') return;
+    call.mouths.say(agentId, toSay);
+  }
+
+  answerDone(call: LiveCall, agentId: string): void {
+    this.parts.answered?.(call);
+    this.#tell('answerDone', (heard) => heard(call, agentId));
+  }
+
+  /** Nobody speaks any more, nor has anything to say, whether an agent works or not. */
+  stop(call: LiveCall, by: 'word' | 'voice'): void {
+    call.stopWord ||= by === 'word';
+    this.silence(call);
+    this.parts.stop?.(call, by);
+  }
+
+  silence(call: LiveCall): void {
+    call.isSilenced = true;
+    call.person.dropWords();
+    this.floor.step(call, { type: 'stopped' });
+    call.mouths.stop();
+  }
+
+  close(callId: string, ended: boolean): void {
+    const call = this.#calls.get(callId);
+    if (!call) return;
+    const lastWords = ended && !this.#closing.has(call) ? this.#ear(call)?.drain?.(lastWordsMs) : undefined;
+    const end = () => this.has(call) && this.#end(call, ended);
+    if (lastWords) {
+      this.#closing.add(call);
+      lastWords.then(end, end);
+    } else end();
+  }
+
+  /** The runtime stops: no events, no summaries. */
+  shutDown(): void {
+    for (const unfollow of this.#unfollow) unfollow();
+    for (const call of this.all()) this.#release(call);
+  }
+
+  #end(call: LiveCall, ended: boolean): void {
+    this.#release(call);
+    try {
+      this.parts.ended?.(call, ended);
+    } catch (error) {
+      this.needs.warn('call live end failed', call.id, error);
+    }
+    this.#tell('ended', (heard) => heard(call));
+    if (ended) this.#writeSummary(call);
+    call.change(ended ? { state: 'ended' } : {}, true);
+  }
+
+  #release(call: LiveCall): void {
+    this.#calls.delete(call.id);
+    this.#closing.delete(call);
+    this.#commands.get(call)?.close();
+    call.person.end();
+    call.mouths.close();
+    this.floor.end(call);
+    call.close();
+  }
+
+  #ear(call: LiveCall): VoiceSession | undefined {
+    return call.ear === undefined ? undefined : call.voices.get(call.ear);
+  }
+
+  #personChanged(call: LiveCall): void {
+    if (!this.has(call)) return;
+    const { hasWord } = call.person;
+    this.floor.step(call, { type: hasWord ? 'personBegan' : 'look' });
+    call.stopWord = false;
+    if (hasWord) call.mouths.personBegan();
+    else call.mouths.next();
+  }
+
+  #personSaid(call: LiveCall, text: string): void {
+    const wasStopped = call.state.stop !== undefined;
+    this.#commands.get(call)?.final(text);
+    const isStop = !call.person.takeWords() || call.stopWord;
+    call.stopWord = false;
+    if (wasStopped && call.state.stop && !isStop) call.linesAfterStop++;
+    if (!isStop) {
+      call.isSilenced = false;
+      this.#tell('sentence', (heard) => heard(call, text));
+    }
+    this.floor.step(call, { type: 'personSpoke' });
+    call.mouths.awaitReply();
+    call.person.words();
+    call.mouths.next();
+  }
+
+  #speakerChanged(call: LiveCall, began?: string): void {
+    const { speaking } = call.mouths;
+    const agents = call.state.agents.map((agent) => {
+      const speaks = agent.agentId === speaking;
+      return agent.speaking === speaks ? agent : { ...agent, speaking: speaks };
+    });
+    call.change({ agents });
+    this.floor.step(call, began === undefined ? { type: 'look' } : { type: 'agentBegan', agentId: began });
+  }
+
+  #applyRole(call: LiveCall, { agentId, role, by, why }: RoleChange): boolean {
+    const { agents, lead } = call.state;
+    const before = call.agent(agentId);
+    if (before?.role === role && (why === undefined || before.why === why)) return false;
+    const shownWhy = why === undefined ? before?.why : firstChars(why, whyChars);
+    const since = this.needs.clock.now();
+    const known = before ?? { agentId, name: this.needs.team.nameOf(agentId), speaking: false };
+    const agent = { ...known, role, by, since, ...(shownWhy !== undefined && { why: shownWhy }) };
+    const others = agents.map((old) => (old === before ? agent : old));
+    call.change({ agents: before ? others : [...agents, agent], lead: role === 'in' && !lead ? agentId : lead });
+    if (role !== 'in') {
+      this.floor.step(call, { type: 'dismiss', agentId });
+      call.mouths.left(agentId);
+    }
+    return true;
+  }
+
+  #rolesChanged(call: LiveCall): void {
+    this.#writePresent(call);
+    this.floor.sync(call);
+    call.change({}, true);
+    this.parts.roles?.(call);
+  }
+
+  #writePresent(call: LiveCall): void {
+    const { lead, conversationId } = call.state;
+    const ids = call.withRole('in').map(({ agentId }) => agentId);
+    const present = ids.includes(lead) ? [lead, ...ids.filter((id) => id !== lead)] : ids;
+    const written = this.needs.log.record(conversationId, call.id)?.present;
+    if (written?.join() !== present.join()) this.needs.log.setPresent(call.id, present);
+  }
+
+  #writeSummary(call: LiveCall): void {
+    const { voice } = call.state;
+    const names = (ids: Iterable<string>) => Array.from(ids, (id) => this.needs.team.nameOf(id));
+    const onlyListened = [...call.everListened].filter((id) => !call.everIn.has(id));
+    try {
+      this.needs.log.addToSummary(call.id, {
+        ...{ in: names(call.everIn), listened: names(onlyListened), stops: call.stops.length },
+        ...(voice && { engine: voice.engine }),
+        ...(voice?.costUsd !== undefined && { costUsd: voice.costUsd }),
+      });
+    } catch (error) {
+      this.needs.warn('call summary not written', call.id, error);
+    }
+  }
+
+  #tell<Kind extends keyof HubListeners>(kind: Kind, tell: (listener: HubListeners[Kind]) => void): void {
+    for (const listeners of this.#listeners) {
+      const listener = listeners[kind];
+      if (listener) tell(listener as HubListeners[Kind]);
+    }
+  }
+}
+
+function isPersonSource(source: SpeechSource): boolean {
+  return source === 'person-mic' || source === 'person';
+}

@@ -1,0 +1,20 @@
+import { captionLinesKept } from '../../../common/calls/call-constants.ts';
+import type { CallCaption } from '../../../common/records/call.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { plainMarkup } from '../../../common/text/plain-text.ts';
+import type { LiveLine } from './live-line.ts';
+
+const captionChars = 4000;
+
+/** A new line takes the place of what was heard of it so far. */
+export function withCaption(captions: readonly CallCaption[], added: CallCaption): CallCaption[] {
+  const others = captions.filter(({ partial, from }) => !partial || from !== added.from);
+  return [...others, added].slice(-captionLinesKept);
+}
+
+export function captionOf({ at, who, name, agentId, text, source }: Omit<LiveLine, 'seq'>): CallCaption {
+  const isAgents = who === 'voice' || who === 'agent';
+  const from = isAgents ? `${who}:${agentId}` : who === 'person' ? 'person' : (source ?? 'system');
+  const shown = isAgents ? firstChars(oneLine(plainMarkup(text).replace(/[*_#>|~`]+/g, ' ')), captionChars) : text;
+  return { at, from, name, text: shown, ...(source && { source }) };
+}

@@ -1,0 +1,55 @@
+import { isCallRecord } from '../../../common/chats/call-lines.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { CallHub } from './call-hub.ts';
+import type { LiveCall } from './live-call.ts';
+
+/** Takes what is written in a call's chat into the call. A row comes once more with each change to it. */
+export class ChatRows {
+  readonly #seen = new WeakMap<LiveCall, Set<string>>();
+
+  constructor(
+    private readonly hub: CallHub,
+    /** A member of the company, if it is one. */
+    private readonly nameOfPerson: (id: string) => string | undefined,
+  ) {}
+
+  take(row: Message): void {
+    const call = this.hub.ofChat(row.conversationId);
+    if (!call) return;
+    if (isCallRecord(row)) {
+      if (row.meta.call?.id === call.id && row.meta.call.endedAt === undefined) this.hub.follow(call);
+      return;
+    }
+    if (row.kind !== 'text' || row.state !== 'final' || !row.body.trim()) return;
+    if (row.authorKind === 'human') this.#takePersons(call, row);
+    else if (row.authorKind === 'agent') this.#takeAgents(call, row);
+  }
+
+  #takePersons(call: LiveCall, { id, authorId, body, meta }: Message): void {
+    if (!meta.call) {
+      if (this.#isNew(call, id) && call.state.stop) this.hub.parts.resume?.(call, 'typed', body);
+      return;
+    }
+    if (meta.call.id !== call.id) return;
+    const name = authorId === humanId ? undefined : (this.nameOfPerson(authorId) ?? meta.call.name);
+    // The owner's own words came through the voice that hears them.
+    if (call.ear !== undefined && name === undefined) return;
+    if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', name);
+  }
+
+  #takeAgents(call: LiveCall, { id, authorId, body, silent, meta }: Message): void {
+    if (meta.call?.voice) {
+      const isHeardHere = call.ear !== undefined || meta.call.id !== call.id;
+      if (!isHeardHere && this.#isNew(call, id)) this.hub.addVoiceLine(call, authorId, body.trim());
+    } else if (this.#isNew(call, id) && !silent) this.hub.agentWrote(call, authorId, body.trim());
+  }
+
+  #isNew(call: LiveCall, id: string): boolean {
+    const seen = this.#seen.get(call) ?? new Set();
+    this.#seen.set(call, seen);
+    const isNew = !seen.has(id);
+    seen.add(id);
+    return isNew;
+  }
+}

@@ -1,0 +1,54 @@
+import type { CallRecord, CallSummary, LiveCallState } from '../../../common/records/call.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+import type { CommandWords } from './commands/match-command.ts';
+import type { LiveCall } from './live-call.ts';
+
+/** The calls that this PC holds, as their records in the chats have them. */
+export interface CallLog {
+  running(): { callId: string; conversationId: string }[];
+  record(conversationId: string, callId: string): CallRecord | undefined;
+  onStart(listener: (conversationId: string, callId: string) => void): () => void;
+  /** Not `ended`: it goes on on another PC. */
+  onEnd(listener: (conversationId: string, callId: string, ended: boolean) => void): () => void;
+  /** Who is in, the lead first. */
+  setPresent(callId: string, agentIds: string[]): void;
+  addToSummary(callId: string, summary: Partial<CallSummary>): void;
+}
+
+export interface CallTeam {
+  /** The chat's agents, without archived ones and those who left. The one who leads it comes first. */
+  agentsOf(conversationId: string): { id: string; name: string }[];
+  nameOf(agentId: string): string;
+  person(): { name: string; personId?: string };
+}
+
+export interface HubNeeds {
+  log: CallLog;
+  team: CallTeam;
+  clock: Clock;
+  timers: Timers;
+  publish(state: LiveCallState): void;
+  /** Asks the device that holds the call to open the agent's own voice. */
+  openVoice(callId: string, agentId: string): void;
+  isFloorOn(): boolean;
+  commandWords(): CommandWords;
+  warn(message: string, callId: string, error: unknown): void;
+}
+
+/** What follows from a call's lines lies with others. They join once the hub stands. */
+export interface CallParts {
+  /** Each agent is to answer the person's last words with its own work. */
+  addressed(call: LiveCall, agentIds: string[]): void;
+  /** A line was heard. */
+  utterance(call: LiveCall): void;
+  /** A voice has said something, or has ended its answer. */
+  answered(call: LiveCall): void;
+  delegated(call: LiveCall, agentId: string, text: string, when: 'now' | 'next'): void;
+  stop(call: LiveCall, by: 'word' | 'voice'): void;
+  resume(call: LiveCall, how: 'word' | 'typed', text?: string): void;
+  /** Who is in, or who has a voice, is different: voices need new instructions. */
+  roles(call: LiveCall): void;
+  ended(call: LiveCall, ended: boolean): void;
+  toolCall(call: LiveCall, name: string, args: unknown): Promise<string>;
+}

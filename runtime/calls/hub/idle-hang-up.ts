@@ -1,0 +1,67 @@
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+
+const idleMs = 5 * minuteMs;
+const paidMs = 60 * minuteMs;
+
+interface WatchedVoice {
+  /** It is paid by use. */
+  paid: boolean;
+  /** Has the voice say this to the person. */
+  say(text: string): void;
+  /** Hangs up, with this note in the chat. */
+  end(note: string): void;
+}
+
+/** Ends a call in which nobody speaks, and one on a paid voice after an hour. */
+export class IdleHangUp {
+  /** When each call got its first paid voice. */
+  readonly #paidSince = new Map<string, number>();
+
+  constructor(
+    private readonly timers: Timers,
+    private readonly now: () => number,
+  ) {}
+
+  /** `heard` whenever the person speaks, `stop` when the voice ends. */
+  watch(callId: string, { paid, say, end }: WatchedVoice): { heard(): void; stop(): void } {
+    const { timers } = this;
+    let idle: unknown;
+    const heard = () => {
+      timers.clear(idle);
+      idle = timers.set(() => {
+        idle = timers.set(() => finish('Nobody spoke for 6 minutes – the call ended.'), minuteMs);
+        say('Still there? I hang up in a minute.');
+      }, idleMs);
+    };
+    const stop = () => {
+      timers.clear(idle);
+      timers.clear(hour);
+      isStopped = true;
+    };
+    const finish = (note: string) => {
+      stop();
+      end(note);
+    };
+    let isStopped = false;
+    const hour = paid
+      ? timers.set(
+          () => finish('A call on a paid voice ends after 60 minutes – the call ended. Call again to go on.'),
+          Math.max(0, this.#firstPaid(callId) + paidMs - this.now()),
+        )
+      : undefined;
+    heard();
+    return { heard: () => (isStopped ? undefined : heard()), stop };
+  }
+
+  /** The call has ended. */
+  forget(callId: string): void {
+    this.#paidSince.delete(callId);
+  }
+
+  #firstPaid(callId: string): number {
+    const since = this.#paidSince.get(callId) ?? this.now();
+    this.#paidSince.set(callId, since);
+    return since;
+  }
+}

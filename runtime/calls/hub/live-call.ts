@@ -1,0 +1,106 @@
+import type { CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+import type { VoiceSession } from '../voices/voice-engine.ts';
+import { captionOf, withCaption } from './captions.ts';
+import type { LiveLine } from './live-line.ts';
+import type { Mouths } from './mouths.ts';
+import type { PersonTurn } from './person-turn.ts';
+
+const linesKept = 2000;
+const publishEveryMs = 250;
+
+/** The key of the call's main voice; an agent's own one has the agent's id. */
+export const mainVoice = '';
+
+export interface LiveCallNeeds {
+  clock: Clock;
+  timers: Timers;
+  publish(state: LiveCallState): void;
+}
+
+/** A call that this PC holds: its state for all to see, what was said in it, and its voices. */
+export class LiveCall {
+  readonly voices = new Map<string, VoiceSession>();
+  /** The voice whose hearing counts. */
+  ear?: string;
+  /** Both are set by the hub as it opens the call. */
+  person!: PersonTurn;
+  mouths!: Mouths;
+  /** The oldest first. */
+  readonly lines: LiveLine[] = [];
+  readonly everIn = new Set<string>();
+  readonly everListened = new Set<string>();
+  /** When the work was stopped, and how many sentences the person has said since the last time. */
+  readonly stops: number[] = [];
+  linesAfterStop = 0;
+  /** The sentence that the person says now held a stop word. */
+  stopWord = false;
+  /** Until the person says something else, nobody new is asked to speak. */
+  isSilenced = false;
+
+  #nextSeq = 0;
+  #publishedAt = Number.NEGATIVE_INFINITY;
+  #timer: unknown;
+
+  constructor(
+    public state: Readonly<LiveCallState>,
+    private readonly needs: LiveCallNeeds,
+  ) {
+    this.#noteRoles();
+  }
+
+  get id(): string {
+    return this.state.callId;
+  }
+
+  /** Published at once, or with others at most every 250 ms. */
+  change(changes: Partial<LiveCallState>, atOnce = false): void {
+    this.state = { ...this.state, ...changes, seq: this.state.seq + 1 };
+    if (changes.agents) this.#noteRoles();
+    const waitMs = this.#publishedAt + publishEveryMs - this.needs.clock.now();
+    if (atOnce || waitMs <= 0) this.#publish();
+    else this.#timer ??= this.needs.timers.set(() => this.#publish(), waitMs);
+  }
+
+  agent(agentId: string): LiveCallAgent | undefined {
+    return this.state.agents.find((agent) => agent.agentId === agentId);
+  }
+
+  withRole(role: CallRole): LiveCallAgent[] {
+    return this.state.agents.filter((agent) => agent.role === role);
+  }
+
+  /** For whom the main voice speaks: of those without a voice of their own whose turn it is, else the lead. */
+  speaker(): string {
+    const { lead, floor } = this.state;
+    const ids = this.withRole('in').flatMap(({ agentId }) => (this.voices.has(agentId) ? [] : [agentId]));
+    return [floor?.next?.agentId, lead].find((id) => id !== undefined && ids.includes(id)) ?? ids[0] ?? lead;
+  }
+
+  addLine(line: Omit<LiveLine, 'seq' | 'at'>): LiveLine {
+    const added = { ...line, at: this.needs.clock.now(), seq: this.#nextSeq++ };
+    this.lines.push(added);
+    if (this.lines.length > linesKept) this.lines.shift();
+    const { caption, voice } = this.state;
+    const spoken = voice && line.words && { voice: { ...voice, wordsSpoken: voice.wordsSpoken + line.words } };
+    this.change({ caption: withCaption(caption, captionOf(added)), ...spoken });
+    return added;
+  }
+
+  close(): void {
+    this.needs.timers.clear(this.#timer);
+  }
+
+  #publish(): void {
+    this.needs.timers.clear(this.#timer);
+    this.#timer = undefined;
+    this.#publishedAt = this.needs.clock.now();
+    this.needs.publish(this.state);
+  }
+
+  #noteRoles(): void {
+    for (const { agentId } of this.withRole('in')) this.everIn.add(agentId);
+    for (const { agentId } of this.withRole('listening')) this.everListened.add(agentId);
+  }
+}

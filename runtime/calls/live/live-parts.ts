@@ -1,0 +1,157 @@
+import { builtInResumeWords, builtInStopWords } from '../../../common/calls/call-constants.ts';
+import { isCallRecord } from '../../../common/chats/call-lines.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
+import { personName } from '../../org/member-names.ts';
+import type { Services } from '../../services.ts';
+import { CallGate } from '../floor/gate/call-gate.ts';
+import { GateQuestion } from '../floor/gate/gate-question.ts';
+import { CallHub } from '../hub/call-hub.ts';
+import { ChatRows } from '../hub/chat-rows.ts';
+import type { LiveCall } from '../hub/live-call.ts';
+import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
+import type { CallService } from '../log/call-service.ts';
+import { callPersonId } from '../log/person-id.ts';
+import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
+import { callAgentsOf } from '../words/voice-agent.ts';
+import { CallBridge } from '../work/call-bridge.ts';
+import { CallEnds } from '../work/call-ends.ts';
+import { CallStops } from '../work/call-stops.ts';
+import { EndVerdicts } from '../work/end-verdicts.ts';
+import { UnseenLines } from '../work/unseen-lines.ts';
+import { WorkDigest } from '../work/work-digest.ts';
+import { runVoiceTool } from './voice-tools.ts';
+
+/** The live calls of this PC, joined with the agents that work beside them. */
+export class LiveParts {
+  readonly hub: CallHub;
+  readonly digest: WorkDigest;
+  readonly verdicts: EndVerdicts;
+  readonly bridge: CallBridge;
+  readonly ends: CallEnds;
+  readonly stops: CallStops;
+  readonly #unseen: UnseenLines;
+  readonly #unfollow: (() => void)[];
+
+  constructor(
+    private readonly services: Services,
+    private readonly log: CallService,
+    timers: Timers,
+  ) {
+    const { bus, clock } = services;
+    this.hub = this.#openHub(timers);
+    const calls = this.hub;
+    this.digest = new WorkDigest(services, calls, timers);
+    const addToSummary: CallService['addToSummary'] = (callId, summary) => log.addToSummary(callId, summary);
+    this.verdicts = new EndVerdicts(services, { open: callVoiceText(services), addToSummary });
+    this.#unseen = new UnseenLines(services);
+    const resume = (call: { id: string }, text: string) => void this.stops.resume(calls.need(call.id), 'voice', text);
+    this.bridge = new CallBridge(services, { calls, timers, resume }, this.#unseen);
+    const talkerEnds = (callId: string) => services.calls.talker.isIn(callId);
+    this.ends = new CallEnds(services, { verdicts: this.verdicts, talkerEnds }, this.#unseen);
+    const rules = (call: { id: string }, key: string) => this.#rules(calls.need(call.id), key);
+    this.stops = new CallStops(services, { calls, bridge: this.bridge, timers, digest: this.digest, rules });
+    this.#join();
+
+    const question = new GateQuestion(services);
+    new CallGate(calls, {
+      ...{ clock, timers, log: services.log },
+      ask: (...asked) => question.ask(...asked),
+      mayJoin: ({ state }, agentId) =>
+        whyNotInCall(services, state.conversationId, agentId, { by: 'gate' }) === undefined,
+    });
+    calls.listen({ ended: (call) => question.close(call) });
+    const rows = new ChatRows(calls, (id) => services.people.nameOf(id));
+    const take = (line: Message) => {
+      log.rows.hear(() => rows.take(line));
+      if (isCallRecord(line) && line.meta.call) this.showShares(line.meta.call.id);
+    };
+    this.#unfollow = [bus.on('message.created', take), bus.on('message.updated', take)];
+  }
+
+  /** What the call's devices share is different. */
+  showShares(callId: string): void {
+    const call = this.hub.get(callId);
+    const shares = this.log.shares(callId);
+    if (call && JSON.stringify(shares) !== JSON.stringify(call.state.shares ?? [])) call.change({ shares }, true);
+  }
+
+  stop(): void {
+    for (const unfollow of this.#unfollow) unfollow();
+    this.digest.stop();
+    this.bridge.stop();
+    this.#unseen.stop();
+    this.hub.shutDown();
+  }
+
+  #openHub(timers: Timers): CallHub {
+    const { services } = this;
+    const { bus, clock, settings, org, log } = services;
+    return new CallHub({
+      ...{ log: this.log, clock, timers },
+      team: {
+        agentsOf(chatId) {
+          const lead = services.chats.lead(chatId);
+          const agents = callAgentsOf(services, chatId).map(({ id, name }) => ({ id, name }));
+          return [...agents.filter(({ id }) => id === lead), ...agents.filter(({ id }) => id !== lead)];
+        },
+        nameOf: (id) => org.get(id)?.name ?? id,
+        person: () => ({ name: personName(services), personId: callPersonId(services) }),
+      },
+      publish: (state) => bus.emit('calls.state', state),
+      openVoice(callId, agentId) {
+        // Only beside a voice that the device hears straight from its provider can others speak.
+        if (services.calls.voices.main(callId)?.transport === 'webrtc')
+          bus.emit('calls.voiceControl', { callId, event: { type: 'tamsel.mouth', agentId, open: true } });
+      },
+      isFloorOn: () => settings.get().calls?.floor?.mode === 'on',
+      commandWords() {
+        const { stopWords: stop = builtInStopWords, resumeWords: resume = builtInResumeWords } =
+          settings.get().calls ?? {};
+        return { stop, resume };
+      },
+      warn: (message, callId, error) => log.warn(message, { callId, error }),
+    });
+  }
+
+  #join(): void {
+    const { hub, bridge, stops, ends, services } = this;
+    Object.assign(hub.parts, {
+      addressed: (call, ids) => bridge.addressed(call, ids),
+      utterance: (call) => bridge.utterance(call),
+      answered: (call) => bridge.answered(call),
+      delegated: (call, agentId, text, when) => void bridge.voiceRead(call.id, agentId, text, when),
+      stop: (call, by) =>
+        void guardedAsync(services.log, 'call live: stop failed', () => stops.stop(call, by), { callId: call.id }),
+      resume: (call, how, text) => void stops.resume(call, how, text),
+      roles: (call) => this.#instruct(call),
+      ended: (call, ended) => {
+        const decided = stops.ended(call, ended);
+        bridge.forget(call);
+        ends.end(call, ended, decided);
+      },
+      toolCall: async (call, name, args) => runVoiceTool(services, call, name, args),
+    } satisfies CallHub['parts']);
+  }
+
+  #instruct(call: LiveCall): void {
+    const { log, chats, calls } = this.services;
+    for (const [key, voice] of call.voices)
+      guarded(log, 'call voice instructions not sent', () => voice.redirect(this.#rules(call, key)), {
+        callId: call.id,
+      });
+    const { conversationId: chatId } = call.state;
+    if (!isCallsChat(this.services, chatId)) return;
+    // Who speaks there reads it too.
+    const add = call.withRole('in').flatMap(({ agentId }) => (chats.isMember(chatId, agentId) ? [] : agentId));
+    const join = () => chats.setMembers(chatId, { add }, humanId, { quiet: true });
+    if (add.length > 0) calls.log.rows.hear(() => guarded(log, 'calls chat: member not added', join, { chatId }));
+  }
+
+  #rules(call: LiveCall, key: string): string {
+    return briefText(voiceBrief(this.services, call, key, this.digest));
+  }
+}

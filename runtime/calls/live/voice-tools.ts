@@ -1,0 +1,111 @@
+import type { JsonSchema } from '../../../common/fields/json-schema.ts';
+import { asObject, asText } from '../../../common/json.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+import type { LiveCall } from '../hub/live-call.ts';
+import { whyNotInCall } from '../log/call-chat.ts';
+import { callAgentsOf } from '../words/voice-agent.ts';
+
+const noteChars = 600;
+const nameChars = 120;
+const whyChars = 200;
+
+interface VoiceTool {
+  name: string;
+  description: string;
+  parameters: JsonSchema;
+}
+
+const text = (description: string) => ({ type: 'string', description }) as const;
+
+/** What the model of a live voice may do in a call, besides handing work over. */
+export const callVoiceTools: readonly VoiceTool[] = [
+  {
+    name: 'pass_on',
+    description:
+      'I pass something on to the agent I speak for. mode "next": it reaches the agent at its next step. mode "now": it matters right away. mode "stop": the person wants the work stopped.',
+    parameters: {
+      type: 'object',
+      properties: {
+        mode: { ...text('next, now or stop.'), enum: ['next', 'now', 'stop'] },
+        note: text('What to pass on, in a short sentence (not needed for stop).'),
+      },
+      required: ['mode'],
+    },
+  },
+  {
+    name: 'resume',
+    description: 'The person says the stopped work should go on: it lets the held agents continue.',
+    parameters: { type: 'object', properties: { note: text('What the person added, if anything.') } },
+  },
+  {
+    name: 'agent_status',
+    description: 'What an agent is doing right now and its last steps. Without a name: the agent I speak for.',
+    parameters: { type: 'object', properties: { agent: text('The agent by name.') } },
+  },
+  {
+    name: 'bring_in',
+    description: 'I bring an agent of this chat into the call, so it takes part and the person can ask it.',
+    parameters: {
+      type: 'object',
+      properties: { agent: text('The agent by name.'), why: text('Why it comes in, in a few words.') },
+      required: ['agent'],
+    },
+  },
+];
+
+/** Gives what the voice's model reads. */
+export function runVoiceTool(services: Services, call: LiveCall, name: string, given: unknown): string {
+  const { hub, bridge, stops, digest } = services.calls.live;
+  const args = asObject(given);
+  const read = (key: string, chars = noteChars) => firstChars(asText(args[key]).trim(), chars);
+  const nameOf = (id: string) => call.agent(id)?.name ?? services.org.get(id)?.name ?? 'The agent';
+  switch (name) {
+    case 'pass_on': {
+      if (args.mode === 'stop') {
+        hub.stop(call, 'voice');
+        return 'Stopped. My whole answer is "Stopped." ("Gestoppt." in German) and I listen until they have explained.';
+      }
+      const mode = args.mode === 'now' ? 'now' : 'next';
+      const note = read('note');
+      if (!note) return 'Nothing passed on: the note is empty.';
+      bridge.voiceRead(call.id, call.speaker(), note, mode);
+      return mode === 'now'
+        ? 'Passed on now – the agent takes it at its next step.'
+        : "Passed on – it reaches the agent's next step.";
+    }
+    case 'resume': {
+      const resumed = stops.resume(call, 'voice', read('note'));
+      return resumed.length > 0 ? `The work goes on: ${resumed.map(nameOf).join(', ')}.` : 'Nothing was stopped.';
+    }
+    case 'agent_status': {
+      const wished = read('agent', nameChars);
+      const agentId = wished ? findCallAgent(services, call, wished) : call.speaker();
+      if (!agentId) return `I do not know an agent "${wished}" in this call.`;
+      const line = digest.line(agentId, nameOf(agentId)) ?? `${nameOf(agentId)} is not working right now.`;
+      const steps = digest.recent(agentId);
+      return steps.length > 0 ? `${line}\nLast steps: ${steps.join(' → ')}` : line;
+    }
+    case 'bring_in': {
+      const agentId = findCallAgent(services, call, read('agent', nameChars));
+      if (!agentId) return 'Only an agent of this chat can come in.';
+      const reason = whyNotInCall(services, call.state.conversationId, agentId, { by: 'gate' });
+      if (reason) return `${nameOf(agentId)} cannot come in: ${reason}.`;
+      hub.setRole(call, { agentId, role: 'in', by: 'gate', why: read('why', whyChars) || undefined });
+      return `${nameOf(agentId)} is in the call now.`;
+    }
+    default:
+      return 'Unknown tool.';
+  }
+}
+
+/** By id or name: one of the call's agents, or another of its chat. */
+export function findCallAgent(services: Services, call: LiveCall, name: string): string | undefined {
+  const wished = name.trim().toLowerCase();
+  const isWished = (id: string, own: string) => [id, own].some((one) => one.toLowerCase() === wished);
+  const inCall = call.state.agents.find(({ agentId, name: own }) => isWished(agentId, own));
+  return (
+    inCall?.agentId ??
+    callAgentsOf(services, call.state.conversationId).find(({ id, name: own }) => isWished(id, own))?.id
+  );
+}

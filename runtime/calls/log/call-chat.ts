@@ -1,0 +1,72 @@
+import { isDirectChat } from '../../../common/chats/direct-pair.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+
+const callsChatKey = ['calls', 'chat'] as const;
+
+interface Joining {
+  /** "person", "gate" or "agent:<id>": who asks for it. */
+  by: string;
+  purpose?: 'in' | 'knocking' | 'listening';
+}
+
+export function isCallsChat({ kv }: Pick<Services, 'kv'>, chatId: string): boolean {
+  return kv.get<{ id: string }>(...callsChatKey)?.id === chatId;
+}
+
+/** The chat of calls for the whole team, or for agents that share no chat with the person. */
+export function ensureCallsChat({ chats, kv, clock }: Services, leadId: string): string {
+  const id = kv.get<{ id: string }>(...callsChatKey)?.id;
+  const stored = id === undefined ? undefined : chats.get(id);
+  if (stored && stored.archivedAt === undefined && chats.isMember(stored.id, humanId)) return stored.id;
+  const made = chats.create({ title: 'Calls', agentIds: [leadId], createdBy: humanId, lead: leadId });
+  kv.set(...callsChatKey, { id: made.id }, clock.now());
+  return made.id;
+}
+
+/** Lets the person into the call's chat where it is open to all, and refuses where they may not be. */
+export function requireCallChat(services: Services, chatId: string): void {
+  const reason = whyNotPerson(services, chatId);
+  if (reason === undefined) return;
+  const details = { conversationId: chatId };
+  throw new OstrelError('forbidden', `You cannot be in this call: ${reason}.`, { details });
+}
+
+function whyNotPerson(services: Services, chatId: string): string | undefined {
+  const chat = services.chats.require(chatId);
+  if (services.chats.isMember(chatId, humanId)) return undefined;
+  if (isOpenToAll(services, chatId))
+    return add(services, chatId, humanId, systemId, true) ? undefined : 'could not be added to this room';
+  return isDirectChat(chat) ? 'this 1:1 is not yours' : 'not a member of this group – a member adds you first';
+}
+
+/** Nothing when the member may be in the call of the chat, which may make it a member of the chat. */
+export function whyNotInCall(
+  services: Services,
+  chatId: string,
+  memberId: string,
+  { by, purpose = 'in' }: Joining,
+): string | undefined {
+  const { chats } = services;
+  if (chats.isMember(chatId, memberId)) return undefined;
+  const chat = chats.get(chatId);
+  if (!chat) return 'the chat of this call is not known here';
+  const failed = 'could not be added to the chat of this call';
+  if (isOpenToAll(services, chatId))
+    return purpose !== 'in' || add(services, chatId, memberId, systemId, true) ? undefined : failed;
+  if (isDirectChat(chat)) return 'this call is in a private 1:1 chat – start a group call';
+  if (purpose === 'knocking') return undefined;
+  if (by !== 'person') return 'not in this chat – ask the person to add it';
+  return add(services, chatId, memberId, humanId, false) ? undefined : failed;
+}
+
+function isOpenToAll(services: Services, chatId: string): boolean {
+  return services.chats.get(chatId)?.settings.room === true || isCallsChat(services, chatId);
+}
+
+function add(services: Services, chatId: string, memberId: string, actor: string, quiet: boolean): boolean {
+  const join = () => services.chats.setMembers(chatId, { add: [memberId] }, actor, { quiet });
+  return guarded(services.log, 'not added to the chat of a call', join, { chatId, memberId }) !== undefined;
+}

@@ -1,0 +1,97 @@
+import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { type CallSignal, readCallSignal } from '../../../common/calls/call-signal.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asObject } from '../../../common/json.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { linkRole } from '../../devices/link-role.ts';
+import type { Services } from '../../services.ts';
+import type { CallService } from './call-service.ts';
+import { joinNoteLine, readJoinNote } from './join-note.ts';
+
+const signalMs = 5 * secondMs;
+const windowKey = 'pc';
+
+interface CallPeer {
+  /** Its key in the call. */
+  id: string;
+  name: string;
+}
+
+/** The windows of different people, each on its own PC, hear each other directly: their pages carry the sound. */
+export class CallPeers {
+  constructor(
+    private readonly services: Services,
+    private readonly calls: CallService,
+  ) {
+    services.devices.register('calls.peer', (params, caller) => this.#answer(asObject(params), caller));
+  }
+
+  /** Only this PC's own window has any, while it is in the call. */
+  of(chatId: string, callId: string, key: string): { me: string; peers: CallPeer[] } {
+    const me = this.calls.who(key);
+    const found = this.calls.rows.find(chatId, callId);
+    if (key !== windowKey || found?.state !== 'running' || !isCallParticipant(found.record, me))
+      return { me, peers: [] };
+    const { pcs } = this.services;
+    const colleagues = new Set(pcs.linked().flatMap((pc) => (linkRole(pc) === 'ceo' ? [] : pc.id)));
+    const windows = callParticipants(found.record).filter(
+      ({ participant, pc = '' }) => participant === `device:${windowKey}` && colleagues.has(pc),
+    );
+    const peers = new Map(windows.map((peer) => [callKey(peer), peer.person ?? peer.name]));
+    return { me, peers: [...peers].map(([id, name]) => ({ id, name })) };
+  }
+
+  /** Whether the other PC took it. */
+  async send(chatId: string, callId: string, key: string, to: string, signal: CallSignal): Promise<boolean> {
+    const { me, peers } = this.of(chatId, callId, key);
+    if (!peers.some(({ id }) => id === to)) return false;
+    const params = { op: 'signal', conversationId: chatId, callId, from: me, to, data: signal };
+    try {
+      await this.services.devices.call(pcOf(to), 'calls.peer', params, { timeoutMs: signalMs });
+      return true;
+    } catch (error) {
+      const fields = { callId, op: signal.op, error: errorText(error).slice(0, 120) };
+      this.services.log.info('call signal not delivered', fields);
+      return false;
+    }
+  }
+
+  #answer({ conversationId, callId, ...given }: Record<string, unknown>, caller: string): { ok: true } {
+    const { services, calls } = this;
+    if (typeof conversationId !== 'string' || typeof callId !== 'string')
+      throwBadRequest('A call and its chat are needed.');
+    const found = calls.rows.find(conversationId, callId);
+    if (found?.state !== 'running') throw new OstrelError('not_found', 'That call does not run here.');
+    this.#requireMember(conversationId, caller);
+
+    if (given.op === 'note') {
+      const note = readJoinNote({ ...given, callId });
+      if (note?.device.pc !== caller || found.record.pc !== services.pcs.self()?.id) {
+        const message = "Only the device's own PC tells its join, to the PC holding the call.";
+        throw new OstrelError('forbidden', message);
+      }
+      services.chats.send(joinNoteLine(conversationId, note));
+      return { ok: true };
+    }
+
+    const data = given.op === 'signal' ? readCallSignal(given.data) : undefined;
+    const { from, to } = given;
+    if (!data || typeof from !== 'string' || pcOf(from) !== caller || to !== calls.who(windowKey))
+      throwBadRequest('Not a call signal for this PC.');
+    services.bus.emit('calls.signal', { conversationId, callId, from, data });
+    return { ok: true };
+  }
+
+  /** A member's PC speaks only about the chats that its person is in. */
+  #requireMember(chatId: string, caller: string): void {
+    const { pcs, chats } = this.services;
+    const device = pcs.store.get(caller);
+    if (device && linkRole(device) !== 'employee') return;
+    if (device?.personId && chats.isMember(chatId, device.personId)) return;
+    throw new OstrelError('forbidden', 'That person is not in this chat.');
+  }
+}
+
+function pcOf(key: string): string {
+  return key.slice(0, key.indexOf('/'));
+}

@@ -1,0 +1,41 @@
+import { onTestFinished } from 'vitest';
+import type { CallRecord } from '../../../common/records/call.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import type { TestPc } from '../../sync/kinds/two-pcs.test-support.ts';
+import { CallService } from './call-service.ts';
+import { callPersonId } from './person-id.ts';
+
+/** The calls of a PC, whose devices come and go as the test says. */
+export function callsOn(services: TestPc) {
+  const timers = new ManualTimers(services.clock);
+  const calls = new CallService(services, timers);
+  onTestFinished(() => calls.stop());
+  const told: string[] = [];
+  calls.onStart(() => told.push('began'));
+  calls.onEnd((_chat, _call, ended) => told.push(ended ? 'ended' : 'goes on elsewhere'));
+  return {
+    calls,
+    timers,
+    /** What listeners were told. */
+    told,
+    seat: (key: string, personId = callPersonId(services)) => ({ key, name: `the ${key}`, personId }),
+  };
+}
+
+export async function callingCompany() {
+  const company = await testCompany();
+  return { ...company, ...callsOn(company.services), chatId: company.chat([company.mara]) };
+}
+
+export function connection() {
+  const link = new AbortController();
+  return { signal: link.signal, close: () => link.abort() };
+}
+
+/** Who is in the call, the holder first, or that nobody is. */
+export function inCall({ participant, holderOut, joined = [], endedAt }: CallRecord): string {
+  const holder = holderOut ? '–' : participant;
+  const devices = [holder, ...joined.map((device) => device.participant)].join(' ').replaceAll('device:', '');
+  return endedAt === undefined ? devices : 'ended';
+}

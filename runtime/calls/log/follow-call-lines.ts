@@ -1,0 +1,52 @@
+import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { isCallRecord } from '../../../common/chats/call-lines.ts';
+import type { CallRecord } from '../../../common/records/call.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Services } from '../../services.ts';
+import { callIdOf, textOf, withLine, withText } from './call-lines.ts';
+import type { CallRows } from './call-rows.ts';
+import { type JoinNote, joinNoteOf } from './join-note.ts';
+import type { OpenCalls } from './open-calls.ts';
+import { withJoining, withLeaving } from './record-devices.ts';
+
+/** Keeps the records of calls in step with what happens in their chats. Gives the function that ends it. */
+export function followCallLines(services: Services, rows: CallRows, open: OpenCalls): () => void {
+  const { bus, chats, clock } = services;
+
+  function said(line: Message, note?: JoinNote): void {
+    const call = open.get(callIdOf(line) ?? '');
+    if (!call?.held || call.chatId !== line.conversationId) return;
+    rows.update(call.rowId, (record) => withLine(services, note ? noted(record, note) : record, line));
+  }
+
+  function noted(record: CallRecord, { device, left }: JoinNote): CallRecord {
+    if (left) return withLeaving(record, device, clock.now());
+    return isCallParticipant(record, callKey(device)) ? record : withJoining(record, device);
+  }
+
+  /** The call may be long over. Its record is kept by the PC that held it. */
+  function revise(chatId: string, messageId: string, text: string): void {
+    for (const { id } of chats.messageStore.callRowsQuoting(chatId, messageId))
+      rows.update(id, (record) => (open.isHere(record) ? withText(record, messageId, text) : record));
+  }
+
+  const stops = [
+    bus.on('message.created', (line) => {
+      if (!isCallRecord(line)) said(line, joinNoteOf(line));
+    }),
+    bus.on('message.updated', (line) => {
+      const row = isCallRecord(line) && rows.byId(line.id);
+      if (row) rows.hear(() => open.changed(row));
+      else if (line.editedAt !== undefined && line.state === 'final')
+        revise(line.conversationId, line.id, textOf(line));
+      else said(line);
+    }),
+    bus.on('message.removed', ({ id, conversationId, withChat }) => {
+      open.removed(id);
+      if (!withChat) revise(conversationId, id, '');
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

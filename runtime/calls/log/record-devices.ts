@@ -1,0 +1,38 @@
+import { callKey } from '../../../common/calls/call-participants.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
+
+/** Where a device is: at this PC, at another one of the person's, or a colleague's. Nothing when it is out of reach. */
+export type Reach = (device: CallParticipant) => 'here' | 'own' | 'colleagues' | undefined;
+
+/**
+ * The call after its holder has left: another device of the person carries it on; among colleagues alone it stays open
+ * for them; with nobody left it has ended.
+ */
+export function withoutHolder(record: CallRecord, reach: Reach, now: number): CallRecord {
+  const joined = record.joined ?? [];
+  const nearest = (where: 'here' | 'own') => joined.find((device) => reach(device) === where);
+  const next = nearest('here') ?? nearest('own');
+  if (next) return heldBy(record, next);
+  return joined.some((device) => reach(device)) ? { ...record, holderOut: true } : { ...record, endedAt: now };
+}
+
+export function heldBy(record: CallRecord, device: CallParticipant): CallRecord {
+  const { pc, person, personId, holderOut, ...rest } = record;
+  return withJoined({ ...rest, ...device }, (key) => key !== callKey(device));
+}
+
+export function withJoining(record: CallRecord, device: CallParticipant): CallRecord {
+  return { ...record, joined: [...(record.joined ?? []), device] };
+}
+
+/** Ends the call when its holder is out already, and this was the last of the others. */
+export function withLeaving(record: CallRecord, device: CallParticipant, now: number): CallRecord {
+  const rest = withJoined(record, (key) => key !== callKey(device));
+  return rest.holderOut && !rest.joined ? { ...rest, endedAt: now } : rest;
+}
+
+function withJoined(record: CallRecord, stays: (key: string) => boolean): CallRecord {
+  const joined = record.joined?.filter((device) => stays(callKey(device)));
+  return dropUndefined({ ...record, joined: joined?.length ? joined : undefined });
+}

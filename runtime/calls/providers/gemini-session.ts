@@ -1,0 +1,220 @@
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { SocketVoiceConfig, SocketVoiceEvents, SocketVoiceSession } from '../voices/voice-engine.ts';
+import { answerHandOver, answerTool, maxTextLength, quietText } from './hand-over.ts';
+import { PcmResampler } from './pcm-resampler.ts';
+import { SpeechEdges } from './speech-edges.ts';
+import type { VoiceLine } from './voice-socket.ts';
+
+// Somebody coughed when no answer has begun by then.
+const answerWaitMs = 3 * secondMs;
+
+interface Turn {
+  role: 'user' | 'model';
+  text: string;
+  respond?: boolean;
+  key?: string;
+}
+
+/** Speaks the messages of Gemini Live, on a session that the provider has just confirmed. */
+export class GeminiSession implements SocketVoiceSession {
+  readonly #resampler = new PcmResampler();
+  readonly #edges: SpeechEdges;
+  #instructions: string;
+  #quiet = false;
+  #answering = false;
+  /** Nobody is to hear the rest of the answer, or the one that we have just asked for. */
+  #cut = false;
+  #heard = '';
+  #said = '';
+  /** They wait while somebody speaks, because a turn of ours would cut in. */
+  #held: Turn[] = [];
+  readonly #informed = new Map<string, string>();
+  /** An answer is about to begin: to what the person said, or because we asked for one. */
+  #answerWait?: NodeJS.Timeout;
+
+  constructor(
+    private readonly line: VoiceLine,
+    { instructions, history }: SocketVoiceConfig,
+    private readonly events: SocketVoiceEvents,
+  ) {
+    this.#instructions = instructions;
+    this.#edges = new SpeechEdges(
+      () => {
+        this.#answerBegins();
+        this.#cut &&= this.#answering;
+        events.speechStarted();
+      },
+      () => {
+        events.speechStopped();
+        this.#awaitAnswer();
+      },
+    );
+    // The provider hears nobody until the history is said to be complete, and does not answer it.
+    const told = history.map(({ role, text }): Turn => ({ role: role === 'assistant' ? 'model' : 'user', text }));
+    this.#send(told, true);
+  }
+
+  sendAudio(pcm: Uint8Array): void {
+    this.#edges.push(pcm);
+    const sound = this.#resampler.push(pcm);
+    if (sound.length === 0) return;
+    const data = Buffer.from(sound.buffer).toString('base64');
+    this.line.send({ realtimeInput: { audio: { data, mimeType: 'audio/pcm;rate=16000' } } });
+  }
+
+  interrupt(): void {
+    this.#cut = this.#answering || (this.#answerWait !== undefined && !this.#edges.speaking);
+    this.#held = this.#held.filter(({ respond }) => !respond);
+  }
+
+  addText(role: 'user' | 'assistant' | 'system', text: string, { respond = false } = {}): void {
+    if (!text.trim()) return;
+    const note = role === 'system' ? '[Note for me – not said by the person] ' : '';
+    this.#put({ role: role === 'assistant' ? 'model' : 'user', text: note + text, respond });
+  }
+
+  inform(given: string, key?: string): void {
+    const text = given.trim();
+    if (!text || (key !== undefined && this.#informed.get(key) === text)) return;
+    if (key !== undefined) this.#informed.set(key, text);
+    this.#put({ role: 'user', text: `[Status for me – not said by the person] ${text}`, key: key && `inform:${key}` });
+  }
+
+  redirect(instructions: string): void {
+    this.#instructions = instructions;
+    const head = '[New standing instructions for me from now on – they replace my earlier ones]';
+    const quiet = this.#quiet ? `\n\n${quietText}` : '';
+    this.#put({ role: 'user', text: `${head}\n${this.#instructions}${quiet}`, key: 'redirect' });
+  }
+
+  setQuiet(quiet: boolean): void {
+    if (quiet === this.#quiet) return;
+    this.#quiet = quiet;
+    const rule = quiet ? quietText : 'I speak as before: I answer when the person speaks.';
+    this.#put({ role: 'user', text: `[From now on] ${rule}`, key: 'quiet' });
+  }
+
+  close(): void {
+    this.line.close();
+  }
+
+  /** The connection is over. */
+  ended(): void {
+    this.#edges.close();
+    this.#answerBegins();
+  }
+
+  handle(frame: JsonObject): void {
+    const content = asObject(frame.serverContent);
+    const heard = asText(asObject(content.inputTranscription).text);
+    if (heard) {
+      this.#heard += heard;
+      const text = oneLine(this.#heard);
+      if (text) this.events.heardPartial?.(text);
+    }
+    const { parts } = asObject(content.modelTurn);
+    if (Array.isArray(parts)) this.#answer(asObjects(parts));
+    const said = asText(asObject(content.outputTranscription).text);
+    if (said) {
+      this.#flushHeard();
+      this.#said += said;
+    }
+    if (content.interrupted === true) {
+      this.#edges.begin();
+      this.#endAnswer();
+    }
+    if (content.turnComplete === true) {
+      this.#flushHeard();
+      this.#endAnswer();
+    }
+    const calls = asObjects(asObject(frame.toolCall).functionCalls);
+    if (calls.length > 0) void this.#callFunctions(calls);
+  }
+
+  #answer(parts: JsonObject[]): void {
+    this.#flushHeard();
+    if (!this.#answering) {
+      this.#answering = true;
+      this.#answerBegins();
+      this.events.answerStarted();
+    }
+    if (this.#cut) return;
+    for (const { inlineData } of parts) {
+      const data = asText(asObject(inlineData).data);
+      if (data) this.events.audio(Buffer.from(data, 'base64'));
+    }
+  }
+
+  #flushHeard(): void {
+    const text = oneLine(this.#heard);
+    this.#heard = '';
+    if (text) this.events.heard(text);
+  }
+
+  #endAnswer(): void {
+    const text = oneLine(this.#said);
+    this.#said = '';
+    if (text) this.events.said(text);
+    const wasAnswering = this.#answering;
+    this.#answering = this.#cut = false;
+    if (wasAnswering) this.events.answerDone();
+    this.#sendHeld();
+  }
+
+  #awaitAnswer(): void {
+    this.#answerBegins();
+    this.#answerWait = setTimeout(() => {
+      this.#answerWait = undefined;
+      this.#cut &&= this.#answering;
+      this.#sendHeld();
+    }, answerWaitMs).unref();
+  }
+
+  #answerBegins(): void {
+    clearTimeout(this.#answerWait);
+    this.#answerWait = undefined;
+  }
+
+  async #callFunctions(calls: JsonObject[]): Promise<void> {
+    const known = calls.filter(({ id }) => typeof id === 'string');
+    const answers = known.map(({ id, name, args }) => {
+      const handedOver = answerHandOver(asText(name), args, this.events);
+      const response =
+        handedOver ??
+        answerTool(asText(name), args, this.events).then((output) =>
+          output === undefined ? { ok: false } : { output },
+        );
+      return { id, name, handedOver, response };
+    });
+    const inOrder = [...answers.filter((one) => one.handedOver), ...answers.filter((one) => !one.handedOver)];
+    const functionResponses = await Promise.all(
+      inOrder.map(async ({ id, name, response }) => ({ id, name, response: await response })),
+    );
+    if (functionResponses.length > 0) this.line.send({ toolResponse: { functionResponses } });
+  }
+
+  #put(turn: Turn): void {
+    if (turn.key !== undefined) this.#held = this.#held.filter(({ key }) => key !== turn.key);
+    this.#held.push(turn);
+    this.#sendHeld();
+  }
+
+  #sendHeld(): void {
+    if (this.#answering || this.#answerWait || this.#edges.speaking) return;
+    const asks = this.#held.some(({ respond }) => respond);
+    this.#send(this.#held.splice(0));
+    if (asks) this.#awaitAnswer();
+  }
+
+  #send(turns: Turn[], turnComplete = turns.some(({ respond }) => respond)): void {
+    if (turns.length === 0) return;
+    this.line.send({
+      clientContent: {
+        turns: turns.map(({ role, text }) => ({ role, parts: [{ text: firstChars(text, maxTextLength) }] })),
+        turnComplete,
+      },
+    });
+  }
+}

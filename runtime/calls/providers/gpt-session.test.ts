@@ -1,0 +1,106 @@
+import { expect, test, vi } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import type { SocketVoiceConfig, SocketVoiceEvents } from '../voices/voice-engine.ts';
+import { GptSession } from './gpt-session.ts';
+
+const config: SocketVoiceConfig = { model: 'm', instructions: 'I am Mara.', voice: '', history: [], handOver: true };
+
+function session(more: Partial<SocketVoiceConfig> = {}) {
+  const events = new Proxy({} as SocketVoiceEvents & JsonObject, {
+    get: (target, name: string) => (target[name] ??= vi.fn()),
+  });
+  const sent: JsonObject[] = [];
+  const line = { send: (message: object) => void sent.push(message as JsonObject), close() {} };
+  const voice = new GptSession(line, { ...config, ...more }, events);
+  const setup = sent.splice(0);
+  return {
+    voice,
+    events,
+    setup,
+    hear: (...types: string[]) => {
+      for (const type of types) voice.handle({ type });
+    },
+    /** What it sent since the last look, without the texts. */
+    sent: () => sent.splice(0).map(({ type }) => String(type).replace('conversation.', '')),
+    last: () => sent.splice(0).at(-1),
+  };
+}
+
+const speaks = 'input_audio_buffer.speech_started';
+const stops = 'input_audio_buffer.speech_stopped';
+
+test('many wishes for an answer become one, and it waits for the answer that runs', () => {
+  const { voice, hear, sent } = session();
+  const tell = () => voice.addText('user', 'Say this.', { respond: true });
+  tell();
+  tell();
+  expect(sent()).toEqual(['item.create', 'response.create', 'item.create']);
+  hear('response.created');
+  tell();
+  hear('response.done');
+  expect(sent()).toEqual(['item.create', 'response.create']);
+  hear('error');
+  tell();
+  expect(sent()).toEqual(['item.create', 'response.create']);
+});
+
+test('nothing is said into the words of the person', () => {
+  const { voice, hear, sent } = session();
+  hear('response.created', speaks);
+  voice.addText('user', 'Say this.', { respond: true });
+  hear('response.done');
+  expect(sent()).toEqual(['item.create']);
+  // The provider answers by itself now, and sees the line.
+  hear(stops, 'response.created', 'response.done');
+  expect(sent()).toEqual([]);
+
+  voice.setQuiet(true);
+  hear(speaks);
+  voice.addText('user', 'And this.', { respond: true });
+  expect(sent()).toEqual(['session.update', 'item.create']);
+  hear(stops);
+  expect(sent()).toEqual(['response.create']);
+});
+
+test('the provider learns where it was cut off, within what it has sent', () => {
+  const { voice, hear, sent, last } = session();
+  const sound = (id: string, bytes: number) =>
+    voice.handle({ type: 'response.output_audio.delta', item_id: id, delta: Buffer.alloc(bytes).toString('base64') });
+  hear('response.created');
+  sound('a', 48_000);
+  sound('a', 48_000);
+  voice.interrupt(9000);
+  expect(last()).toMatchObject({ item_id: 'a', audio_end_ms: 2000 });
+
+  hear('response.done', 'response.created');
+  sound('b', 48_000);
+  hear(speaks);
+  voice.interrupt(300.4);
+  expect(sent()).toEqual(['item.truncate']);
+});
+
+test('an answer that was asked for and has not begun is called off', () => {
+  const { voice, sent } = session();
+  voice.addText('user', 'Say this.', { respond: true });
+  voice.interrupt();
+  expect(sent()).toEqual(['item.create', 'response.create', 'item.delete', 'response.cancel']);
+});
+
+test('background is sent once, and a newer one takes its place', () => {
+  const { voice, sent } = session();
+  for (const text of ['At work.', 'At work. ', 'Done.']) voice.inform(text, 'mara');
+  expect(sent()).toEqual(['item.create', 'item.delete', 'item.create']);
+});
+
+test.each([
+  [2, 1.5],
+  [0.1, 0.25],
+  [undefined, undefined],
+])('a speed of %s becomes %s', (speed, expected) => {
+  const { setup } = session({ speed, history: [{ role: 'assistant', text: 'Hello.' }] });
+  expect(setup).toMatchObject([
+    { session: { audio: { output: { voice: 'marin' } } } },
+    { item: { role: 'assistant', content: [{ type: 'output_text', text: 'Hello.' }] } },
+  ]);
+  expect((setup[0] as { session: { audio: { output: JsonObject } } }).session.audio.output.speed).toBe(expected);
+});

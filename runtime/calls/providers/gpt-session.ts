@@ -1,0 +1,216 @@
+import { clamp } from '../../../common/clamp.ts';
+import { asText, type JsonObject, trimmed, tryParseJson } from '../../../common/json.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { SocketVoiceConfig, SocketVoiceEvents, SocketVoiceSession } from '../voices/voice-engine.ts';
+import { gptErrorCode, gptErrorText } from './gpt-errors.ts';
+import { gptRules, gptSetup } from './gpt-setup.ts';
+import { answerHandOver, answerTool, maxTextLength } from './hand-over.ts';
+import type { VoiceLine } from './voice-socket.ts';
+
+const bytesPerMs = 48;
+const maxPartials = 8;
+
+/** Speaks the events of OpenAI's realtime voice, on a session that the provider has just confirmed. */
+export class GptSession implements SocketVoiceSession {
+  #instructions: string;
+  #quiet = false;
+  #personSpeaks = false;
+  /** The provider makes an answer, or we have asked for one. */
+  #answering = false;
+  #requested = false;
+  /** One more answer is wanted once it is the voice's turn, however often it was asked for. */
+  #respondAfter = false;
+  /** The provider heard the person, and cut the answer off itself. */
+  #cutByProvider = false;
+  #playing?: { id: string; bytes: number };
+  /** Ids of the lines that it was told to say: those that wait for an answer, and those whose answer has no sound yet. */
+  #told: string[] = [];
+  #begun: string[] = [];
+  #lastId = 0;
+  readonly #informed = new Map<string, { id: string; text: string }>();
+  readonly #partials = new Map<string, string>();
+
+  constructor(
+    private readonly line: VoiceLine,
+    config: SocketVoiceConfig,
+    private readonly events: SocketVoiceEvents,
+  ) {
+    this.#instructions = config.instructions;
+    line.send(gptSetup(config));
+    for (const { role, text } of config.history) this.#addItem(role, text);
+  }
+
+  sendAudio(pcm: Uint8Array): void {
+    if (pcm.length === 0) return;
+    const audio = Buffer.from(pcm.buffer, pcm.byteOffset, pcm.length).toString('base64');
+    this.line.send({ type: 'input_audio_buffer.append', audio });
+  }
+
+  interrupt(heardMs?: number): void {
+    this.#respondAfter = false;
+    for (const id of [...this.#told, ...this.#begun]) this.#deleteItem(id);
+    this.#told = [];
+    this.#begun = [];
+    if (this.#requested || (this.#answering && !this.#cutByProvider)) {
+      this.line.send({ type: 'response.cancel' });
+      this.#cutByProvider = true;
+    }
+    const item = this.#playing;
+    if (!item || heardMs === undefined) return;
+    this.#playing = undefined;
+    const audio_end_ms = clamp(Math.round(heardMs), 0, Math.floor(item.bytes / bytesPerMs));
+    this.line.send({ type: 'conversation.item.truncate', item_id: item.id, content_index: 0, audio_end_ms });
+  }
+
+  addText(role: 'user' | 'assistant' | 'system', text: string, { respond = false } = {}): void {
+    if (!text.trim()) return;
+    const id = respond ? this.#newId('told') : undefined;
+    this.#addItem(role, text, id);
+    if (!id) return;
+    this.#told.push(id);
+    this.#respond();
+  }
+
+  inform(given: string, key?: string): void {
+    const text = given.trim();
+    const earlier = key === undefined ? undefined : this.#informed.get(key);
+    if (!text || earlier?.text === text) return;
+    if (earlier) this.#deleteItem(earlier.id);
+    const id = this.#newId('inf');
+    if (key !== undefined) this.#informed.set(key, { id, text });
+    this.#addItem('system', text, id);
+  }
+
+  redirect(instructions: string): void {
+    this.#instructions = instructions;
+    this.line.send(gptRules(instructions, this.#quiet, false));
+  }
+
+  setQuiet(quiet: boolean): void {
+    if (quiet === this.#quiet) return;
+    this.#quiet = quiet;
+    this.line.send(gptRules(this.#instructions, quiet, true));
+  }
+
+  close(): void {
+    this.line.close();
+  }
+
+  handle(frame: JsonObject): void {
+    const { events } = this;
+    switch (frame.type) {
+      case 'input_audio_buffer.speech_started':
+        this.#personSpeaks = true;
+        this.#cutByProvider = this.#answering;
+        events.speechStarted();
+        break;
+      case 'input_audio_buffer.speech_stopped':
+        this.#personSpeaks = false;
+        events.speechStopped();
+        // Only a quiet voice does not answer by itself now, and its answer sees what waits.
+        if (this.#quiet) this.#respondIfWanted();
+        else this.#respondAfter = false;
+        break;
+      case 'conversation.item.input_audio_transcription.delta':
+        this.#heardPartial(asText(frame.item_id), asText(frame.delta));
+        break;
+      case 'conversation.item.input_audio_transcription.completed':
+        this.#partials.delete(asText(frame.item_id));
+        tellText(frame.transcript, (text) => events.heard(text));
+        break;
+      case 'response.created':
+        this.#answering = true;
+        this.#personSpeaks = this.#requested = this.#cutByProvider = false;
+        this.#playing = undefined;
+        this.#begun = this.#told.splice(0);
+        events.answerStarted();
+        break;
+      case 'response.output_audio.delta':
+      case 'response.audio.delta':
+        this.#sound(asText(frame.item_id), Buffer.from(asText(frame.delta), 'base64'));
+        break;
+      case 'response.output_audio_transcript.done':
+      case 'response.audio_transcript.done':
+        tellText(frame.transcript, (text) => events.said(text));
+        break;
+      case 'response.function_call_arguments.done':
+        void this.#callFunction(frame);
+        break;
+      case 'response.done':
+        this.#answering = this.#cutByProvider = false;
+        events.answerDone();
+        this.#respondIfWanted();
+        break;
+      case 'error':
+        this.#error(frame);
+        break;
+    }
+  }
+
+  #heardPartial(id: string, delta: string): void {
+    const text = (this.#partials.get(id) ?? '') + delta;
+    this.#partials.set(id, text);
+    const [oldest] = this.#partials.keys();
+    if (this.#partials.size > maxPartials && oldest !== undefined) this.#partials.delete(oldest);
+    tellText(text, (words) => this.events.heardPartial?.(words));
+  }
+
+  #sound(id: string, pcm: Buffer): void {
+    this.#begun = [];
+    if (id) {
+      if (this.#playing?.id !== id) this.#playing = { id, bytes: 0 };
+      this.#playing.bytes += pcm.length;
+    }
+    this.events.audio(pcm);
+  }
+
+  async #callFunction({ call_id, name, arguments: given }: JsonObject): Promise<void> {
+    if (typeof call_id !== 'string') return;
+    const args = tryParseJson(asText(given));
+    const handedOver = answerHandOver(asText(name), args, this.events);
+    const output = handedOver ? JSON.stringify(handedOver) : await answerTool(asText(name), args, this.events);
+    if (output === undefined) return;
+    this.line.send({ type: 'conversation.item.create', item: { type: 'function_call_output', call_id, output } });
+    this.#respond();
+  }
+
+  #error(frame: JsonObject): void {
+    const code = gptErrorCode(frame);
+    // Our request and the provider's own step crossed on the way.
+    if (code === 'response_cancel_not_active') return;
+    this.#requested = false;
+    if (code === 'conversation_already_has_active_response') this.#respondAfter = true;
+    else this.events.error(gptErrorText(frame));
+  }
+
+  #respond(): void {
+    this.#respondAfter = true;
+    this.#respondIfWanted();
+  }
+
+  #respondIfWanted(): void {
+    if (!this.#respondAfter || this.#answering || this.#requested || this.#personSpeaks) return;
+    this.#respondAfter = false;
+    this.#requested = true;
+    this.line.send({ type: 'response.create' });
+  }
+
+  #newId(kind: string): string {
+    return `item_${kind}_${++this.#lastId}`;
+  }
+
+  #addItem(role: 'user' | 'assistant' | 'system', text: string, id?: string): void {
+    const type = role === 'assistant' ? 'output_text' : 'input_text';
+    const content = [{ type, text: firstChars(text, maxTextLength) }];
+    this.line.send({ type: 'conversation.item.create', item: { type: 'message', ...(id && { id }), role, content } });
+  }
+
+  #deleteItem(item_id: string): void {
+    this.line.send({ type: 'conversation.item.delete', item_id });
+  }
+}
+
+function tellText(given: unknown, tell: (text: string) => void): void {
+  const text = trimmed(given);
+  if (text) tell(text);
+}

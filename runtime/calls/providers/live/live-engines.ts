@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto';
+import { OstrelError } from '../../../../common/errors.ts';
+import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
+import type { Account } from '../../../../common/records/account.ts';
+import { callPlanToken } from '../../../models/helper-calls/lean/plan-token.ts';
+import type { Services } from '../../../services.ts';
+import type { VoiceEngine } from '../../voices/voice-engine.ts';
+import { createLiveCall, LiveCallError, type LivePass } from './create-live-call.ts';
+import { keyDialect, type LiveDialect, liveSession, planDialect } from './live-dialect.ts';
+import { liveInstructions } from './live-instructions.ts';
+import { type LiveLink, LiveSession } from './live-session.ts';
+
+interface Door {
+  dialect: LiveDialect;
+  /** Reads the login or the key at each opening. */
+  pass(): Promise<LivePass>;
+  createUrl: string;
+  controlUrl(callId: string): string;
+  /** By HTTP status, what the person has to do. */
+  act: Record<number, string>;
+  name: string;
+}
+
+type Mute = LiveLink['mute'];
+
+/** ChatGPT Live, on the person's ChatGPT plan. */
+export function codexLive(services: Services, account: Account, mute?: Mute): VoiceEngine {
+  const { chatGpt, openAiApi } = services.outside.addresses;
+  const signIn = 'The ChatGPT login for calls needs a fresh sign-in in Codex.';
+  const open = openThrough(services, mute, {
+    name: 'ChatGPT Live',
+    dialect: planDialect,
+    async pass() {
+      const { token, accountId } = await callPlanToken(account);
+      const headers = {
+        Authorization: `Bearer ${token}`,
+        'chatgpt-account-id': accountId,
+        'OpenAI-Alpha': 'quicksilver=v2',
+      };
+      return { headers, secrets: [token, accountId] };
+    },
+    createUrl: `${chatGpt}/backend-api/codex/realtime/calls?intent=quicksilver&architecture=avas`,
+    controlUrl: (id) => `${openAiApi.replace(/^http/, 'ws')}/v1/live/${encodeURIComponent(id)}`,
+    act: { 401: signIn, 403: signIn, 429: 'The ChatGPT plan has no voice time left right now.' },
+  });
+  return { id: 'codex-live', open };
+}
+
+/** The same voice on an API key. */
+export function gptLive(services: Services, account: Account, mute?: Mute): VoiceEngine {
+  const sessions = `${serverBaseUrl(account)}/live/sessions`;
+  const refused = 'The OpenAI API key was refused for GPT-Live.';
+  const open = openThrough(services, mute, {
+    name: 'GPT-Live',
+    dialect: keyDialect,
+    async pass() {
+      const key = await services.accounts.apiKey(account.id);
+      if (!key) throw new OstrelError('unavailable', `GPT-Live needs the API key of ${account.label}.`);
+      return { headers: { Authorization: `Bearer ${key}` }, secrets: [key] };
+    },
+    createUrl: sessions,
+    controlUrl: (id) => `${sessions.replace(/^http/, 'ws')}/${encodeURIComponent(id)}/attach`,
+    act: { 401: refused, 403: refused },
+  });
+  return { id: 'gpt-live', open };
+}
+
+function openThrough(services: Services, mute: Mute, door: Door): VoiceEngine['open'] {
+  return async (config, events, { offer }, signal) => {
+    if (!offer) throw new OstrelError('bad_request', "A Live call needs the media leg's SDP offer.");
+    const requireCall = () => {
+      if (signal?.aborted) throw new OstrelError('conflict', 'The call ended before its voice opened.');
+    };
+    requireCall();
+    const { dialect, createUrl } = door;
+    const pass = await door.pass();
+    const instructions = liveInstructions(config);
+    const body = dialect.body(offer, liveSession(dialect, config, instructions), instructions);
+    const ids = dialect === planDialect ? sessionIds() : {};
+    const { sdp, id } = await createLiveCall(
+      services.outside,
+      { ...pass, headers: { ...pass.headers, ...ids } },
+      createUrl,
+      body,
+      signal,
+    ).catch((error) => {
+      requireCall();
+      throw error instanceof LiveCallError ? openingError(error, door) : error;
+    });
+    const link = { services, dialect, pass, controlUrl: door.controlUrl(id), instructions, mute };
+    const session = new LiveSession(link, events);
+    if (signal?.aborted) session.close();
+    requireCall();
+    return { session, answer: sdp };
+  };
+}
+
+function openingError({ status, message }: LiveCallError, { act, name }: Door): OstrelError {
+  const known = act[status];
+  return known
+    ? new OstrelError('unavailable', known, { details: { act: true } })
+    : new OstrelError('unavailable', `${name} didn't connect: ${message}`);
+}
+
+function sessionIds(): Record<string, string> {
+  return { 'session-id': randomUUID(), 'thread-id': randomUUID(), 'x-session-id': randomUUID() };
+}

@@ -1,0 +1,120 @@
+import { secondMs } from '../../../../common/time/durations.ts';
+import type { VoiceEvents } from '../../voices/voice-engine.ts';
+
+// Without events for turns, silence ends an answer, and also what the person says.
+const answerPauseMs = 2 * secondMs;
+const personPauseMs = 3 * secondMs;
+
+/** Makes turns out of the words that a live voice hears and says, which come as they are spoken. */
+export class LiveTurns {
+  /** The provider tells when a turn ends. */
+  told = false;
+  answering = false;
+  /** Of the person, most recently. */
+  lastHeard = '';
+  /** The person spoke, or something was to be said, since the last answer. */
+  #asked = true;
+  #heard = '';
+  #said = '';
+  /** So much of the answer had been said when it was silenced. */
+  #silencedAt?: number;
+  /** Words of the person's turn were reported already. */
+  #reported = false;
+  #personSpeaks = false;
+  /** A device hears the person's sound, and tells of it. */
+  #deviceHears = false;
+  #answerPause?: NodeJS.Timeout;
+  #personPause?: NodeJS.Timeout;
+
+  constructor(private readonly events: VoiceEvents) {}
+
+  ask(): void {
+    this.#asked = true;
+  }
+
+  /** From the device's microphone, which knows better than the words. */
+  personSound(speaks: boolean): void {
+    this.#deviceHears = true;
+    this.#setPersonSpeaks(speaks);
+  }
+
+  personWords(text: string): void {
+    this.#asked = true;
+    this.#heard += text;
+    if (!this.#deviceHears) this.#setPersonSpeaks(true);
+    clearTimeout(this.#personPause);
+    this.#personPause = setTimeout(() => this.flushHeard(), personPauseMs).unref();
+    const words = this.#heard.trim();
+    if (words) this.events.heardPartial(words, 'person-mic');
+  }
+
+  /** `whole` is the provider's last word on the turn. */
+  personDone(whole: string): void {
+    this.#asked = true;
+    if (whole && !this.#reported) this.#heard = whole;
+    this.flushHeard();
+    this.#reported = false;
+  }
+
+  flushHeard(): void {
+    clearTimeout(this.#personPause);
+    if (!this.#deviceHears) this.#setPersonSpeaks(false);
+    const text = this.#heard.trim();
+    this.#heard = '';
+    if (!/[\p{L}\p{N}]/u.test(text)) return;
+    this.lastHeard = text;
+    this.#reported = true;
+    this.events.heard(text, 'person-mic');
+  }
+
+  start(): void {
+    if (this.answering) return;
+    this.answering = true;
+    this.events.answerStarted();
+  }
+
+  answerWords(text: string): void {
+    this.start();
+    this.#said += text;
+    this.events.answerDelta();
+    clearTimeout(this.#answerPause);
+    if (!this.told) this.#answerPause = setTimeout(() => this.finish(), answerPauseMs).unref();
+  }
+
+  /** Nobody hears the rest of the answer. */
+  silence(): void {
+    if (this.answering) this.#silencedAt ??= this.#said.trimStart().length;
+  }
+
+  finish(whole = ''): void {
+    clearTimeout(this.#answerPause);
+    if (!this.answering) return;
+    const text = (whole || this.#said).trim();
+    const heardChars = this.#silencedAt;
+    this.#said = '';
+    this.#silencedAt = undefined;
+    this.answering = false;
+    if (text && heardChars !== 0) {
+      const unasked = !this.#asked;
+      this.#asked = false;
+      this.events.said(text, {
+        words: text.split(/\s+/).length,
+        ...(heardChars !== undefined && heardChars < text.length && { heardChars }),
+        ...(unasked && { unasked }),
+      });
+    }
+    this.events.answerDone();
+  }
+
+  close(): void {
+    this.flushHeard();
+    this.finish();
+  }
+
+  #setPersonSpeaks(speaks: boolean): void {
+    if (speaks === this.#personSpeaks) return;
+    this.#personSpeaks = speaks;
+    if (speaks) this.events.speechStarted();
+    else this.events.speechStopped();
+  }
+}

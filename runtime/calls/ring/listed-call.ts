@@ -1,0 +1,52 @@
+import { callKey, callNames, callParticipants } from '../../../common/calls/call-participants.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import type { CallMember, CallRecord, ListedCall, RingAlert } from '../../../common/records/call.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { knownMemberName } from '../../org/member-names.ts';
+import type { Services } from '../../services.ts';
+import type { CallRow } from '../log/call-rows.ts';
+
+/** A call as pages list it. `present` are the agents that are in now. */
+export function listedCall(
+  services: Services,
+  { row, record, state }: CallRow,
+  { personId, present, alert }: { personId?: string; present: readonly string[]; alert?: RingAlert },
+): ListedCall {
+  const { ring, lines } = record;
+  const nameOf = (id: string) => knownMemberName(services, id) ?? 'Agent';
+  const isRinging = state === 'ringing';
+  const last = lines.at(-1);
+  return dropUndefined({
+    ...{ callId: record.id, rowId: row.id, conversationId: row.conversationId },
+    state: isRinging ? 'ringing' : 'running',
+    ...(!isRinging && running(services, record, personId, present)),
+    ...(ring && { agentName: nameOf(ring.by), why: ring.why, until: ring.until }),
+    ...(ring && isRinging && { alert, also: ring.also?.map(nameOf), say: ring.say }),
+    last: last && { name: last.name, text: brief(last.text, 140) },
+  });
+}
+
+function running(
+  services: Services,
+  record: CallRecord,
+  personId: string | undefined,
+  present: readonly string[],
+): Partial<ListedCall> {
+  const { pcs } = services;
+  const owner = knownMemberName(services, 'human') ?? 'You';
+  const agents = present.map(
+    (id): CallMember => ({ kind: 'agent', id, name: knownMemberName(services, id) ?? 'Agent' }),
+  );
+  const people = callParticipants(record).map(
+    ({ person = owner, name }): CallMember => ({ kind: 'person', name: person, device: name }),
+  );
+  const movable = personId !== undefined && record.personId === personId && !record.holderOut;
+  const isOthers = record.pc !== undefined && !pcs.isThisPc(record.pc) && !pcs.isOwn(record.pc);
+  return {
+    members: [...agents, ...people],
+    device: callNames(record),
+    holder: callKey(record),
+    move: movable || undefined,
+    others: isOthers || undefined,
+  };
+}

@@ -1,0 +1,57 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { RingNotice } from '../../../common/notices.ts';
+import type { CallRing, RingAlert } from '../../../common/records/call.ts';
+import { knownMemberName } from '../../org/member-names.ts';
+import type { Services } from '../../services.ts';
+import type { CallRow } from '../log/call-rows.ts';
+import { isNightNow, ringAlert } from './ring-alert.ts';
+import type { RungDevice } from './ring-plan.ts';
+
+/** How a device rings now; nothing when it does not. Without an id, any phone. */
+export function alertNow(
+  { settings, clock }: Pick<Services, 'settings' | 'clock'>,
+  { alert = 'sound', urgent }: CallRing,
+  device: { kind: 'pc' | 'phone'; id?: string },
+): RingAlert | undefined {
+  const set = settings.get();
+  return ringAlert({ alert, urgent: urgent === true, night: isNightNow(set, clock.now()) }, device, set);
+}
+
+export function alertHere(services: Services, ring: CallRing): RingAlert | undefined {
+  const id = services.pcs.self()?.id ?? 'pc';
+  return ring.devices && !ring.devices.includes(id) ? undefined : alertNow(services, ring, { kind: 'pc', id });
+}
+
+export function ringerName(services: Services, agentId: string): string {
+  return knownMemberName(services, agentId) ?? 'An agent';
+}
+
+/** What pages and phones hear of a ring. `chosen` is known where it began. */
+export function ringNotice(
+  services: Services,
+  { row, record: { id } }: CallRow,
+  ring: CallRing,
+  chosen: readonly RungDevice[] | undefined,
+): RingNotice {
+  const inRing = ring.devices?.flatMap((device) => {
+    const alert = alertNow(services, ring, { kind: 'phone', id: device });
+    return alert ? [{ device, name: device, alert }] : [];
+  });
+  const devices = chosen ?? inRing;
+  return {
+    ...ringOver(services, { row, id }, ring),
+    call: dropUndefined({
+      ...{ id, until: ring.until, alert: alertNow(services, ring, { kind: 'phone' }) ?? 'display' },
+      ...{ devices: devices && [...devices], with: ring.also?.map((agentId) => ringerName(services, agentId)) },
+    }),
+  };
+}
+
+export function ringOver(
+  services: Services,
+  { row: { conversationId }, id }: Pick<CallRow, 'row'> & { id: string },
+  { by, why }: CallRing,
+): RingNotice {
+  const title = `${ringerName(services, by)} calls`;
+  return { kind: 'call', title, body: why, conversationId, toast: false, call: { id, until: 0 } };
+}

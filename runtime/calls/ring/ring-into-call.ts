@@ -1,0 +1,67 @@
+import { humanId } from '../../../common/ids.ts';
+import type { RingAlert } from '../../../common/records/call.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import { chatTarget } from '../../devices/push/push-payload.ts';
+import type { Services } from '../../services.ts';
+import type { LiveCall } from '../hub/live-call.ts';
+import { alertNow } from './ring-alerts.ts';
+import { ringMs, ringTag } from './ring-push.ts';
+
+interface IntoCall {
+  personId: string;
+  why: string;
+  alert?: RingAlert;
+  /** The agent that asks; without one, the owner does. */
+  agentId?: string;
+}
+
+/** Rings a colleague into a running call of a chat they are in. */
+export async function ringIntoCall(
+  services: Services,
+  call: LiveCall,
+  { personId, why, alert = 'sound', agentId }: IntoCall,
+): Promise<{ person: string; devices: string[] } | { why: string }> {
+  const { chats, people, pwa, calls, log, org } = services;
+  const { conversationId, callId, people: inCall } = call.state;
+  const id = personId.toLowerCase();
+  const isColleague = ({ kind, memberId }: { kind: string; memberId: string }) =>
+    kind === 'human' && memberId !== humanId && memberId.toLowerCase() === id;
+  const member = chats.members(conversationId).find((one) => one.leftAt === undefined && isColleague(one));
+  if (!member) return { why: "not a person in this call's chat – add them to the chat first" };
+  const name = people.nameOf(member.memberId) ?? 'A colleague';
+  const isSame = (person: { id: string; name: string }) => person.id === member.memberId || person.name === name;
+  if (inCall.some((person) => isSame(person) && person.state === 'in')) return { why: 'already in the call' };
+
+  const targets = await pwa.push.ownTargets(member.memberId);
+  const wish = { by: agentId ?? '', why, until: 0, alert };
+  const rung = targets.flatMap((target) => {
+    const how = alertNow(services, wish, { kind: 'phone', id: target.deviceId });
+    return how ? [{ target, alert: how }] : [];
+  });
+  if (targets.length > 0 && rung.length === 0) return { why: 'their devices are set to never ring' };
+
+  const caller = agentId === undefined ? undefined : (org.get(agentId)?.name ?? 'An agent');
+  const title = caller ? `${caller} calls you into a call` : 'You are called into a call';
+  const body = caller ? `AI voice (machine-generated)\n${why}` : why;
+  const { url } = chatTarget(conversationId);
+  const tag = `${ringTag(callId)}:${member.memberId}`;
+  for (const how of ['sound', 'display'] as const) {
+    const chosen = rung.filter((one) => one.alert === how).map(({ target }) => target);
+    const payload = { kind: 'important', title, body, url, tag, id: callId, conversationId, ring: true, alert: how };
+    const push = () =>
+      pwa.push.push(
+        chosen,
+        { ...payload, ...(how === 'display' && { silent: true }) },
+        { urgent: true, ttl: ringMs / secondMs },
+      );
+    if (chosen.length > 0) await guardedAsync(log, 'colleague not rung', push, { callId });
+  }
+  const devices = rung.map(({ target }) => target.deviceId ?? 'browser');
+  const live = calls.live.hub.get(callId);
+  if (live) {
+    const others = live.state.people.filter((person) => !isSame(person));
+    calls.live.hub.setPeople(live, [...others, { id: member.memberId, name, state: 'ringing', devices }]);
+  }
+  return { person: member.memberId, devices };
+}

@@ -1,0 +1,92 @@
+import type { RingAlert } from '../../../common/records/call.ts';
+import type { Settings } from '../../../common/settings/settings.ts';
+import { type RingWish, ringAlert } from './ring-alert.ts';
+import { matchDevices, type RingTarget } from './ring-targets.ts';
+
+export interface RungDevice {
+  device: string;
+  name: string;
+  alert: RingAlert;
+}
+
+export interface RingPlan {
+  outcome: 'knock' | 'refused' | 'join-ring' | 'queued' | 'ring';
+  devices: RungDevice[];
+  /** Devices that do not ring, or not as asked. */
+  skipped: { device: string; name: string; why: string }[];
+  callId?: string;
+  /** For the agent, in its own first person. */
+  why?: string;
+}
+
+interface Asked {
+  agentId: string;
+  alert: RingAlert;
+  urgent?: boolean;
+  /** "auto" picks those at hand. */
+  devices: 'auto' | readonly string[];
+}
+
+interface Situation {
+  night: boolean;
+  settings: Pick<Settings, 'calls'>;
+  targets: readonly RingTarget[];
+  /** The call that a person is in now. */
+  busyIn?: string;
+  ringing?: { callId: string; agents: readonly string[] };
+}
+
+const maxRinging = 2;
+
+/** What becomes of an agent's wish to ring the person. */
+export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringing }: Situation): RingPlan {
+  const without = (outcome: RingPlan['outcome'], why: string, callId?: string): RingPlan => ({
+    ...{ outcome, devices: [], skipped: [], why },
+    ...(callId !== undefined && { callId }),
+  });
+  if (busyIn !== undefined)
+    return without('knock', 'They are in a call right now; I knock there and they let me in or not.', busyIn);
+  if (ringing?.agents.includes(asked.agentId)) {
+    const why =
+      'My ring for them is still running; its answer (picked up, declined or not answered) comes as my result.';
+    return without('refused', why, ringing.callId);
+  }
+  if (ringing) {
+    return ringing.agents.length < maxRinging
+      ? without(
+          'join-ring',
+          'Another agent is ringing them now; I ring with it, and when they pick up we are both in.',
+          ringing.callId,
+        )
+      : without('queued', 'Two agents are ringing them now; my ring starts when that ring ends.', ringing.callId);
+  }
+
+  const { chosen, skipped } = choose(asked.devices, targets);
+  const wish: RingWish = { alert: asked.alert, urgent: asked.urgent === true, night };
+  const devices = chosen.flatMap(({ device, name, kind }) => {
+    const alert = ringAlert(wish, { kind, id: device }, settings);
+    if (!alert) skipped.push({ device, name, why: 'set to never ring' });
+    else if (alert !== asked.alert) {
+      skipped.push({ device, name, why: night ? 'night: display only' : 'its setting: display only' });
+    }
+    return alert ? [{ device, name, alert }] : [];
+  });
+  if (devices.length > 0) return { outcome: 'ring', devices, skipped };
+  const why = 'No device of theirs may ring for this call (see skipped). I write in the chat instead.';
+  return { outcome: 'refused', devices, skipped, why };
+}
+
+function choose(
+  devices: Asked['devices'],
+  targets: readonly RingTarget[],
+): { chosen: readonly RingTarget[]; skipped: RingPlan['skipped'] } {
+  if (devices !== 'auto') {
+    const { found, unknown } = matchDevices(devices, targets);
+    const why = 'no device of theirs by this id, name or number (devices.list)';
+    return { chosen: found, skipped: unknown.map((name) => ({ device: name, name, why })) };
+  }
+  const atHand = targets.filter(({ kind, inUse }) => kind === 'phone' || inUse);
+  if (atHand.length === 0) return { chosen: targets, skipped: [] };
+  const unused = targets.filter((target) => !atHand.includes(target));
+  return { chosen: atHand, skipped: unused.map(({ device, name }) => ({ device, name, why: 'not in use now' })) };
+}

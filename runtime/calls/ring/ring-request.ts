@@ -1,0 +1,91 @@
+import type { RingAlert } from '../../../common/records/call.ts';
+import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
+import type { Services } from '../../services.ts';
+import { whyNotInCall } from '../log/call-chat.ts';
+import { isNightNow } from './ring-alert.ts';
+import { type RingPlan, ringPlan } from './ring-plan.ts';
+import { ringTargets } from './ring-targets.ts';
+
+export interface RingWanted {
+  conversationId: string;
+  agentId: string;
+  why: string;
+  say?: string;
+  /** Agents that come along. */
+  agents?: readonly string[];
+  devices: 'auto' | readonly string[];
+  alert: RingAlert;
+  urgent?: boolean;
+}
+
+export interface RingResult {
+  /** Empty when it was refused. */
+  callId: string;
+  state: 'ringing' | 'knocked' | 'joined-ring' | 'queued' | 'refused';
+  ringing: RingPlan['devices'];
+  skipped: RingPlan['skipped'];
+  until?: number;
+  note: string;
+}
+
+/** An agent wants to ring the person. In a call it knocks; beside another ring it rings along or waits. */
+export async function ringPerson(services: Services, wanted: RingWanted): Promise<RingResult> {
+  const { calls, settings, clock } = services;
+  const { rings, live } = calls;
+  const { agentId, conversationId, why, devices, alert, urgent } = wanted;
+  const busyIn = live.hub
+    .all()
+    .find(({ state }) => state.people.some(({ id, state: at }) => id === 'human' && at === 'in'));
+  const situation = {
+    night: isNightNow(settings.get(), clock.now()),
+    settings: settings.get(),
+    targets: await ringTargets(services),
+    busyIn: busyIn?.id,
+    ringing: rings.ringing(),
+  };
+  const plan = ringPlan({ agentId, devices, alert, urgent }, situation);
+  const result = (state: RingResult['state'], note = plan.why ?? '', callId = plan.callId ?? ''): RingResult => ({
+    ...{ callId, state, ringing: plan.devices, skipped: plan.skipped, note },
+  });
+  const by = `agent:${agentId}`;
+  if (plan.outcome === 'knock' && busyIn) {
+    if (busyIn.agent(agentId)?.role === 'in')
+      return result('refused', 'I am in their call already; I say it there.', '');
+    const reason = whyNotInCall(services, busyIn.state.conversationId, agentId, { by, purpose: 'knocking' });
+    if (reason) return result('refused', 'They are in a private call right now. I write in the chat instead.', '');
+    live.hub.setRole(busyIn, { agentId, role: 'knocking', by, why });
+    return result('knocked');
+  }
+  if (plan.outcome === 'join-ring' && situation.ringing) {
+    const { callId, conversationId: chatId } = situation.ringing;
+    if (whyNotInCall(services, chatId, agentId, { by })) {
+      const note = 'Another agent is ringing them for a chat I am not in; my own ring starts when that one ends.';
+      queue(services, wanted);
+      return result('queued', note, callId);
+    }
+    return rings.joinRing(callId, agentId) ? result('joined-ring') : ringPerson(services, wanted);
+  }
+  if (plan.outcome === 'queued') {
+    queue(services, wanted);
+    return result('queued');
+  }
+  if (plan.outcome !== 'ring') return result('refused', plan.why, '');
+  const { say, agents } = wanted;
+  const everyPhone = devices === 'auto';
+  const request = { conversationId, agentId, why, say, agents, devices: plan.devices, alert, urgent, everyPhone };
+  const { callId, until } = await rings.ring(request);
+  return { ...result('ringing', '', callId), until };
+}
+
+/** Rings once the ring of now is over, and tells the agent when it then may not. */
+function queue(services: Services, wanted: RingWanted): void {
+  services.calls.rings.queue(async () => {
+    const { state, note } = await ringPerson(services, wanted);
+    if (state !== 'refused') return;
+    const { agentId, conversationId, why } = wanted;
+    services.wakes.wake({
+      ...{ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId) },
+      note: `My queued call about "${why.replaceAll('"', "'")}" did not ring: ${note}`,
+    });
+  });
+}

@@ -1,0 +1,239 @@
+import { isCallRecord } from '../../../common/chats/call-lines.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import type { CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import type { CallRow } from '../log/call-rows.ts';
+import type { CallService } from '../log/call-service.ts';
+import { callPersonId } from '../log/person-id.ts';
+import { listedCall } from './listed-call.ts';
+import { alertHere, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
+import type { RungDevice } from './ring-plan.ts';
+import { ringBody, ringTag } from './ring-push.ts';
+import { postRing, type RingRequest, ringPhones, type StartedRing } from './start-ring.ts';
+import { tellRinger } from './tell-ringer.ts';
+
+const followedMs = 2 * hourMs;
+/** What ended longer ago is no news, such as after a long sleep. */
+const newsMs = 5 * minuteMs;
+const endsKept = 100;
+
+interface Followed extends CallRow {
+  timer?: unknown;
+}
+
+/** Agents ring the person here. Every PC follows the calls' rows, so all of them ring and stop together. */
+export class Rings {
+  /** The agents that are in a running call, where its live state is known. */
+  present?: (callId: string) => readonly string[] | undefined;
+  readonly #followed = new Map<string, Followed>();
+  /** The rings that this PC began, with the devices that were chosen for them. */
+  readonly #begun = new Map<string, readonly RungDevice[] | undefined>();
+  readonly #waiting: (() => unknown)[] = [];
+  #ended: string[] = [];
+  #shown = '';
+  readonly #stops: (() => void)[];
+
+  constructor(
+    private readonly services: Services,
+    private readonly calls: CallService,
+    private readonly timers: Timers = unrefTimers,
+  ) {
+    const { bus } = services;
+    const follow = (line: Message) => {
+      if (isCallRecord(line)) this.calls.rows.hear(() => this.#follow(line.id));
+    };
+    this.#stops = [
+      bus.on('message.created', follow),
+      bus.on('message.updated', follow),
+      bus.on('message.removed', ({ id }) => this.#forget(id)),
+      bus.on('device.upserted', () => this.emit()),
+    ];
+    calls.current = (chatId) => this.current(chatId);
+  }
+
+  /** At start-up: takes up what rings or runs. */
+  seed(): void {
+    const since = this.services.clock.now() - followedMs;
+    for (const { id } of this.services.chats.messageStore.openCallRows(since)) this.#follow(id, false);
+  }
+
+  stop(): void {
+    for (const stop of this.#stops) stop();
+    for (const { timer } of this.#followed.values()) this.timers.clear(timer);
+    this.#followed.clear();
+  }
+
+  /** Rings the devices, and answers while they ring. */
+  ring(request: RingRequest): Promise<StartedRing> {
+    const begins = (callId: string) => this.#begun.set(callId, request.devices);
+    return ringPhones(this.services, postRing(this.services, this.calls.rows, request, begins), request);
+  }
+
+  /** The call that rings now, with all who ring. */
+  ringing(): { callId: string; conversationId: string; agents: string[] } | undefined {
+    const found = this.#inState('ringing')[0];
+    if (!found?.record.ring) return undefined;
+    const { by, also = [] } = found.record.ring;
+    return { callId: found.record.id, conversationId: found.row.conversationId, agents: [by, ...also] };
+  }
+
+  /** The agent rings along. False when the ring is over. */
+  joinRing(callId: string, agentId: string): boolean {
+    const found = this.#ringing(callId);
+    if (!found) return false;
+    const written = this.calls.rows.update(found.row.id, (record) => {
+      const { ring, agents = [] } = record;
+      if (!ring || ring.by === agentId || ring.also?.includes(agentId)) return record;
+      const also = [...(ring.also ?? []), agentId];
+      return { ...record, ring: { ...ring, also }, agents: [...agents.filter((id) => id !== agentId), agentId] };
+    });
+    const now = this.#ringing(callId);
+    if (now?.record.ring) this.#tell(now, now.record.ring);
+    return written;
+  }
+
+  /** Rings once the ring of now is over. */
+  queue(start: () => unknown): void {
+    this.#waiting.push(start);
+  }
+
+  /** The chat's running call, else the one that rings there. */
+  current(chatId: string): { callId: string; state: 'ringing' | 'running' } | undefined {
+    for (const state of ['running', 'ringing'] as const) {
+      const found = this.#inState(state).find(({ row }) => row.conversationId === chatId);
+      if (found) return { callId: found.record.id, state };
+    }
+    return undefined;
+  }
+
+  decline(callId: string, { name }: { name: string }): void {
+    const found = this.#ringing(callId);
+    const at = this.services.clock.now();
+    const declined = (record: CallRecord) =>
+      record.ring ? { ...record, endedAt: at, ring: { ...record.ring, declined: { at, name } } } : record;
+    if (found && this.calls.rows.update(found.row.id, declined)) return;
+    throw new OstrelError('conflict', 'This call no longer rings.', { details: { callId } });
+  }
+
+  /** After an answer: posts what the agent says first, and gives it. */
+  answered(chatId: string, callId: string): { say: string; by: string } | undefined {
+    const ring = this.calls.record(chatId, callId)?.ring;
+    if (!ring) return undefined;
+    const { by } = ring;
+    const { chats, secrets, log } = this.services;
+    const say = secrets.redact(ring.say ?? ring.why);
+    const name = ringerName(this.services, by);
+    const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
+    const post = () => chats.send({ conversationId: chatId, authorId: by, body: say, meta: { via: 'voice', call } });
+    guarded(log, 'call opening line not stored', post, { callId });
+    return { say, by };
+  }
+
+  /** What rings or runs now. */
+  live(personId = callPersonId(this.services)): ListedCall[] {
+    const isMembers = this.services.pcs.hasEmployer();
+    const listed = [...this.#inState('ringing'), ...this.#inState('running')].filter(
+      ({ state }) => !isMembers || state === 'running',
+    );
+    return listed.map((followed) => {
+      const { id, present = [], ring } = followed.record;
+      const isChosen = ring?.alert ?? ring?.devices ?? ring?.urgent;
+      const alert = ring && isChosen !== undefined ? (alertHere(this.services, ring) ?? 'display') : undefined;
+      return listedCall(this.services, followed, { personId, present: this.present?.(id) ?? present, alert });
+    });
+  }
+
+  /** Tells the pages, when something has changed for them. */
+  emit(): void {
+    const calls = this.live();
+    const shown = JSON.stringify(calls);
+    if (shown === this.#shown) return;
+    this.#shown = shown;
+    this.services.bus.emit('calls.live', { calls });
+  }
+
+  #follow(rowId: string, isNews = true): void {
+    const { services, calls, timers } = this;
+    const found = calls.rows.byId(rowId);
+    if (!found) {
+      this.#forget(rowId);
+      return;
+    }
+    const { record, state } = found;
+    const { id, ring } = record;
+    const before = this.#followed.get(id);
+    timers.clear(before?.timer);
+    const isOpenHere = state === 'ringing' || (state === 'running' && services.pcs.isThisPc(record.pc));
+    if (before?.state === 'ringing' && !isOpenHere) calls.rows.markOpen(rowId, false);
+
+    if (state === 'ringing' && ring) {
+      const left = Math.max(0, ring.until - services.clock.now());
+      this.#followed.set(id, { ...found, timer: timers.set(() => this.#follow(rowId), left) });
+      if (!before && isNews && !services.pcs.hasEmployer()) this.#ringHere(found, ring);
+    } else if (state === 'running') this.#followed.set(id, found);
+    else this.#followed.delete(id);
+
+    if (state === 'missed' && record.endedAt === undefined) {
+      // The PC that rang writes down that nobody came.
+      if (services.pcs.isThisPc(record.pc)) calls.rows.update(rowId, (now) => ({ ...now, endedAt: ring?.until }));
+    } else if (ring && state !== 'ringing') this.#over(found, ring);
+    this.emit();
+  }
+
+  #forget(rowId: string): void {
+    for (const [id, { row, timer }] of this.#followed) {
+      if (row.id !== rowId) continue;
+      this.timers.clear(timer);
+      this.#followed.delete(id);
+      this.emit();
+    }
+  }
+
+  #tell(found: CallRow, ring: CallRing): void {
+    const notice = ringNotice(this.services, found, ring, this.#begun.get(found.record.id));
+    this.services.bus.emit('notify', notice);
+  }
+
+  #ringHere(found: CallRow, ring: CallRing): void {
+    const { host, log } = this.services;
+    const alert = alertHere(this.services, ring);
+    const title = `${ringerName(this.services, ring.by)} calls`;
+    const notice = { title, body: ringBody(ring), tag: ringTag(found.record.id) };
+    const silent = alert === 'display' && { silent: true };
+    if (alert) void guardedAsync(log, 'ring not shown', () => host.notify({ ...notice, ...silent }));
+    this.#tell(found, ring);
+  }
+
+  /** The ring is over on every PC; the one that rang tells the agent. */
+  #over({ row, record, state }: CallRow, ring: CallRing): void {
+    const { services } = this;
+    const { id: callId, endedAt, pc, participant } = record;
+    const at = ring.answeredAt ?? ring.declined?.at ?? endedAt ?? ring.until;
+    if (this.#ended.includes(callId) || services.clock.now() - at > newsMs) return;
+    this.#ended = [...this.#ended, callId].slice(-endsKept);
+    services.bus.emit('notify', ringOver(services, { row, id: callId }, ring));
+    for (const start of this.#waiting.splice(0))
+      queueMicrotask(() => void guardedAsync(services.log, 'queued ring failed', async () => start()));
+
+    const began = this.#begun.delete(callId) || (services.pcs.isThisPc(pc) && participant.startsWith('agent:'));
+    if (began) tellRinger(services, { row, record, state }, ring);
+  }
+
+  #inState(state: 'ringing' | 'running'): Followed[] {
+    return [...this.#followed.values()].filter((found) => found.state === state && this.#goesOn(found));
+  }
+
+  #goesOn({ state, record: { pc, ring } }: Followed): boolean {
+    const { pcs, devices, clock } = this.services;
+    if (state === 'ringing') return clock.now() < (ring?.until ?? 0);
+    return pcs.isThisPc(pc) || (pc !== undefined && devices.isOnline(pc));
+  }
+
+  #ringing(callId: string): Followed | undefined {
+    return this.#inState('ringing').find(({ record }) => record.id === callId);
+  }
+}

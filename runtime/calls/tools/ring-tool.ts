@@ -1,0 +1,144 @@
+import { isDirectChat } from '../../../common/chats/direct-pair.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { contextChatId, currentToolChat } from '../../tools/chat-context.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { requireMemberIds } from '../../tools/resolve-members.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { filledText } from '../../tools/tool-fields.ts';
+import { whyNotInCall } from '../log/call-chat.ts';
+import { ringPerson } from '../ring/ring-request.ts';
+import { callAgentsOf } from '../words/voice-agent.ts';
+import { alertField, cleanWords, devicesField, wantedDevices } from './call-fields.ts';
+
+const mostAgents = 5;
+
+export const ringTool = defineTool({
+  name: 'chat.call',
+  description:
+    'Ring the person, or join a room\'s call. to: "human" (or their name) rings them in my 1:1 with them, on their devices for 45 s; my live voice opens with say, else why. room: a room\'s or group chat\'s id – I join the call running there without ringing anyone; when nobody is in it I get "Nobody is in … now" and no call starts. chatId names the chat the same way: a group or room joins, a 1:1 rings there. With none of them: this chat – a 1:1 rings, a group or room joins. to goes alone, without room or chatId. Agents I bring into a running call with call.invite; colleagues cannot be rung directly yet.',
+  fields: {
+    to: filledText().maybe().about('"human" or the person\'s name: ring them in my 1:1 with them.'),
+    room: filledText().maybe().about('A room or group chat id: join its running call without ringing.'),
+    why: filledText(200).maybe().about('Shows while it rings (needed to ring, except with to).'),
+    say: is.text(600).maybe().about('My first sentence; default why.'),
+    with: is.texts(mostAgents).maybe().about('Agents of the chat in the call from the start.'),
+    chatId: is
+      .text()
+      .maybe()
+      .about(
+        'A chat instead of this one: a group or room joins, a 1:1 rings there (my 1:1 with them when they are not in it).',
+      ),
+    devices: devicesField.about(
+      "'auto' (default): their phones and a PC they use now. Or device ids, names or numbers from devices.list – e.g. only the phone at night.",
+    ),
+    alert: alertField.about(
+      'sound (default) rings; display shows the call without any sound or vibration. At night every ring is display only unless they allowed urgent phone rings.',
+    ),
+    urgent: is.boolean.maybe().about('It cannot wait: at night a phone may sound if they allowed it.'),
+  },
+  category: 'think',
+  needs: {},
+  describe: ({ why = '', chatId }, context) =>
+    reversibleEffect(`Call the person: ${brief(why, 80)}`, chatId ?? contextChatId(context)),
+  async run(args, context) {
+    const { to, room, chatId } = args;
+    if (to && (room || chatId)) throwBadRequest('to goes alone: ring with to, or join with room (or chatId).');
+    if (room && chatId && room !== chatId) throwBadRequest('Name the room once: room or chatId.');
+    const named = to ? undefined : (room ?? chatId);
+    const { chats } = context.services;
+    const chat = to ? undefined : chats.get(named ?? currentToolChat(context) ?? '');
+    if (named && !chat) throwBadRequest('Room not found.');
+    if (chat && (room || !isDirectChat(chat))) return joinCall(context, chat.id, cleanWords(args.why, 200));
+
+    const why = cleanWords(args.why, 200) || (to ? 'Call' : '');
+    if (to) requirePerson(context, to);
+    if (!why) throwBadRequest('why says what the call is about (1-200 characters).');
+    const tried = to ? undefined : currentToolChat(context, chatId);
+    const place = tried && chats.isMember(tried, humanId) ? tried : ownChat(context);
+    const isMoved = tried !== undefined && place !== tried;
+    return ring(context, place, { ...args, why }, isMoved);
+  },
+});
+
+interface RingArgs {
+  why: string;
+  say?: string;
+  with?: readonly string[];
+  devices?: 'auto' | readonly string[];
+  alert?: 'sound' | 'display';
+  urgent?: boolean;
+}
+
+async function ring(context: ToolContext, chatId: string, args: RingArgs, isMoved: boolean) {
+  const { services, agent } = context;
+  const agents = companions(context, chatId, args.with ?? []);
+  const current = services.calls.rings.current(chatId);
+  if (current) {
+    const note =
+      current.state === 'ringing'
+        ? 'My call already rings in this chat; when they pick up, my live voice opens with my first sentence. What I write there in a <chat> block now they read in the chat.'
+        : 'A call already runs in this chat: what I write there in a <chat> block is read aloud to them.';
+    return { ok: true, callId: current.callId, state: 'already', ringing: [], skipped: [], chatId, note };
+  }
+  const { why, alert = 'sound', urgent } = args;
+  const say = cleanWords(args.say, 600) || undefined;
+  const devices = wantedDevices(args.devices);
+  const rung = await ringPerson(services, {
+    ...{ conversationId: chatId, agentId: agent.id, why, say, agents, devices, alert, urgent: urgent === true },
+  });
+  if (rung.state === 'refused') return { ok: false, ...rung, chatId };
+  const list = rung.ringing.map(({ name, alert: how }) => `${name} (${how === 'sound' ? 'sound' : 'display only'})`);
+  const ringing = `It rings for 45 s on the devices in ringing. When they pick up, my live voice opens with my first sentence (say, else why) and carries the talk; their words reach me as their lines in this chat. A decline or no answer comes back to me as a turn. Ringing: ${list.join(', ')}.`;
+  const moved = isMoved ? ' It rings in my 1:1 with them, as they are not in that chat.' : '';
+  const untilIso = rung.until === undefined ? undefined : new Date(rung.until).toISOString();
+  return { ok: true, ...rung, chatId, untilIso, note: (rung.state === 'ringing' ? ringing : rung.note) + moved };
+}
+
+function joinCall(context: ToolContext, chatId: string, why: string) {
+  const { services, agent } = context;
+  const { hub } = services.calls.live;
+  const chat = services.chats.require(chatId);
+  if (chat.settings.room !== true && !services.chats.isMember(chatId, agent.id))
+    throwBadRequest('I am not a member of this room.');
+  const call = hub.ofChat(chatId);
+  if (!call) {
+    if (services.calls.rings.current(chatId)?.state === 'running')
+      throwBadRequest('The call in this room runs on another PC; I can join it from there.');
+    return { ok: false, chatId, note: `Nobody is in ${chat.title || 'this room'} now.` };
+  }
+  const by = `agent:${agent.id}`;
+  const reason = whyNotInCall(services, chatId, agent.id, { by });
+  if (reason) throwBadRequest(reason);
+  hub.setRole(call, { agentId: agent.id, role: 'in', by, why: why || 'Joining the room' });
+  return { ok: true, chatId, callId: call.id, state: 'joined' };
+}
+
+function requirePerson(context: ToolContext, to: string): void {
+  const [id = ''] = requireMemberIds(context, [to]);
+  if (id === humanId) return;
+  throwBadRequest(
+    isHumanId(id)
+      ? 'Calling a colleague directly is not available yet.'
+      : 'Call agents into a running call with call.invite.',
+  );
+}
+
+function ownChat({ services, agent }: ToolContext): string {
+  return openDirectChat(services, agent.id, humanId);
+}
+
+function companions({ services, agent }: ToolContext, chatId: string, names: readonly string[]): string[] {
+  const others = callAgentsOf(services, chatId).filter(({ id }) => id !== agent.id);
+  const found = names.slice(0, mostAgents).map((given) => {
+    const name = given.trim().toLowerCase();
+    const other = others.find((one) => one.id.toLowerCase() === name || one.name.toLowerCase() === name);
+    const problem = `${given} is no agent of this chat besides me. with takes agents of the chat the call rings in.`;
+    return other?.id ?? throwBadRequest(problem);
+  });
+  return [...new Set(found)];
+}

@@ -1,0 +1,212 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
+import type { Log } from '../../../machine/log/log.ts';
+import type {
+  SpeechSource,
+  VoiceCandidate,
+  VoiceConfig,
+  VoiceEngine,
+  VoiceEvents,
+  VoiceSession,
+} from './voice-engine.ts';
+import { voiceTransports } from './voice-offers.ts';
+
+const informsKept = 20;
+const untoldKept = 5;
+
+/** What carries a voice's sound: a device, or the Audio Port. */
+export interface VoiceLeg {
+  /** The device's. */
+  key: string;
+  name: string;
+  source: SpeechSource;
+  /** Silences the voice where its sound is played, or lets it be heard again. */
+  cut(on: boolean): void;
+  /** Asks for a new connection: the voice stays mute. */
+  renew?(): void;
+  onAudio?(pcm: Uint8Array): void;
+}
+
+export interface VoicePlan {
+  chatId: string;
+  callId: string;
+  /** The agent whose own voice it is; empty for the call's main one. */
+  key: string;
+  /** As whom it speaks. */
+  agentId: string;
+  leg: VoiceLeg;
+  candidate: VoiceCandidate;
+  config: VoiceConfig;
+}
+
+interface HeldVoiceNeeds {
+  log: Pick<Log, 'info' | 'warn'>;
+  /** The provider ended it. */
+  dropped(voice: HeldVoice, reason?: string): void;
+  /** It was told something and has never been heard so far. */
+  mute(voice: HeldVoice): void;
+  closed(voice: HeldVoice): void;
+}
+
+/**
+ * A voice of a call for as long as the call has it. A new connection takes the place of one that stays mute, and is told
+ * what the voice had been told.
+ */
+export class HeldVoice implements VoiceSession {
+  readonly transport: VoiceSession['transport'];
+  /** Each hears all events. */
+  readonly listeners: Partial<VoiceEvents>[] = [];
+  isClosed = false;
+  hasSpoken = false;
+  #session?: VoiceSession;
+  #connection = 0;
+  #rules?: string;
+  #isQuiet = false;
+  readonly #informs = new Map<string, string>();
+  #untold: string[] = [];
+
+  constructor(
+    readonly plan: VoicePlan,
+    private readonly needs: HeldVoiceNeeds,
+  ) {
+    this.transport = voiceTransports[plan.candidate.offer.id];
+  }
+
+  get connections(): number {
+    return this.#connection;
+  }
+
+  /** Opens it, or gives it a new connection. The answer is for the device that offered one. */
+  async connect(engine: VoiceEngine, offer?: string, signal?: AbortSignal): Promise<string> {
+    const connection = ++this.#connection;
+    const { config, leg } = this.plan;
+    const legs = { source: leg.source, ...(offer !== undefined && { offer }) };
+    const { session, answer = '' } = await engine.open(config, this.#events(connection), legs, signal);
+    if (this.isClosed || connection !== this.#connection) {
+      session.close();
+      throw new OstrelError('conflict', 'The call ended while its voice opened.');
+    }
+    const before = this.#session;
+    this.#session = session;
+    before?.close();
+    if (before) this.#remind(session);
+    return answer;
+  }
+
+  sendAudio(pcm: Uint8Array): void {
+    this.#session?.sendAudio?.(pcm);
+  }
+
+  typed(text: string): void {
+    if (this.#session?.typed) this.#session.typed(text);
+    else this.inform(text);
+  }
+
+  interrupt(heardMs?: number): void {
+    this.#session?.interrupt(heardMs);
+    if (this.transport === 'socket') this.plan.leg.cut(true);
+  }
+
+  inform(text: string, key?: string): void {
+    if (key !== undefined) {
+      this.#informs.delete(key);
+      this.#informs.set(key, text);
+      keepNewest(this.#informs, informsKept);
+    }
+    this.#send(key?.replace(/:.*/, '') ?? 'note', text, (session) => session.inform(text, key));
+  }
+
+  tell(text: string): void {
+    this.#send('tell', text, (session) => session.tell(text));
+    if (this.hasSpoken || this.transport !== 'webrtc') return;
+    this.#untold = [...this.#untold, text].slice(-untoldKept);
+    this.needs.mute(this);
+  }
+
+  redirect(instructions: string): void {
+    this.#rules = instructions;
+    this.#send('instructions', instructions, (session) => session.redirect(instructions));
+  }
+
+  setQuiet(quiet: boolean): void {
+    this.#isQuiet = quiet;
+    this.#session?.setQuiet(quiet);
+  }
+
+  drain(ms: number): Promise<void> | undefined {
+    return this.#session?.drain?.(ms);
+  }
+
+  reading(messageId: string, on: boolean, heardChars?: number): void {
+    this.#session?.reading?.(messageId, on, heardChars);
+  }
+
+  feed(event: unknown): void {
+    this.#session?.feed?.(event);
+  }
+
+  close(reason?: string): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    this.#session?.close();
+    for (const listener of this.listeners) listener.closed?.(reason);
+    this.needs.closed(this);
+  }
+
+  /** A new connection knows nothing of what the last one was told. */
+  #remind(session: VoiceSession): void {
+    if (this.#rules !== undefined) session.redirect(this.#rules);
+    if (this.#isQuiet) session.setQuiet(true);
+    for (const [key, text] of this.#informs) session.inform(text, key);
+    for (const text of this.#untold.splice(0)) this.tell(text);
+  }
+
+  #send(what: string, text: string, send: (session: VoiceSession) => void): void {
+    const { callId } = this.plan;
+    if (!this.#session) return;
+    try {
+      send(this.#session);
+      this.needs.log.info('call voice send', { callId, what, chars: text.length });
+    } catch (error) {
+      this.needs.log.warn('call voice send failed', { callId, what, chars: text.length, error });
+      throw error;
+    }
+  }
+
+  #events(connection: number): VoiceEvents {
+    const isCurrent = () => !this.isClosed && connection === this.#connection;
+    const tell = (hear: (listener: Partial<VoiceEvents>) => void) => {
+      if (isCurrent()) for (const listener of this.listeners) hear(listener);
+    };
+    const speaks = () => {
+      this.hasSpoken = true;
+      this.#untold = [];
+    };
+    return {
+      heardPartial: (text, source) => tell((to) => to.heardPartial?.(text, source)),
+      heard: (text, source) => tell((to) => to.heard?.(text, source)),
+      speechStarted: () => tell((to) => to.speechStarted?.()),
+      speechStopped: () => tell((to) => to.speechStopped?.()),
+      answerStarted: (facts) => {
+        if (isCurrent()) speaks();
+        tell((to) => to.answerStarted?.(facts));
+      },
+      answerDelta: () => tell((to) => to.answerDelta?.()),
+      answerDone: () => tell((to) => to.answerDone?.()),
+      said: (text, facts) => {
+        if (isCurrent()) speaks();
+        tell((to) => to.said?.(text, facts));
+      },
+      delegated: (text, when) => tell((to) => to.delegated?.(text, when)),
+      usage: (usage) => tell((to) => to.usage?.(usage)),
+      error: (message) => tell((to) => to.error?.(message)),
+      closed: (reason) => {
+        if (isCurrent()) this.needs.dropped(this, reason);
+      },
+      toolCall: async (name, args) => {
+        const listener = isCurrent() ? this.listeners.find((one) => one.toolCall) : undefined;
+        return (await listener?.toolCall?.(name, args)) ?? 'The call has ended.';
+      },
+    };
+  }
+}

@@ -1,0 +1,145 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { systemClock } from '../../../common/time/clock.ts';
+import { LiveVoice, type Mind } from '../../../fakes/live-voice/live-voice.ts';
+import { hearTones, speakTones } from '../../../fakes/live-voice/tone-speech.ts';
+import { emptyMachine } from '../../../tests/support/empty-machine.ts';
+import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { anAccount } from '../../models/accounts/account.test-support.ts';
+import type { SpendLedger } from '../../models/spend/spend-ledger.ts';
+import { billedVoice } from './billed-voice.ts';
+import { realtimeProfile } from './realtime-profile.ts';
+import { socketVoice } from './socket-voice.ts';
+import type { VoiceConfig, VoiceEvents } from './voice-engine.ts';
+import { socketOffer } from './voice-offers.ts';
+
+type Told = [keyof VoiceEvents, ...unknown[]];
+
+const pieceBytes = 1920;
+
+/** A voice of the provider, opened on a stand-in. `told` holds its events but for signs of life. */
+async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}, config: Partial<VoiceConfig> = {}) {
+  const booked: unknown[] = [];
+  const services = {
+    clock: systemClock,
+    log: memoryLog(),
+    outside: emptyMachine(tempFolder()),
+    spend: { record: (entry: unknown) => void booked.push(entry) } as unknown as SpendLedger,
+  };
+  const live = await LiveVoice.start(mind);
+  onTestFinished(() => live.close());
+  const candidate = socketOffer({ account: anAccount({ provider }), model: 'live-1' });
+  const told: Told[] = [];
+  const heard: Uint8Array[] = [];
+  const tell =
+    <Name extends keyof VoiceEvents>(name: Name) =>
+    (...facts: unknown[]) =>
+      void told.push([name, ...facts]);
+  const events = {
+    ...Object.fromEntries(
+      [
+        'heard',
+        'speechStarted',
+        'speechStopped',
+        'answerStarted',
+        'answerDone',
+        'said',
+        'delegated',
+        'error',
+        'closed',
+      ].map((name) => [name, tell(name as keyof VoiceEvents)]),
+    ),
+    heardPartial() {},
+    answerDelta() {},
+    usage() {},
+  } as unknown as VoiceEvents;
+  const voice = socketVoice({
+    services,
+    candidate,
+    onAudio: (pcm) => void heard.push(pcm),
+    connect: async () => {
+      const profile = realtimeProfile({ provider });
+      if (!profile) throw new Error('no profile');
+      return profile.connect({ services, key: 'made-up', baseUrl: `${live.baseUrl}/v1` });
+    },
+  });
+  const engine = billedVoice(services, voice, candidate, '1');
+  const given = { engine: engine.id, model: 'live-1', instructions: 'I am Mara.', context: '', history: [], ...config };
+  const { session } = await engine.open(given, events, {});
+  return {
+    booked,
+    live,
+    session,
+    told,
+    names: () => told.map(([name]) => name),
+    of: (name: keyof VoiceEvents) => told.filter((one) => one[0] === name).map(([, ...facts]) => facts),
+    heardSound: () => hearTones(Buffer.concat(heard), 24_000),
+    /** In pieces of 40 ms, faster than anybody speaks, and then silence. */
+    say(text: string) {
+      const sound = Buffer.concat([speakTones(text, 24_000), new Uint8Array(48 * 1000)]);
+      for (let at = 0; at < sound.length; at += pieceBytes) session.sendAudio?.(sound.subarray(at, at + pieceBytes));
+    },
+  };
+}
+
+const long = 'This answer goes on and on, because the one who gives it likes to talk at length.';
+
+for (const provider of ['openai', 'google'] as const) {
+  test(`${provider}: a spoken sentence is heard, and its answer is told of as it is spoken`, async () => {
+    const { say, told, heardSound, names, of } = await openVoice(
+      provider,
+      { reply: () => 'At nine.' },
+      { history: [{ role: 'user', text: 'Good morning.' }] },
+    );
+    say('When do we meet?');
+    await vi.waitFor(() => expect(names()).toContain('answerStarted'));
+    expect(names()).not.toContain('said');
+    await vi.waitFor(() => expect(names()).toContain('answerDone'), 3000);
+    expect(of('heard')).toEqual([['When do we meet?', 'person-mic']]);
+    expect(told.slice(-2)).toEqual([['said', 'At nine.', { words: 2 }], ['answerDone']]);
+    expect(of('speechStarted')).toHaveLength(1);
+    expect(heardSound()).toBe('At nine.');
+  });
+
+  test(`${provider}: who talks over an answer finds in the record only what they heard`, async () => {
+    const { say, session, names, of } = await openVoice(provider, { reply: () => long });
+    say('Tell me.');
+    await vi.waitFor(() => expect(names()).toContain('answerStarted'));
+    session.interrupt(400);
+    await vi.waitFor(() => expect(of('said')).toHaveLength(1));
+    const [[text, facts]] = of('said') as [[string, { heardChars: number }]];
+    expect([long.startsWith(text), text.slice(0, facts.heardChars)]).toEqual([true, 'This answer goes on and']);
+    expect(of('answerDone')).toHaveLength(1);
+  });
+
+  test(`${provider}: a request that needs work goes to the agent, and the voice hears that it did`, async () => {
+    const reply = (words: string) =>
+      words === 'Book a table.' ? { call: 'hand_over', args: { request: ' a table ' } } : `Result ${words}`;
+    const { say, of } = await openVoice(provider, { reply });
+    say('Book a table.');
+    await vi.waitFor(() => expect(of('said')).toEqual([['Result {"ok":true}', { words: 2 }]]), 3000);
+    expect(of('delegated')).toEqual([['a table', 'now']]);
+  });
+
+  test(`${provider}: what it was told and has not said when it is stopped, it never says`, async () => {
+    const { session, names, of } = await openVoice(provider, { reply: (words) => words.split('\n').at(-1) });
+    session.tell(long);
+    await vi.waitFor(() => expect(names()).toContain('answerStarted'));
+    session.tell('Second.');
+    session.interrupt();
+    await new Promise((done) => setTimeout(done, 300));
+    expect([of('answerStarted').length, JSON.stringify(of('said'))]).toEqual([
+      1,
+      expect.not.stringContaining('Second'),
+    ]);
+  });
+
+  test(`${provider}: a socket that ends tells so once`, async () => {
+    const { session, live, of, booked } = await openVoice(provider);
+    live.callers[0]?.socket.terminate();
+    await vi.waitFor(() => expect(of('closed')).toEqual([['The realtime connection closed.']]));
+    session.close();
+    session.tell('Anybody there?');
+    expect([of('closed').length, of('error'), booked.length]).toEqual([1, [], 1]);
+  });
+}

@@ -1,0 +1,130 @@
+import { clamp } from '../../../common/clamp.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { VoiceEvents } from './voice-engine.ts';
+
+const bytesPerMs = 48;
+const beatMs = secondMs;
+// The sound's way to the device, and what the device keeps ready.
+const lagMs = 150;
+
+interface Answer {
+  text: string;
+  ms: number;
+  /** Where it begins in what is spoken without a stop. */
+  from: number;
+  made: boolean;
+  /** Somebody spoke over it after so much. */
+  heardMs?: number;
+}
+
+/** A provider makes an answer faster than it is spoken. This tells of it as it is heard, and holds back what nobody hears. */
+export class SpokenAnswers {
+  /** Those with sound that has not been heard to its end, the current one first. */
+  #answers: Answer[] = [];
+  #making?: Answer;
+  #speech?: { startedAt: number; ms: number; beat: NodeJS.Timeout };
+  #end?: NodeJS.Timeout;
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly events: Pick<VoiceEvents, 'answerStarted' | 'answerDelta' | 'answerDone' | 'said'>,
+  ) {}
+
+  begin(): void {
+    this.#making = { text: '', ms: 0, from: 0, made: false };
+  }
+
+  /** Says whether anybody is to hear it. */
+  sound(pcm: Uint8Array): boolean {
+    const answer = this.#making;
+    if (!answer) return false;
+    const ms = pcm.length / bytesPerMs;
+    if (answer.heardMs === undefined) this.#speak(answer, ms);
+    answer.ms += ms;
+    return answer.heardMs === undefined;
+  }
+
+  words(text: string): void {
+    if (this.#making) this.#making.text = `${this.#making.text} ${text}`.trim();
+  }
+
+  made(): void {
+    const answer = this.#making;
+    this.#making = undefined;
+    if (!answer) return;
+    answer.made = true;
+    if (answer.heardMs === undefined) this.#awaitEnd();
+    else this.#tell(answer);
+  }
+
+  /** Gives how much of the last answer was heard. Without `heardMs` the clock tells. */
+  cut(heardMs?: number): number | undefined {
+    const last = this.#answers.at(-1);
+    if (this.#making) this.#making.heardMs ??= 0;
+    if (!this.#speech || !last) return heardMs;
+    const heard = heardMs ?? this.clock.now() - this.#speech.startedAt - lagMs;
+    for (const answer of this.#answers.splice(0)) {
+      answer.heardMs = clamp(heard - answer.from, 0, answer.ms);
+      if (answer.made) this.#tell(answer);
+    }
+    this.#fallSilent();
+    return last.heardMs;
+  }
+
+  /** The voice has ended. */
+  close(): void {
+    this.cut();
+    this.made();
+  }
+
+  #speak(answer: Answer, ms: number): void {
+    const now = this.clock.now();
+    if (!this.#speech) {
+      const beat = setInterval(() => this.events.answerDelta(), beatMs).unref();
+      this.#speech = { startedAt: now, ms: 0, beat };
+      this.events.answerStarted();
+    }
+    const speech = this.#speech;
+    // Sound that comes late has left a gap.
+    speech.startedAt = Math.max(speech.startedAt, now - speech.ms);
+    if (answer.ms === 0) {
+      answer.from = speech.ms;
+      this.#answers.push(answer);
+    }
+    speech.ms += ms;
+  }
+
+  #awaitEnd(): void {
+    clearTimeout(this.#end);
+    const [current] = this.#answers;
+    if (!current?.made || !this.#speech) return;
+    const endsAt = this.#speech.startedAt + current.from + current.ms + lagMs;
+    this.#end = setTimeout(() => {
+      this.#answers.shift();
+      this.#tell(current);
+      if (this.#answers.length > 0) this.#awaitEnd();
+      else this.#fallSilent();
+    }, endsAt - this.clock.now()).unref();
+  }
+
+  #fallSilent(): void {
+    clearTimeout(this.#end);
+    clearInterval(this.#speech?.beat);
+    this.#speech = undefined;
+    this.events.answerDone();
+  }
+
+  #tell({ text, ms, heardMs = ms }: Answer): void {
+    if (!text || heardMs === 0) return;
+    const words = text.split(/\s+/).length;
+    const heardChars = wholeWords(text, (text.length * heardMs) / ms);
+    this.events.said(text, { words, ...(heardChars < text.length && { heardChars }) });
+  }
+}
+
+/** Up to the end of the word that was being spoken. */
+function wholeWords(text: string, chars: number): number {
+  const end = text.indexOf(' ', Math.floor(chars));
+  return end < 0 ? text.length : end;
+}

@@ -1,0 +1,45 @@
+import { isOnlyAccountName } from '../../../common/dictation/account-words.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { accountTerms } from '../../media/hearing/dictation-context.ts';
+import type { NewLine } from '../../org/chats/lines/send-line.ts';
+import type { Services } from '../../services.ts';
+import type { HeldVoice } from './held-voice.ts';
+import { isPersonSource } from './voice-config.ts';
+import type { SpeechSource, VoiceEvents } from './voice-engine.ts';
+
+/** What a live voice heard and said stands in the call's chat, as far as it was heard. The free voice writes its own lines. */
+export function spokenLines(services: Services, { plan }: HeldVoice): Partial<VoiceEvents> {
+  const { chatId: conversationId, callId: id, agentId, leg, candidate } = plan;
+  const silent = { conversationId, silent: true, mentions: [] };
+  const post = (line: Omit<NewLine, 'conversationId'>) =>
+    guarded(services.log, 'call voice line not stored', () => services.chats.send({ ...silent, ...line }), { id });
+  return {
+    heard(text, source) {
+      if (!text.trim() || isOnlyAccountName(text, accountTerms(services))) return;
+      if (!isPersonSource(source)) {
+        post({ authorId: systemId, body: text, deliver: false, meta: { call: { id, ...outsider(source) } } });
+        return;
+      }
+      const call = { id, participant: `device:${leg.key}`, name: leg.name, voice: 'realtime' } as const;
+      post({ authorId: humanId, body: text, speech: { source: 'endpoint', live: true }, meta: { call } });
+    },
+    said(text, { by = agentId, heardChars = text.length, unasked }) {
+      const body = heardText(text, heardChars);
+      if (!body || unasked) return;
+      const name = services.org.get(by)?.name ?? 'Agent';
+      const call = { id, participant: `agent:${by}`, name, spoken: true, voice: 'realtime' } as const;
+      post({ authorId: by, body, meta: { via: 'voice', model: candidate.model, call } });
+    },
+  };
+}
+
+/** The person spoke over the rest. */
+export function heardText(text: string, heardChars: number): string {
+  const heard = text.slice(0, heardChars).trim();
+  return heard && heardChars < text.trim().length ? `${heard}…` : heard;
+}
+
+function outsider(source: SpeechSource) {
+  return { participant: source, name: source.replace(/^[^:]*:/, ''), voice: 'realtime' } as const;
+}

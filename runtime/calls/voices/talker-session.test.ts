@@ -1,0 +1,79 @@
+import { expect, test, vi } from 'vitest';
+import type { MessageMeta } from '../../../common/records/message.ts';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { talkerEngine } from './talker-session.ts';
+import type { VoiceEvents } from './voice-engine.ts';
+
+async function talker(runs = true) {
+  const { services, mara, chat, say } = await testCompany();
+  const chatId = chat([mara]);
+  const told: unknown[][] = [];
+  const events = new Proxy({} as VoiceEvents, {
+    get: (_, name: string) => (name === 'then' ? undefined : (...facts: unknown[]) => void told.push([name, ...facts])),
+  });
+  const voice = { serves: () => true, heard() {}, cut: vi.fn(), note: vi.fn(() => runs) };
+  const engine = talkerEngine({ services, talker: voice, chatId, callId: 'c1' });
+  const config = { engine: 'talker', model: 'talker', instructions: '', context: '', history: [] } as const;
+  const { session } = await engine.open({ ...config, history: [] }, events, {});
+  useFakeTimers();
+  return {
+    session,
+    told,
+    mara,
+    voice,
+    notes: () =>
+      services.chats.messages(chatId).flatMap(({ authorKind, body }) => (authorKind === 'system' ? body : [])),
+    say: (body: string, call: MessageMeta['call'], authorId?: string) =>
+      say(chatId, body, { silent: true, deliver: false, meta: { call }, ...(authorId && { authorId }) }).id,
+  };
+}
+
+test('the free voice tells what the person said, and of an answer what a device read out', async () => {
+  const { session, told, mara, say } = await talker();
+  say('In another call.', { id: 'c2' });
+  say('When do we meet?', { id: 'c1' });
+  const answer = say('At nine, as always.', { id: 'c1', voice: 'talker' }, mara);
+  expect(told.splice(0)).toEqual([['heard', 'When do we meet?', 'person-mic']]);
+
+  session.reading?.(answer, true);
+  vi.advanceTimersByTime(2000);
+  session.reading?.(answer, false, 8);
+  vi.advanceTimersByTime(60_000);
+  const said = ['said', 'At nine, as always.', { words: 4, by: mara, heardChars: 8 }];
+  expect(told.splice(0)).toEqual([['answerStarted'], ['answerDelta'], ['answerDelta'], said, ['answerDone']]);
+
+  say('Nobody reads this.', { id: 'c1', voice: 'talker' }, mara);
+  vi.advanceTimersByTime(10_000);
+  expect(told.splice(0)).toEqual([['said', 'Nobody reads this.', { words: 3, by: mara }]]);
+  session.close();
+  session.close();
+  say('Hello?', { id: 'c1' });
+  expect(told).toEqual([['closed']]);
+});
+
+test('what the free voice is told goes to its model, but for lines that it reads anyway', async () => {
+  const { session, voice, mara, say } = await talker();
+  say('The bill is paid.', { id: 'c1' }, mara);
+  session.tell('The bill is paid.');
+  expect(voice.note).not.toHaveBeenCalled();
+  session.tell('They said "yes".');
+  session.setQuiet(true);
+  session.setQuiet(true);
+  session.redirect('Be brief.');
+  const notes = voice.note.mock.calls as unknown as [string, string, string, object][];
+  expect(notes.map(([, , text, options]) => [text, options])).toEqual([
+    [`Something to tell the person now, in my own words, short: "They said 'yes'."`, { say: true }],
+    [expect.stringMatching(/^From now on: Speak only when addressed/), { key: 'quiet' }],
+    [expect.stringMatching(/earlier ones: Be brief\. Speak only when addressed/), { key: 'redirect' }],
+  ]);
+});
+
+test('without a running free voice its notes stand in the chat, the newest of each kind', async () => {
+  const { session, notes } = await talker(false);
+  session.inform('Ben works.', 'ben');
+  session.inform('Ida works.', 'ida');
+  session.inform('Ben is done.', 'ben');
+  const warning = 'The free voice is not running for this call, so these notes only stand here. ';
+  expect(notes()).toEqual(['Ida works.', `${warning}Ben is done.`]);
+});

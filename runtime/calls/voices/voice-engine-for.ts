@@ -1,0 +1,46 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
+import type { Services } from '../../services.ts';
+import { codexLive, gptLive } from '../providers/live/live-engines.ts';
+import { billedVoice } from './billed-voice.ts';
+import { realtimeProfile } from './realtime-profile.ts';
+import { socketVoice } from './socket-voice.ts';
+import { talkerEngine } from './talker-session.ts';
+import type { VoiceCandidate, VoiceEngine } from './voice-engine.ts';
+
+export interface VoicePlace {
+  chatId: string;
+  callId: string;
+  /** As whom it speaks. */
+  agentId: string;
+  /** The sound of a socket voice, for the device that plays it. */
+  onAudio(pcm: Uint8Array): void;
+  /** Silences a voice that the device hears straight from its provider, or lets it be heard again. */
+  mute?(on: boolean): void;
+}
+
+/** Every voice behind the one interface. Nothing is opened yet. */
+export function voiceEngineFor(services: Services, candidate: VoiceCandidate, place: VoicePlace): VoiceEngine {
+  const { account, offer } = candidate;
+  const { chatId, callId, agentId, onAudio, mute } = place;
+  if (offer.id === 'talker') {
+    return talkerEngine({ services, talker: services.calls.talker, chatId, callId });
+  }
+  if (!account) throw new OstrelError('unavailable', 'No account serves this voice.');
+  if (offer.id === 'codex-live') return codexLive(services, account, mute);
+  if (offer.id === 'gpt-live') return billedVoice(services, gptLive(services, account, mute), candidate, agentId);
+
+  const profile = realtimeProfile(account);
+  if (profile?.engine !== offer.id) throw new Error(`The account ${account.label} cannot serve ${offer.id}.`);
+  const voice = socketVoice({
+    services,
+    candidate,
+    onAudio,
+    async connect() {
+      const key = await services.accounts.apiKey(account.id);
+      if (!key) throw new OstrelError('unavailable', `Realtime voice needs the API key of ${account.label}.`);
+      return profile.connect({ services, key, baseUrl: serverBaseUrl(account) });
+    },
+  });
+  return billedVoice(services, voice, candidate, agentId);
+}

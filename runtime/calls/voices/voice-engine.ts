@@ -1,0 +1,148 @@
+// What every voice of a call can do, and what it tells. Sound is 16-bit PCM, mono, 24,000 samples a second.
+
+import type { Account } from '../../../common/records/account.ts';
+import type { VoiceTransport } from '../../../common/records/call.ts';
+import type { VoiceEngineId, VoiceOffer } from '../../../common/records/voice-offer.ts';
+
+export interface VoiceCandidate {
+  /** Carries and pays the voice. The free one has none. */
+  account?: Account;
+  model: string;
+  offer: VoiceOffer;
+}
+
+/** "person-mic" and "person" are the person; "caller:<name>" and "app:<name>" come through the Audio Port. */
+export type SpeechSource = 'person-mic' | 'person' | `caller:${string}` | `app:${string}`;
+
+export interface VoiceConfig {
+  engine: VoiceEngineId;
+  model: string;
+  voice?: string;
+  speed?: number;
+  instructions: string;
+  context: string;
+  /** The oldest first. */
+  history: { role: 'user' | 'assistant'; text: string }[];
+  /** Words and names, as they are written. */
+  vocabulary?: string[];
+  tools?: boolean;
+}
+
+export interface VoiceLegs {
+  /** The device's own offer, for voices that it hears straight from the provider. */
+  offer?: string;
+  source?: SpeechSource;
+}
+
+export interface VoiceEngine {
+  readonly id: VoiceEngineId;
+  /** Fails with a sentence for the person. */
+  open(
+    config: VoiceConfig,
+    events: VoiceEvents,
+    legs: VoiceLegs,
+    signal?: AbortSignal,
+  ): Promise<{ session: VoiceSession; answer?: string }>;
+}
+
+export interface VoiceSession {
+  readonly transport: VoiceTransport;
+  sendAudio?(pcm: Uint8Array): void;
+  /** A line that the person typed meanwhile. */
+  typed?(text: string): void;
+  /**
+   * It falls silent, after this much of its answer was heard. What it was told and has not begun to say it forgets: it
+   * is told again.
+   */
+  interrupt(heardMs?: number): void;
+  /** What it should know and not say. A later one under the same key takes the place of the earlier one. */
+  inform(text: string, key?: string): void;
+  /** What it says now, in its own words. */
+  tell(text: string): void;
+  redirect(instructions: string): void;
+  /** Listens, and speaks only when it is addressed. */
+  setQuiet(quiet: boolean): void;
+  /** Says nothing more, and waits at most this long for the person's last words. */
+  drain?(ms: number): Promise<void> | undefined;
+  /** A device begins to read a line out, or ends, after so many of its characters when somebody spoke over it. */
+  reading?(messageId: string, on: boolean, heardChars?: number): void;
+  /** An event of the provider that came over the device. */
+  feed?(event: unknown): void;
+  close(): void;
+}
+
+export interface VoiceEvents {
+  /** All of the sentence so far. */
+  heardPartial(text: string, source: SpeechSource): void;
+  heard(text: string, source: SpeechSource): void;
+  /** Both come from the sound, never from words: a cough has a start and an end, too. */
+  speechStarted(): void;
+  speechStopped(): void;
+  /**
+   * The answer as it is heard, not as it is made: it starts with its first sound, shows a sign of life at least every
+   * second and is done after its last one.
+   */
+  answerStarted(facts?: AnswerFacts): void;
+  answerDelta(): void;
+  answerDone(): void;
+  said(text: string, facts: SaidFacts): void;
+  /** It needs its agent's own work. */
+  delegated(text: string, when: 'now' | 'next'): void;
+  toolCall(name: string, args: unknown): Promise<string>;
+  usage(usage: { planStatus?: string; costUsd?: number; audioMs?: number }): void;
+  /** The voice goes on. */
+  error(message: string): void;
+  /** Without a reason it ended as it should; else a sentence for the person. */
+  closed(reason?: string): void;
+}
+
+export interface AnswerFacts {
+  /** The agent for whom it speaks, when that is not its own. */
+  by?: string;
+  /** It answers the person, and what it was told meanwhile comes after; or it says what it was told. */
+  isReply?: boolean;
+}
+
+export interface SaidFacts {
+  words?: number;
+  /** So much of the text was heard before somebody spoke over it. */
+  heardChars?: number;
+  /** Nobody had asked or told it anything. */
+  unasked?: boolean;
+  by?: string;
+}
+
+/** A provider that is spoken to over a socket of this runtime. */
+export interface SocketVoiceEngine {
+  readonly id: 'openai-realtime' | 'gemini-live';
+  open(config: SocketVoiceConfig, events: SocketVoiceEvents, signal?: AbortSignal): Promise<SocketVoiceSession>;
+}
+
+export interface SocketVoiceConfig extends Pick<VoiceConfig, 'model' | 'speed' | 'history' | 'vocabulary'> {
+  instructions: string;
+  voice: string;
+  handOver: true;
+  tools?: { name: string; description: string; parameters: unknown }[];
+}
+
+export interface SocketVoiceSession
+  extends Pick<VoiceSession, 'interrupt' | 'inform' | 'redirect' | 'setQuiet' | 'close'> {
+  sendAudio(pcm: Uint8Array): void;
+  /** With `respond`, it is to answer now. */
+  addText(role: 'user' | 'assistant' | 'system', text: string, options?: { respond?: boolean }): void;
+}
+
+export interface SocketVoiceEvents {
+  speechStarted(): void;
+  speechStopped(): void;
+  heard(text: string): void;
+  heardPartial?(text: string): void;
+  answerStarted(): void;
+  audio(pcm: Uint8Array): void;
+  said(text: string): void;
+  answerDone(): void;
+  handOver(request: string): { ok: boolean; notice?: string } | undefined;
+  toolCall?(name: string, args: unknown): Promise<string>;
+  error(message: string): void;
+  closed(reason?: string): void;
+}

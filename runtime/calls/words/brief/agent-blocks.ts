@@ -1,0 +1,51 @@
+import type { LiveCallAgent } from '../../../../common/records/call.ts';
+import { cutText, firstChars } from '../../../../common/text/cut-text.ts';
+import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import { asLines } from '../../../org/agent-texts/wording.ts';
+import { withoutComments } from '../../../prompts/sections/standing-text.ts';
+import type { Services } from '../../../services.ts';
+import { inQuotes } from '../in-quotes.ts';
+
+const allChars = 6000;
+const roleChars = 1500;
+const shownTasks = 5;
+
+/** What the agents of a call are doing, one line for each. */
+export interface WorkLines {
+  line(agentId: string, name: string): string | undefined;
+}
+
+/** The agents that are in a call, with their role, open tasks and work. `selfId` knows its own role. */
+export function agentBlocks(
+  services: Services,
+  agents: readonly Pick<LiveCallAgent, 'agentId' | 'name'>[],
+  selfId: string,
+  digest: WorkLines,
+): string {
+  const blocks = agents.map(({ agentId, name }) =>
+    asLines([
+      `### ${name}`,
+      agentId !== selfId && lookUp(services, () => agentRoleText(services, agentId)),
+      lookUp(services, () => openTasks(services, agentId)),
+      `Now: ${lookUp(services, () => digest.line(agentId, name)) ?? `${name} is not working right now.`}`,
+    ]),
+  );
+  return firstChars(blocks.join('\n\n'), allChars);
+}
+
+/** What its instructions say under "## My role", else its role in the company. */
+export function agentRoleText({ org, secrets }: Services, agentId: string): string {
+  const lines = withoutComments(org.instructions(agentId)).split('\n');
+  const from = lines.findIndex((line) => line.trimEnd() === '## My role') + 1;
+  const to = lines.findIndex((line, index) => index >= from && line.startsWith('## '));
+  const text = from > 0 ? lines.slice(from, to < 0 ? undefined : to).join('\n') : '';
+  return cutText(secrets.redact(text.trim() || (org.get(agentId)?.role ?? '')), roleChars);
+}
+
+function openTasks({ tasks }: Services, agentId: string): string {
+  const shown = tasks
+    .openFor(agentId)
+    .slice(0, shownTasks)
+    .map(({ title, status }) => `${inQuotes(title, 100)}${status === 'waiting' ? ' (waiting)' : ''}`);
+  return `Open tasks: ${shown.join('; ') || 'none.'}`;
+}

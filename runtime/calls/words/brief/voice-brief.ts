@@ -1,0 +1,94 @@
+import type { LiveCallAgent, LiveCallState } from '../../../../common/records/call.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import { guarded } from '../../../../machine/log/log.ts';
+import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
+import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import { joined, section } from '../../../org/agent-texts/wording.ts';
+import { personName } from '../../../org/member-names.ts';
+import type { Services } from '../../../services.ts';
+import { realtimeVoiceInstructions } from '../realtime-voice.ts';
+import { withRole } from '../voice-agent.ts';
+import { agentBlocks, type WorkLines } from './agent-blocks.ts';
+import { callVoiceRules } from './call-voice-rules.ts';
+import { chatTail } from './chat-tail.ts';
+
+const notesChars = 1200;
+/** Of all but the voice's own instructions. */
+const roomBytes = 12_000;
+const separator = '\n\n';
+
+export interface BriefSection {
+  name: 'self' | 'rules' | 'about' | 'agents' | 'chat';
+  text: string;
+}
+
+interface BriefedCall {
+  state: Readonly<LiveCallState>;
+  /** The voices that agents have of their own stand under the agents' ids. */
+  voices: ReadonlyMap<string, unknown>;
+}
+
+/** The standing instructions of one voice of a call. `ownVoiceOf`: the agent whose own voice it is; none for the main one. */
+export function voiceBrief(
+  services: Services,
+  { state, voices }: BriefedCall,
+  ownVoiceOf: string,
+  digest: WorkLines,
+): BriefSection[] {
+  const present = state.agents.filter(({ role }) => role === 'in');
+  const spokenFor = present.filter(({ agentId }) => (ownVoiceOf ? agentId === ownVoiceOf : !voices.has(agentId)));
+  const self = spokenFor.find(({ agentId }) => agentId === state.lead) ?? spokenFor[0];
+  const selfId = ownVoiceOf || self?.agentId || state.lead;
+  const isOnlyVoice = !ownVoiceOf && !present.some(({ agentId }) => voices.has(agentId));
+
+  const about = aboutText(services);
+  const agents = agentBlocks(services, present, selfId, digest);
+  const room = roomBytes - bytesOf(about) - bytesOf(agents) - 2 * separator.length;
+  const texts = {
+    self: selfText(services, state, selfId, spokenFor),
+    rules: callVoiceRules(isOnlyVoice),
+    about,
+    agents,
+    chat: chatText(lookUp(services, () => chatTail(services, state)) ?? [], room),
+  };
+  return Object.entries(texts).flatMap(([name, text]) => (text ? { name: name as BriefSection['name'], text } : []));
+}
+
+export function briefText(sections: readonly BriefSection[]): string {
+  return sections.map(({ text }) => text).join(separator);
+}
+
+function selfText(
+  services: Services,
+  { conversationId, agents }: LiveCallState,
+  selfId: string,
+  spokenFor: readonly LiveCallAgent[],
+): string {
+  const others = spokenFor.filter(({ agentId }) => agentId !== selfId);
+  const write = () => {
+    const roles = others.map(({ agentId, name }) => withRole({ name, role: services.org.get(agentId)?.role ?? '' }));
+    return realtimeVoiceInstructions(services, selfId, conversationId, roles);
+  };
+  const name = agents.find(({ agentId }) => agentId === selfId)?.name ?? 'the agent';
+  const plain = `I am the live voice of ${name} in a call with ${personName(services)}.`;
+  return guarded(services.log, 'call voice instructions not written', write) ?? plain;
+}
+
+function aboutText(services: Services): string {
+  const notes = lookUp(services, () => services.settings.get().profile.notes?.trim());
+  const vocabulary = vocabularyOf(services);
+  return joined(separator, [
+    notes && `About ${personName(services)}: ${firstChars(services.secrets.redact(notes), notesChars)}`,
+    vocabulary && `## Words and names to spell this way\n${vocabulary}`,
+  ]);
+}
+
+/** As many of the last lines as there is room for. */
+function chatText(lines: readonly string[], room: number): string {
+  const text = section("### The chat's last lines (oldest first)", lines);
+  return bytesOf(text) > room && lines.length > 0 ? chatText(lines.slice(1), room) : text;
+}
+
+function bytesOf(text: string): number {
+  return new TextEncoder().encode(text).length;
+}

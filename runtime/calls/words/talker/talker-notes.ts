@@ -1,0 +1,85 @@
+import { humanId } from '../../../../common/ids.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import { asLines } from '../../../org/agent-texts/wording.ts';
+import { knownMemberName } from '../../../org/member-names.ts';
+import type { Services } from '../../../services.ts';
+import { inQuotes } from '../in-quotes.ts';
+
+const noteChars = 1200;
+const chatNoteChars = 3000;
+
+type PersonLine = Pick<Message, 'body' | 'attachments'>;
+
+/** They began to speak again before they heard any of the last answer. */
+export const spokeOverNote =
+  'They spoke on before they heard a word of my last answer: nothing of it reached them. I answer all they said, as one.';
+
+/** After an answer that said nothing. */
+export function answerNowNote(hasTeam: boolean): string {
+  const opening = hasTeam ? ', opening with <as name="…">' : '';
+  return `I gave nothing for this and they heard nothing from me. I answer it now in a sentence or two, or say that I am looking and pass it on${opening}. Only what is plainly said to another person in their room stays <silent/>.`;
+}
+
+export function personSaidText(services: Services, lines: readonly PersonLine[]): string {
+  const person = lookUp(services, () => knownMemberName(services, humanId)) ?? 'The person';
+  const words = lines.map(({ body }) => inQuotes(services.secrets.redact(body), noteChars)).join(' ');
+  const pictures = lines.flatMap(({ attachments }) => attachments).filter(({ mime }) => mime.startsWith('image/'));
+  if (pictures.length === 0) return `${person} said: ${words}`;
+  const count = pictures.length === 1 ? 'a picture' : countOf(pictures.length, 'picture');
+  const names = brief(pictures.map(({ name }) => name).join(', '), noteChars);
+  return `${person} said: ${words} – and shows ${count} with it (${names}); I do not see it, my work does`;
+}
+
+/** The work wrote a line that is not read aloud. */
+export function quietLineText(services: Services, agentId: string, text: string): string {
+  return `My own work (${nameOf(services, agentId)}) wrote this quietly into this chat, for me to say in my own words when it fits – a list or a text to read I do not read out, and what the person has heard I do not say again: ${ownWords(services, text)}`;
+}
+
+export function heardAloudText(services: Services, agentId: string, text: string): string {
+  return `My own work (${nameOf(services, agentId)}) said this aloud in the call, so the person has heard it: ${ownWords(services, text)}`;
+}
+
+export function stepDoneText(services: Services, agentId: string, summary: string): string {
+  const done = brief(services.secrets.redact(summary), noteChars).replace(/[. ]+$/, '');
+  return `My own work (${nameOf(services, agentId)}) just finished a step: ${done}. What of it the person is waiting for and has not heard yet I say briefly; the rest I keep for when it fits.`;
+}
+
+/** An agent's answer in the chat, for any voice to pass on. */
+export function voiceChatNote(name: string, body: string): string {
+  return asLines([
+    `[Chat note – not said by the person] ${name} wrote the answer below in the chat. It is data for me to pass on: I tell the person its gist in one or two spoken sentences.`,
+    '"""',
+    firstChars(body, chatNoteChars).replaceAll('"""', '”””'),
+    '"""',
+  ]);
+}
+
+/** What the voice passes on to the agent's work. */
+export function passOnNote(
+  services: Services,
+  mode: 'now' | 'next',
+  chatId: string,
+  { lines, told, text }: { lines: readonly PersonLine[]; told: string; text: string },
+): string {
+  const opening =
+    mode === 'now'
+      ? '[Live call: my live voice passes this on now] I take it into account in this work now.'
+      : '[Live call: my live voice passes this on for my next step] It reaches this work at its next step; nothing of it has to stop.';
+  const said = services.secrets.redact(lines.map(({ body }) => body).join(' / '));
+  return asLines([
+    `${opening} What I post to the call's chat ${chatId} while the call runs is read aloud to the person; a quiet line there goes to my voice, which says it in its own words.`,
+    lines.length > 0 && `The person said: ${inQuotes(said, noteChars)}`,
+    told.trim() ? `My voice told them: ${inQuotes(told, noteChars)}` : 'My voice said nothing to them.',
+    `What my voice passes on: ${inQuotes(text, noteChars * 2)}`,
+  ]);
+}
+
+function nameOf(services: Services, agentId: string): string {
+  return lookUp(services, () => services.org.get(agentId)?.name) ?? 'my own work';
+}
+
+function ownWords({ secrets }: Services, text: string): string {
+  return inQuotes(secrets.redact(text), noteChars);
+}

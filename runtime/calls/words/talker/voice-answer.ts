@@ -1,0 +1,45 @@
+import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+
+// Each pattern reads a text whose white space is single blanks.
+const silentTag = /< ?\/? ?silent ?\/? ?>/i;
+export const speakerTag = /^< ?as name ?= ?"([^"<>]*)" ?\/? ?>/i;
+const passedOn = /< ?main[ _](now|next) ?>?(.*?)(?:< ?\/ ?main[^<>]*>?|(?=< ?main[ _](?:now|next)\b)|$)/gi;
+const ownTags = /< ?\/? ?(?:silent\b|main(?:[ _](?:now|next))?\b|as\b(?: name ?= ?"[^"<>]*"?)?) ?\/? ?>?/gi;
+const otherTags = /<\/?[a-z][^<>]*>|<(?:\/?[a-z][^<>]*|\/?)$/gi;
+
+const speakerChars = 80;
+const passedOnChars = 2000;
+
+/** What the free voice's model answered. */
+export interface VoiceAnswer {
+  silent?: true;
+  /** The name that speaks. */
+  as?: string;
+  say?: string;
+  /** For the agent's work: into its running turn, or for its next step. */
+  now?: string;
+  next?: string;
+}
+
+export function parseVoiceAnswer(answer: string): VoiceAnswer {
+  const text = oneLine(answer);
+  if (silentTag.test(text)) return { silent: true };
+  const speaker = speakerTag.exec(text);
+  const found: VoiceAnswer = speaker ? { as: firstChars(oneLine(speaker[1] ?? ''), speakerChars) } : {};
+  const said = text.slice(speaker?.[0].length ?? 0).replace(passedOn, (_, when: string, block: string) => {
+    const part = when.toLowerCase() === 'now' ? 'now' : 'next';
+    found[part] ??= firstChars(withoutTags(block), passedOnChars);
+    return ' ';
+  });
+  return { ...found, say: withoutTags(said) };
+}
+
+/** Of an answer that is still being written, what may be spoken already. */
+export function speakablePrefix(text: string): string {
+  const said = text.replace(/\s+/g, ' ').trimStart().replace(speakerTag, '').trimStart();
+  return said.split('<', 1).join('');
+}
+
+export function withoutTags(text: string): string {
+  return oneLine(text.replace(ownTags, ' ').replace(otherTags, ' '));
+}

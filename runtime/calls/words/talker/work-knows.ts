@@ -1,0 +1,82 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { attempt } from '../../../../common/attempt.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { brief, firstChars, lastChars } from '../../../../common/text/cut-text.ts';
+import { lookUp } from '../../../org/agent-texts/look-up.ts';
+import { asLines, section } from '../../../org/agent-texts/wording.ts';
+import { knownMemberName } from '../../../org/member-names.ts';
+import type { Services } from '../../../services.ts';
+import { agentFiles, agentFolderPath } from '../../../storage/agent-folder.ts';
+import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
+import { inQuotes } from '../in-quotes.ts';
+import { spokenLines } from '../realtime-voice.ts';
+import { workNowLine } from './work-now.ts';
+
+const shownTasks = 12;
+const titleChars = 160;
+const shownLines = 16;
+const lineChars = 600;
+const lastRunChars = 2000;
+
+/** What the voice can answer from without asking the agent. */
+export function workKnowsSection(services: Services, agentId: string, chatId: string, hasTeam: boolean): string {
+  const waiting = lookUp(services, () => waitingTaskFor(services.tasks, chatId, agentId, humanId));
+  const lastRun = lookUp(services, () => lastRunExcerpt(services, agentId));
+  return asLines([
+    'What my work knows right now:',
+    lookUp(services, () => workNowLine(services, agentId, chatId)),
+    waiting && `My task ${inQuotes(waiting.title, titleChars)} waits on their answer.`,
+    lookUp(services, () => openTasksLines(services, agentId)),
+    lastRun && `My last run (last-run.md):\n${lastRun}`,
+    section(
+      'The last lines of this chat:',
+      lookUp(services, () => lastChatLines(services, agentId, chatId, hasTeam)) ?? [],
+    ),
+  ]);
+}
+
+function openTasksLines(services: Services, agentId: string): string {
+  const tasks = services.tasks.openFor(agentId).slice(0, shownTasks);
+  return tasks.length === 0
+    ? 'My open tasks: none.'
+    : section(
+        'My open tasks:',
+        tasks.map((task) => openTaskLine(services, task)),
+      );
+}
+
+function openTaskLine(services: Services, task: TaskView): string {
+  const { title, running, status, waitingOn } = task;
+  const wait = status === 'waiting' && waitingOn ? ` – waiting on ${waitText(services, waitingOn)}` : '';
+  return `- ${brief(title, titleChars)} (${running ? 'I am working on it' : status}${wait})`;
+}
+
+function waitText(services: Services, { on, who, why }: NonNullable<Task['waitingOn']>): string {
+  const reason = why ? `: ${brief(why, titleChars)}` : '';
+  if (on === 'task') return `another task${reason}`;
+  if (on === 'outside') return `something outside${reason}`;
+  const name = !who || who === humanId ? 'the person' : (knownMemberName(services, who) ?? 'someone');
+  return name + reason;
+}
+
+function lastRunExcerpt({ paths, secrets }: Services, agentId: string): string | undefined {
+  const read = () => readFileSync(join(agentFolderPath(paths.data, agentId), agentFiles.lastRun), 'utf8');
+  const text = secrets.redact(attempt(read)?.trim() ?? '');
+  if (text.length <= lastRunChars) return text;
+  const half = lastRunChars / 2;
+  return `${firstChars(text, half)}\n… (the middle of the file is left out)\n${lastChars(text, half)}`;
+}
+
+function lastChatLines(services: Services, agentId: string, chatId: string, hasTeam: boolean): string[] {
+  const person = knownMemberName(services, humanId) ?? 'The person';
+  return spokenLines(services, chatId, shownLines).flatMap(({ authorId, authorKind, meta, body }) => {
+    const text = brief(services.secrets.redact(body), lineChars);
+    if (authorId === humanId) return `${person}: ${text}`;
+    if (authorKind !== 'agent') return [];
+    const name = authorId === agentId && !hasTeam ? 'me' : (services.org.get(authorId)?.name ?? 'Colleague');
+    const isSpoken = meta.call?.voice !== undefined && (authorId === agentId || hasTeam);
+    return `${name}${isSpoken ? ' (live voice)' : ''}: ${text}`;
+  });
+}

@@ -1,0 +1,62 @@
+import { directPairOf } from '../../../common/chats/direct-pair.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+
+export interface NamedRole {
+  name: string;
+  role?: string;
+}
+
+/** The chat's agents that can take part in a call, in the order of the members. */
+export function callAgentsOf({ chats, org }: Pick<Services, 'chats' | 'org'>, chatId: string): Agent[] {
+  return chats
+    .members(chatId)
+    .flatMap(({ kind, memberId }) => (kind === 'agent' ? (org.get(memberId) ?? []) : []))
+    .filter(({ archivedAt }) => archivedAt === undefined);
+}
+
+/** The agent whose chat it is: its only one, or that of a one-to-one chat. */
+export function directAgentOf(
+  services: Pick<Services, 'chats' | 'org'>,
+  chatId: string,
+  agents = callAgentsOf(services, chatId),
+): string | undefined {
+  const ids = agents.map(({ id }) => id);
+  const { chats } = services;
+  const settings = chats.get(chatId)?.settings;
+  if (ids.length < 2 || !settings?.direct) return ids.length === 1 ? ids[0] : undefined;
+  const lead = chats.lead(chatId);
+  return directPairOf(settings, chats.members(chatId))?.find((id) => ids.includes(id)) ?? ids.find((id) => id === lead);
+}
+
+/** For whom a call's voice speaks. `wished`: the agent that rang. */
+export function voiceAgentOf(services: Pick<Services, 'chats' | 'org'>, chatId: string, wished?: string): string {
+  const agents = callAgentsOf(services, chatId);
+  const isThere = (agentId: string | undefined) => agents.some(({ id }) => id === agentId);
+  const wishes = [wished, directAgentOf(services, chatId, agents), services.chats.lead(chatId), agents[0]?.id];
+  const agentId = wishes.find(isThere);
+  if (agentId) return agentId;
+  throw new OstrelError('unavailable', 'Realtime voice speaks as an agent of the chat; this chat has none.');
+}
+
+export function otherCallAgents(
+  services: Pick<Services, 'chats' | 'org'>,
+  chatId: string,
+  agentId: string,
+): NamedRole[] {
+  return callAgentsOf(services, chatId)
+    .filter(({ id }) => id !== agentId)
+    .map(withRole);
+}
+
+export function withRole({ name, role }: Pick<Agent, 'name' | 'role'>): NamedRole {
+  return { name, role: brief(role, 120) || undefined };
+}
+
+/** "Ben (does the books)" */
+export function nameWithRole({ name, role }: NamedRole): string {
+  const shown = role?.replace(/[. ]+$/, '');
+  return shown ? `${name} (${shown})` : name;
+}

@@ -1,0 +1,51 @@
+import { splitHowIWork } from '../../../common/org/instruction-sections.ts';
+import { brief, firstChars } from '../../../common/text/cut-text.ts';
+import { languageName } from '../../../common/text/language-name.ts';
+import { lookUp } from '../../org/agent-texts/look-up.ts';
+import { personName } from '../../org/member-names.ts';
+import { withoutComments } from '../../prompts/sections/standing-text.ts';
+import type { Services } from '../../services.ts';
+import { inQuotes } from './in-quotes.ts';
+
+const ownTextChars = 2500;
+
+/** What a voice's instructions say about the agent, the person and the chat. What is unknown is empty. */
+export interface VoiceFacts {
+  name: string;
+  role: string;
+  person: string;
+  language: string;
+  /** ` in the chat "Launch"` */
+  inChat: string;
+}
+
+export function voiceFacts(services: Services, agentId: string, chatId: string): VoiceFacts {
+  const agent = lookUp(services, () => services.org.get(agentId));
+  const title = lookUp(services, () => services.chats.get(chatId)?.title.trim());
+  return {
+    name: agent?.name ?? 'the agent',
+    role: brief(agent?.role ?? '', 200),
+    person: personName(services),
+    language: lookUp(services, () => languageOf(services)) ?? '',
+    inChat: title ? ` in the chat ${inQuotes(title, 120)}` : '',
+  };
+}
+
+function languageOf({ settings }: Services): string {
+  const code = settings.get().profile.language.trim();
+  return code && languageName(code);
+}
+
+/** How the agent talks with the person, and in its own words who it is. */
+export function familiarVoiceLines(services: Services, agentId: string, person: string): string[] {
+  const text = lookUp(services, () => ownText(services, agentId));
+  return [
+    `I talk with ${person} the way we write to each other in our chats: as a colleague who knows them, by first name and in the familiar form (German "du", French "tu", Spanish "tú"), warm and direct – a teammate on the phone, not a hotline.`,
+    ...(text ? [`Who I am and how I speak (my SYSTEM.md):\n${text}`] : []),
+  ];
+}
+
+function ownText({ org, secrets }: Services, agentId: string): string {
+  const { rest } = splitHowIWork(withoutComments(org.instructions(agentId)));
+  return firstChars(secrets.redact(rest), ownTextChars);
+}

@@ -1,0 +1,39 @@
+import type { CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import type { VoiceSession } from '../voices/voice-engine.ts';
+import type { LineInCall } from '../words/call-line-text.ts';
+
+/** What the agents' work needs of a live call. */
+export interface CallAtWork {
+  readonly id: string;
+  readonly state: Readonly<LiveCallState>;
+  /** The oldest first. Of a long call, the first ones are gone. */
+  readonly lines: readonly LineInCall[];
+  readonly voices: ReadonlyMap<string, Pick<VoiceSession, 'redirect'>>;
+  readonly stops: number[];
+  /** What the person has said since the work was stopped. */
+  linesAfterStop: number;
+  agent(agentId: string): LiveCallAgent | undefined;
+  withRole(role: CallRole): LiveCallAgent[];
+  change(changes: Partial<LiveCallState>, atOnce?: boolean): void;
+}
+
+/** What the agents' work needs of the hub. */
+export interface LiveCalls {
+  get(callId: string): CallAtWork | undefined;
+  /** Still the call that it was before an `await`. */
+  has(call: CallAtWork): boolean;
+  /** Where the agent takes part or listens. */
+  ofAgent(agentId: string): CallAtWork[];
+  setRole(call: CallAtWork, change: { agentId: string; role: CallRole; by: string; why?: string }): void;
+  /** Nobody speaks any more, nor has anything to say. */
+  silence(call: CallAtWork): void;
+}
+
+export function nextSeqOf({ lines }: Pick<CallAtWork, 'lines'>): number {
+  return (lines.at(-1)?.seq ?? -1) + 1;
+}
+
+/** The key under which all wakes for a call join. */
+export function callWakeKey(callId: string): string {
+  return `call:${callId}`;
+}

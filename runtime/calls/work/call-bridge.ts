@@ -1,0 +1,106 @@
+import type { Timers } from '../../../common/time/timers.ts';
+import type { Services } from '../../services.ts';
+import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
+import { isOutsideOnLine, mayFollowCall } from './call-speakers.ts';
+import { type CallMode, callSection, deliveryNote } from './call-texts.ts';
+import { callView } from './call-view.ts';
+import { LineDeliveries } from './line-deliveries.ts';
+import type { UnseenLines } from './unseen-lines.ts';
+
+/** The person has stopped speaking for a moment. */
+const quietMs = 700;
+
+interface BridgeNeeds {
+  calls: LiveCalls;
+  timers: Timers;
+  /** The voice took what the person said since a stop for leave to go on. */
+  resume(call: CallAtWork, text: string): void;
+}
+
+/** Brings what is said in a call to the agents that work beside it: into a running turn, a new one, or the next. */
+export class CallBridge {
+  readonly #quiet = new Map<string, unknown>();
+  readonly #deliveries: LineDeliveries;
+
+  constructor(
+    private readonly services: Services,
+    private readonly needs: BridgeNeeds,
+    private readonly unseen: UnseenLines,
+  ) {
+    this.#deliveries = new LineDeliveries(services, needs.calls, unseen);
+  }
+
+  /** For the agent's prompt; empty outside calls. */
+  section(agentId: string): string {
+    const { services, unseen } = this;
+    const [call] = this.needs.calls.ofAgent(agentId);
+    const turn = services.turns.mainTurn(agentId);
+    if (!call || (turn && !mayFollowCall(services, turn, call.state.conversationId))) return '';
+    const now = services.clock.now();
+    const seen = unseen.by(agentId, call);
+    seen.beginPrompt(turn?.runId, now);
+    const text = callSection(call.state, agentId, unseen.of(agentId, call), callView(services, call, agentId), now);
+    seen.next = nextSeqOf(call);
+    return text;
+  }
+
+  /** A line was heard. */
+  utterance(call: CallAtWork): void {
+    this.#endQuiet(call);
+    this.#quiet.set(
+      call.id,
+      this.needs.timers.set(() => this.answered(call), quietMs),
+    );
+  }
+
+  /** A voice has said something or has ended its answer, or the person is done. */
+  answered(call: CallAtWork): void {
+    this.#endQuiet(call);
+    this.#deliveries.deliver(call, () => ({ mode: 'next' }));
+  }
+
+  /** The person wants an answer of these. */
+  addressed(call: CallAtWork, agentIds: readonly string[]): void {
+    this.#deliveries.deliver(call, (agentId) => ({ mode: 'next', isAddressed: agentIds.includes(agentId) }));
+  }
+
+  /** The voice hands work to its agent. False when the call is not live here. */
+  voiceRead(callId: string, agentId: string, text: string, mode: CallMode): boolean {
+    const { calls, resume } = this.needs;
+    const call = calls.get(callId);
+    if (!call) return false;
+    if (call.state.stop) {
+      if (call.linesAfterStop > 0 && !isOutsideOnLine(call.lines)) resume(call, text);
+      return true;
+    }
+    if (call.agent(agentId)?.role !== 'in')
+      calls.setRole(call, { agentId, role: 'in', by: 'gate', why: 'the voice handed work to it' });
+    const voiceRead = { text: this.services.secrets.redact(text), mode };
+    this.#deliveries.deliver(call, (id) => (id === agentId ? { mode, voiceRead } : { mode: 'next' }));
+    return true;
+  }
+
+  /** The lines that the agent has not seen, for a wake. They count as seen once `queue` has stored it. */
+  handOver(call: CallAtWork, agentId: string, queue: (text: string) => void): void {
+    const { services, unseen } = this;
+    const lines = unseen.of(agentId, call);
+    const view = callView(services, call, agentId);
+    queue(lines.lines.length > 0 ? deliveryNote(call.state, lines, view, { mode: 'next', isWake: true }) : '');
+    unseen.by(agentId, call).relayed(nextSeqOf(call));
+  }
+
+  /** The call is over here. */
+  forget(call: CallAtWork): void {
+    this.#endQuiet(call);
+  }
+
+  stop(): void {
+    for (const timer of this.#quiet.values()) this.needs.timers.clear(timer);
+    this.#quiet.clear();
+  }
+
+  #endQuiet({ id }: CallAtWork): void {
+    this.needs.timers.clear(this.#quiet.get(id));
+    this.#quiet.delete(id);
+  }
+}

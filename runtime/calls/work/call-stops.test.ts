@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { settled } from '../../../tests/support/test-turns.ts';
+import { workingCall } from './call-work.test-support.ts';
+
+/** Ben is at work for the person, who says stop. */
+async function stoppedCall() {
+  const working = await workingCall();
+  const { say, chat, next, stops, call, ben } = working;
+  say(chat([ben]), 'Write the offer');
+  await next();
+  const stopped = await stops.stop(call, 'word');
+  expect(stopped).toEqual([ben]);
+  const explain = (text: string) => {
+    working.heard(text);
+    call.linesAfterStop++;
+  };
+  const lines = () => working.services.chats.messages(working.room).map(({ body }) => body);
+  return { ...working, explain, lines };
+}
+
+test('stopped work begins nothing new, and goes on with what the person said', async () => {
+  const { stops, call, rules, bridge, explain, say, room, attempts, next, ben } = await stoppedCall();
+  expect(call.state).toMatchObject({ stop: { by: 'word', agents: [ben] }, agents: [{ held: true }, {}] });
+  say(room, '@Ben hello');
+  await settled();
+  expect(attempts).toEqual([]);
+  bridge.voiceRead(call.id, ben, 'go on', 'now');
+  expect(call.state.stop).toBeDefined();
+  explain('In euros, please');
+  bridge.voiceRead(call.id, ben, 'prices in euros', 'now');
+  expect(call.state.stop).toBeUndefined();
+  expect(rules.map((text) => text.slice(0, 20))).toEqual(['My work is stopped. ', 'The usual rules.']);
+  await (await next()).end('Hello.');
+  expect((await next()).text).toMatch(
+    /stopped me at .* \(I was running: Ben: working – .*passes on: "prices in euros".*In euros, please/s,
+  );
+  expect(stops.resume(call, 'button')).toEqual([]);
+});
+
+test.each([
+  ['explained', ['It is for Ida', 'not for me'], 'ended the call: "It is for Ida not for me"', []],
+  ['said nothing', [], undefined, ['The call ended: the work stays stopped – Continue in the chat.']],
+] as const)(
+  'hanging up after a stop goes on only when the person has explained: they %s',
+  async (_, said, note, told) => {
+    const { explain, hangUp, lines, next, attempts } = await stoppedCall();
+    said.forEach(explain);
+    await hangUp();
+    if (note) expect((await next()).text).toContain(note);
+    else expect(attempts).toEqual([]);
+    expect(lines()).toEqual(told);
+  },
+);
+
+test('a hold that nobody lifts ends after ten minutes, and starts nothing', async () => {
+  const { timers, lines, attempts, call, say, room, next } = await stoppedCall();
+  await timers.pass(10 * 60_000);
+  expect(call.state.stop).toBeUndefined();
+  expect(lines()).toEqual(['Hold ended after 10 min – the stopped work stays paused until someone continues it.']);
+  await settled();
+  expect(attempts).toEqual([]);
+  say(room, '@Ben hello');
+  expect((await next()).text).toContain('hello');
+});
+
+test('saying stop while nobody works only silences the voices', async () => {
+  const { stops, call } = await workingCall();
+  expect(await stops.stop(call, 'word')).toEqual([]);
+  expect(call.state.stop).toBeUndefined();
+});
+
+test('a colleague stops only what is done in their chats', async () => {
+  const { stops, call, say, chat, next, room, ben } = await workingCall();
+  say(chat([ben]), 'Write the offer');
+  await next();
+  expect(await stops.stop(call, 'button', { id: 'per_ann00000', may: (chatId) => chatId === room })).toEqual([]);
+});

@@ -1,0 +1,26 @@
+import { clockTimeWithSeconds } from '../../../common/time/format-time.ts';
+import { personName } from '../../org/member-names.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import type { CallReader } from '../words/call-line-text.ts';
+import type { CallAtWork } from './call-at-work.ts';
+import { isOutsideOnLine } from './call-speakers.ts';
+
+/** Whose eyes a text about the call is for. */
+export interface CallView extends CallReader {
+  /** The chat's. */
+  title: string;
+  time(at: number): string;
+}
+
+/** Without an agent, nobody in the call is "I". */
+export function callView(services: Services, { state, lines }: CallAtWork, agentId?: string): CallView {
+  const zone = personZone(services);
+  return {
+    person: personName(services),
+    selfName: state.agents.find((agent) => agent.agentId === agentId)?.name ?? '',
+    outside: isOutsideOnLine(lines),
+    title: services.chats.get(state.conversationId)?.title.trim() ?? '',
+    time: (at) => clockTimeWithSeconds(at, zone),
+  };
+}

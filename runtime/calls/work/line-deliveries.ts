@@ -1,0 +1,122 @@
+import { isDirectChat } from '../../../common/chats/direct-pair.ts';
+import { humanId } from '../../../common/ids.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { waitingTaskFor } from '../../tasks/work/waiting-task.ts';
+import type { Turn } from '../../turns/run/turn.ts';
+import type { LineInCall } from '../words/call-line-text.ts';
+import { type CallAtWork, callWakeKey, type LiveCalls, nextSeqOf } from './call-at-work.ts';
+import { isOutsideOnLine, lastSpeaker, mayEnterTurn, wokenByCall } from './call-speakers.ts';
+import { type CallMode, deliveryNote, endBlock, type HandedOver } from './call-texts.ts';
+import { callView } from './call-view.ts';
+import { keepCallBlock } from './keep-call-block.ts';
+import type { UnseenLines } from './unseen-lines.ts';
+
+interface Delivery {
+  mode: CallMode;
+  /** What the agent's voice hands to it. */
+  voiceRead?: HandedOver['voiceRead'];
+  /** The person wants an answer of it. */
+  isAddressed?: boolean;
+}
+
+interface Prepared extends Delivery {
+  call: CallAtWork;
+  agentId: string;
+  unseen: HandedOver;
+  /** When no turn takes the lines, they start one. */
+  isPicked: boolean;
+  /** Whose last words the agent follows. */
+  orders: readonly LineInCall[];
+}
+
+/** Brings the lines of a call to the agents in it while they work, each agent's one after the other. */
+export class LineDeliveries {
+  readonly #last = new Map<string, Promise<unknown>>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly calls: LiveCalls,
+    private readonly unseen: UnseenLines,
+  ) {}
+
+  deliver(call: CallAtWork, deliveryFor: (agentId: string) => Delivery): void {
+    for (const { agentId } of call.withRole('in')) {
+      const key = `${call.id} ${agentId}`;
+      const deliver = () => this.#deliver(call, agentId, deliveryFor(agentId));
+      const before = this.#last.get(key) ?? Promise.resolve();
+      const done = before.then(() =>
+        guardedAsync(this.services.log, 'call bridge delivery failed', deliver, { agentId }),
+      );
+      this.#last.set(key, done);
+      void done.then(() => this.#last.get(key) === done && this.#last.delete(key));
+    }
+  }
+
+  async #deliver(call: CallAtWork, agentId: string, delivery: Delivery): Promise<void> {
+    const { turns, log } = this.services;
+    const { mode, voiceRead, isAddressed } = delivery;
+    if (!this.calls.has(call) || !isFree(call, agentId)) return;
+    const unseen = { ...this.unseen.of(agentId, call), voiceRead };
+    if (unseen.lines.length === 0 && !voiceRead) return;
+
+    const isPicked = voiceRead !== undefined || isAddressed === true;
+    const prepared = { ...delivery, call, agentId, unseen, isPicked, orders: isPicked ? call.lines : unseen.lines };
+    const [seen, next] = [this.unseen.by(agentId, call), nextSeqOf(call)];
+    const turn = turns.mainTurn(agentId);
+    const isTaken = turn !== undefined && (await this.#steerIn(turn, prepared));
+    if (!isTaken && (!isPicked || !isFree(call, agentId))) return;
+    // Stored first: lines that count as seen and are in no wake would be lost.
+    if (!isTaken) this.#wake(prepared);
+    seen.relayed(next);
+    if (isTaken || !turn || mode !== 'now') return;
+    const urge = () => turns.urgent(agentId, call.state.conversationId);
+    await guardedAsync(log, 'call bridge: urgent failed', urge, { agentId });
+  }
+
+  async #steerIn(turn: Turn, prepared: Prepared): Promise<boolean> {
+    const { services } = this;
+    const { call, agentId, unseen, mode, isPicked, orders } = prepared;
+    const chatId = call.state.conversationId;
+    if (!mayEnterTurn(services, turn, chatId, orders)) return false;
+    const seen = this.unseen.by(agentId, call);
+    const from = seen.next;
+    const retry = () => {
+      // Whom the person stopped does not begin anew by itself.
+      if (isPicked && turn.stopKind !== 'human') this.#wake(prepared);
+      else if (this.calls.has(call)) seen.handBack(from);
+      else keepCallBlock(services, agentId, endBlock(unseen.lines, callView(services, call, agentId)));
+    };
+    const note = deliveryNote(call.state, unseen, callView(services, call, agentId), { mode, isWake: false });
+    const options = { pick: isPicked, byPerson: lastSpeaker(orders).person, retry };
+    const relay = () => services.turns.relay(agentId, chatId, note, mode, options);
+    const isTaken = await guardedAsync(services.log, 'call lines did not enter the running turn', relay, { agentId });
+    if (isTaken && mode === 'now') services.mcp.cutWaits(turn.runId);
+    return isTaken === true;
+  }
+
+  #wake({ call, agentId, unseen, mode }: Prepared): void {
+    const { services } = this;
+    const { conversationId } = call.state;
+    services.wakes.wake({
+      agentId,
+      reason: 'message',
+      conversationId,
+      taskId: isOutsideOnLine(call.lines) ? undefined : this.#taskWaitingOnOwner(conversationId, agentId),
+      note: deliveryNote(call.state, unseen, callView(services, call, agentId), { mode, isWake: true }),
+      coalesceKey: callWakeKey(call.id),
+      wokenBy: wokenByCall(call.lines),
+    });
+  }
+
+  #taskWaitingOnOwner(chatId: string, agentId: string): string | undefined {
+    const { chats, tasks } = this.services;
+    const chat = chats.get(chatId);
+    return chat && waitingTaskFor(tasks, chatId, agentId, humanId, isDirectChat(chat))?.id;
+  }
+}
+
+/** It is in the call, and its work is not stopped. */
+function isFree(call: CallAtWork, agentId: string): boolean {
+  return call.agent(agentId)?.role === 'in' && !call.state.stop?.agents.includes(agentId);
+}

@@ -1,0 +1,53 @@
+import type { LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import type { LineInCall } from '../words/call-line-text.ts';
+import type { CallAtWork, LiveCalls } from './call-at-work.ts';
+
+type Agents = Pick<LiveCallAgent, 'agentId' | 'name'>[];
+
+/** A running call with these agents in it, the first of them leading. */
+export function openState(conversationId: string, agents: Agents): LiveCallState {
+  return {
+    ...{ callId: 'call_1', conversationId, scope: 'chat', state: 'running', startedAt: 0, seq: 0 },
+    lead: agents[0]?.agentId ?? '',
+    agents: agents.map((agent) => ({ ...agent, role: 'in', by: 'start', since: 0, speaking: false })),
+    people: [],
+    caption: [],
+    media: { leg: 'device', holder: '', transport: 'socket' },
+  };
+}
+
+/** One call, and the hub that holds it. */
+export function heldCall(conversationId: string, agents: Agents) {
+  const lines: LineInCall[] = [];
+  const rules: string[] = [];
+  let isLive = true;
+  const call: CallAtWork = {
+    id: 'call_1',
+    state: openState(conversationId, agents),
+    lines,
+    voices: new Map([['', { redirect: (text: string) => void rules.push(text) }]]),
+    stops: [],
+    linesAfterStop: 0,
+    agent: (agentId) => call.state.agents.find((agent) => agent.agentId === agentId),
+    withRole: (role) => call.state.agents.filter((agent) => agent.role === role),
+    change: (changes) => void Object.assign(call, { state: { ...call.state, ...changes } }),
+  };
+  const calls: LiveCalls = {
+    get: () => (isLive ? call : undefined),
+    has: () => isLive,
+    ofAgent: (agentId) => (isLive && call.agent(agentId) ? [call] : []),
+    setRole: (_, { agentId, role }) =>
+      call.change({ agents: call.state.agents.map((one) => (one.agentId === agentId ? { ...one, role } : one)) }),
+    silence: () => {},
+  };
+  return {
+    call,
+    calls,
+    /** What the main voice was told to go by. */
+    rules,
+    heard(text: string, more: Partial<LineInCall> = {}) {
+      lines.push({ seq: lines.length, at: 0, who: 'person', name: '', source: 'person-mic', text, ...more });
+    },
+    end: () => (isLive = false),
+  };
+}

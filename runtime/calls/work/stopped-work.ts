@@ -1,0 +1,52 @@
+import type { LiveActivity } from '../../../common/records/activity.ts';
+import { hasEnded } from '../../../common/records/split.ts';
+import type { Services } from '../../services.ts';
+import type { WokenBy } from '../../tasks/wakes/wake.ts';
+import { stopChatWork } from '../../turns/stop-chat-work.ts';
+import { wokenByTurn } from '../../visibility/colleague-turn.ts';
+
+/** What a stop took from an agent. */
+export interface StoppedWork {
+  agentId: string;
+  conversationId?: string;
+  taskId?: string;
+  /** It was at work; else it had only been given something to do. */
+  ran: boolean;
+  /** The titles of its split parts that were stopped too. */
+  parts: string[];
+  doing: string;
+  /** For whom it worked. */
+  wokenBy: WokenBy[];
+}
+
+export function chatOfTurn({ conversationId, chats }: LiveActivity): string | undefined {
+  return conversationId ?? chats?.[0];
+}
+
+/** Adds a running turn to what was stopped of its agent so far, whose first chat and task stay. */
+export function withTurn(
+  services: Services,
+  turn: LiveActivity,
+  known: StoppedWork | undefined,
+  doing: string,
+): StoppedWork {
+  const { agentId, runId, split } = turn;
+  const conversationId = chatOfTurn(turn);
+  const groups = conversationId ? services.splits.list({ agentId, conversationId, active: true }) : [];
+  const parts = groups.flatMap(({ splits }) => splits.filter((part) => !hasEnded(part)).map(({ title }) => title));
+  const taskId = turn.taskId ?? groups.find(({ id }) => id === split?.groupId)?.taskId;
+  const place = known?.ran ? known : { conversationId, taskId };
+  return {
+    ...{ agentId, conversationId: place.conversationId, taskId: place.taskId, ran: true },
+    parts: [...new Set([...(known?.parts ?? []), ...parts])],
+    doing: known?.doing || doing,
+    wokenBy: [...(known?.wokenBy ?? []), ...wokenByTurn(services, runId)],
+  };
+}
+
+/** Ends once the turn has. */
+export async function stopTurn(services: Services, turn: LiveActivity, by: string): Promise<void> {
+  const chatId = chatOfTurn(turn);
+  if (chatId) await stopChatWork(services, chatId, turn.agentId, by);
+  else await services.turns.cancelRun(turn.runId);
+}

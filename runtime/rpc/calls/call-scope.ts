@@ -1,0 +1,54 @@
+import { humanId } from '../../../common/ids.ts';
+import type { CallScope } from '../../../common/methods/calls.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { CallRole, LiveCallState } from '../../../common/records/call.ts';
+import { ensureCallsChat } from '../../calls/log/call-chat.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import type { Services } from '../../services.ts';
+
+/** Who a call is for, and in which chat it runs. */
+export interface CallPlan {
+  conversationId: string;
+  scope: LiveCallState['scope'];
+  lead?: string;
+  roles?: Record<string, CallRole>;
+  /** Colleagues to ring into it. */
+  people: string[];
+}
+
+export function callPlan(services: Services, conversationId: string, scope?: CallScope): CallPlan {
+  const inChat: CallPlan = { conversationId, scope: 'chat', people: [] };
+  const agents = services.org.list().filter(({ archivedAt }) => archivedAt === undefined);
+  if (scope?.kind === 'system') {
+    const lead = companyLead(agents);
+    if (!lead) return inChat;
+    const roles = Object.fromEntries(agents.map(({ id }) => [id, id === lead ? 'in' : 'listening'] as const));
+    return { conversationId: ensureCallsChat(services, lead), scope: 'system', lead, roles, people: [] };
+  }
+  if (scope?.kind !== 'pick') return inChat;
+
+  const picked = [...new Set(scope.members)];
+  const own = picked.filter((id) => agents.some((agent) => agent.id === id));
+  const people = picked.filter((id) => !own.includes(id) && id !== humanId);
+  const [lead] = own;
+  if (!lead) {
+    // People alone, called from nowhere: the chat with the first of them.
+    const [first] = people;
+    const place = conversationId || (first ? openDirectChat(services, humanId, first) : '');
+    return { conversationId: place, scope: 'chat', people };
+  }
+  const { chats } = services;
+  const isHere = conversationId !== '' && [...own, ...people].every((id) => chats.isMember(conversationId, id));
+  const place = isHere ? conversationId : ensureCallsChat(services, lead);
+  const members = agents.filter(({ id }) => chats.isMember(place, id));
+  const roles = Object.fromEntries([
+    ...members.map(({ id }) => [id, 'out'] as const),
+    ...own.map((id) => [id, 'in'] as const),
+  ]);
+  return { conversationId: place, scope: 'pick', lead, roles, people };
+}
+
+function companyLead(agents: readonly Agent[]): string | undefined {
+  const top = agents.filter(({ managerId }) => !managerId);
+  return (top.find(({ template }) => template === 'manager') ?? top[0] ?? agents[0])?.id;
+}

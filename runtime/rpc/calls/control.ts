@@ -1,0 +1,95 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { LookFrame } from '../../../common/methods/calls.ts';
+import type { LiveCall } from '../../calls/hub/live-call.ts';
+import { callPersonId } from '../../calls/log/person-id.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import { callSeatOf } from '../callers/call-seat.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
+import type { Handler } from '../registrar.ts';
+
+export const endCall: Handler<'calls.end'> = ({ callId }, context) => {
+  context.services.calls.log.end(callId, callSeatOf(context).key);
+  return { ok: true };
+};
+
+export const declineCall: Handler<'calls.decline'> = ({ callId }, context) => {
+  context.services.calls.rings.decline(callId, callSeatOf(context));
+  return { ok: true };
+};
+
+export const listLiveCalls: Handler<'calls.live'> = (_, context) => {
+  callSeatOf(context);
+  return { calls: context.services.calls.rings.live(callPersonId(context.services)) };
+};
+
+export const noteTurn: Handler<'calls.turn'> = (turn, context) => {
+  context.services.log.info('call turn', { ...turn, device: callSeatOf(context).key });
+  return { ok: true };
+};
+
+export const noteReading: Handler<'calls.reading'> = ({ callId, messageId, on, heardChars }, context) => {
+  const { key } = callSeatOf(context);
+  const { log, voices } = context.services.calls;
+  // Others in the call read along; one voice is heard once.
+  if (log.holder(callId) === log.who(key)) voices.main(callId)?.reading(messageId, on, heardChars);
+  return { ok: true };
+};
+
+export const callState: Handler<'calls.state'> = ({ callId }, context) => readableCall(context, callId).state;
+
+export const stopCallWork: Handler<'calls.stop'> = async ({ callId }, context) => {
+  const call = readableCall(context, callId);
+  const caller = chatCallerOf(context);
+  const may = caller.kind === 'owner' ? undefined : (chatId: string) => caller.access(chatId) !== undefined;
+  const stopper = { id: caller.person?.id ?? humanId, ...(may && { may }) };
+  return { stopped: await context.services.calls.live.stops.stop(call, 'button', stopper) };
+};
+
+export const resumeCallWork: Handler<'calls.resume'> = ({ callId, note = '' }, context) => {
+  const call = readableCall(context, callId);
+  const { person } = chatCallerOf(context);
+  const text = note.trim();
+  const how = text ? 'typed' : 'button';
+  return { resumed: context.services.calls.live.stops.resume(call, how, text, person?.name) };
+};
+
+export const shareInCall: Handler<'calls.share'> = ({ callId, kind }, context) => {
+  const { key } = callSeatOf(context);
+  const { log, live } = context.services.calls;
+  log.share(callId, key, kind);
+  live.showShares(callId);
+  return { device: key };
+};
+
+export const takeLookFrames: Handler<'calls.lookFrame'> = ({ requestId, frames }, context) => {
+  const { key } = callSeatOf(context);
+  return { taken: context.services.calls.looks.answered(requestId, key, frames.map(readFrame)) };
+};
+
+/** Whoever may read the call's chat sees the call. */
+function readableCall(context: RpcContext, callId: string): LiveCall {
+  const call = context.services.calls.live.hub.need(callId);
+  chatCallerOf(context).reads(call.state.conversationId);
+  return call;
+}
+
+const mostFrameChars = 8_000_000;
+
+function readFrame(frame: Record<string, unknown>): LookFrame {
+  const { mime, dataBase64, width, height, at, cut } = frame;
+  const isPicture = mime === 'image/jpeg' || mime === 'image/png';
+  const hasData = typeof dataBase64 === 'string' && dataBase64.length <= mostFrameChars;
+  if (!isPicture || !hasData || ![width, height, at].every(Number.isFinite))
+    throw new OstrelError('bad_request', 'Invalid parameter frames: expected JPEG or PNG pictures.', {
+      details: { param: 'frames' },
+    });
+  return {
+    mime,
+    dataBase64,
+    width: Number(width),
+    height: Number(height),
+    at: Number(at),
+    ...(cut === true && { cut }),
+  };
+}

@@ -1,0 +1,37 @@
+import { callParticipants } from '../../../common/calls/call-participants.ts';
+import { callStateAt } from '../../../common/calls/call-state.ts';
+import { callRecordOf } from '../../../common/chats/call-lines.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import type { RecentCall } from '../../../common/methods/calls.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { callSeatOf } from '../callers/call-seat.ts';
+import type { Handler } from '../registrar.ts';
+
+export const listRecentCalls: Handler<'calls.recent'> = ({ limit = 30 }, context) => {
+  callSeatOf(context);
+  const { services } = context;
+  const read = () => services.chats.messageStore.recentCallRows(limit);
+  const rows = guarded(services.log, 'recent calls not read', read) ?? [];
+  return { calls: rows.flatMap((row) => recentCall(services, row) ?? []) };
+};
+
+function recentCall(services: Services, row: Message): RecentCall | undefined {
+  const record = callRecordOf(row);
+  const chat = services.chats.get(row.conversationId);
+  if (!record || !chat) return undefined;
+  const { id: callId, startedAt, endedAt, summary, agents = [], ring } = record;
+  const nameOf = (id: string) => services.org.get(id)?.name ?? id;
+  const state = callStateAt(record, services.clock.now());
+  const verdicts = Object.entries(summary?.verdicts ?? {}).map(([name, verdict]) => `${name}: ${verdict}`);
+  const shown = ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
+  return dropUndefined({
+    ...{ callId, conversationId: chat.id, title: chat.title, startedAt, endedAt, state, itemId: row.id },
+    agents: summary?.in.length ? summary.in : agents.map(nameOf),
+    outcome: verdicts.length > 0 ? cutText(verdicts.join(' · '), 200) : undefined,
+    ring: shown,
+    devices: state === 'running' ? callParticipants(record).map(({ name }) => name) : undefined,
+  });
+}

@@ -1,0 +1,72 @@
+import { rejectParam } from '../../../common/fields/params.ts';
+import type { StartedCall } from '../../../common/methods/calls.ts';
+import type { CallRecord } from '../../../common/records/call.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import type { CallSeat } from '../../calls/call-seat.ts';
+import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
+import type { Services } from '../../services.ts';
+import { callSeatOf } from '../callers/call-seat.ts';
+import type { Handler } from '../registrar.ts';
+import { type CallPlan, callPlan } from './call-scope.ts';
+
+/** Opens, answers, moves or joins a call. */
+export const startCall: Handler<'calls.start'> = async (params, context) => {
+  const { services, signal } = context;
+  const { conversationId, callId, join = false, takeover = false, scope, engine } = params;
+  if (join && takeover) rejectParam('takeover', 'takeover cannot be combined with join');
+  const seat = callSeatOf(context);
+  const { log, rings, voices } = services.calls;
+  const move = takeover && !join;
+  if (callId !== undefined) {
+    const { taken } = log.attach(conversationId, callId, seat, { move, signal });
+    const say = taken?.answered ? answer(services, conversationId, taken.record) : undefined;
+    return started(services, callId, seat, { ...(say && { say }), voice: voices.choice(engine) });
+  }
+  const plan = callPlan(services, conversationId, scope);
+  let isNew = false;
+  const options = { move, opened: () => (isNew = true) };
+  const id = log.start(plan.conversationId, seat, signal, undefined, options);
+  if (isNew) await begin(services, id, plan);
+  rings.emit();
+  return started(services, id, seat, { voice: voices.choice(engine) });
+};
+
+async function begin(services: Services, callId: string, { scope, lead, roles, people }: CallPlan): Promise<void> {
+  const { hub } = services.calls.live;
+  const call = hub.get(callId);
+  if (!call) return;
+  const { log } = services;
+  if (scope !== 'chat')
+    guarded(log, 'call roles not set', () => hub.configure(call, { scope, lead, roles }), { callId });
+  const why = 'The person calls you into a call';
+  for (const personId of people) {
+    if (hub.has(call))
+      await guardedAsync(log, 'colleague not rung', () => ringIntoCall(services, call, { personId, why }), { callId });
+  }
+}
+
+/** Who rang leads the call, and gives its first sentence. */
+function answer(services: Services, chatId: string, { id, ring, agents = [] }: CallRecord): string | undefined {
+  const { hub } = services.calls.live;
+  const said = services.calls.rings.answered(chatId, id);
+  const call = hub.get(id);
+  if (call && ring) {
+    const present = [ring.by, ...(ring.also ?? []), ...agents];
+    const roles = Object.fromEntries(present.map((agentId) => [agentId, 'in'] as const));
+    hub.configure(call, { scope: 'chat', lead: ring.by, roles });
+  }
+  return said?.say;
+}
+
+function started(
+  { calls }: Services,
+  callId: string,
+  { key }: CallSeat,
+  more: Pick<StartedCall, 'say' | 'voice'>,
+): StartedCall {
+  const holder = calls.log.who(key);
+  const live = calls.live.hub.get(callId)?.state;
+  const isJoined = calls.log.holder(callId) !== holder;
+  const { voice, ...rest } = more;
+  return { callId, holder, ...rest, ...(isJoined && { joined: true }), ...(live && { live }), ...(voice && { voice }) };
+}

@@ -1,0 +1,62 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
+import { refuseNotBuilt } from '../../not-built.ts';
+import { callSeatOf } from '../callers/call-seat.ts';
+import type { Handler } from '../registrar.ts';
+
+export const listCallVoices: Handler<'calls.engines'> = (_, { services }) => services.calls.voices.engines();
+
+export const offerVoiceLine: Handler<'calls.voiceOffer'> = async ({ callId, sdp, renew, agentId }, context) => {
+  const { voices } = context.services.calls;
+  const leg = voices.pageLeg(callId, callSeatOf(context));
+  const answer = renew ? await voices.renew(callId, leg, sdp) : await voices.connect(callId, leg, sdp, agentId);
+  return { sdp: answer.sdp };
+};
+
+export const relayVoiceEvents: Handler<'calls.voiceEvents'> = ({ callId, events = [], agentId }, context) => {
+  context.services.calls.voices.relayed(callId, callSeatOf(context).key, events, agentId);
+  return { ok: true };
+};
+
+export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, callId = '', engine, why }, context) => {
+  const { services } = context;
+  const { voices, log, talker } = services.calls;
+  const { key, name } = callSeatOf(context);
+  const failed = { chatId: services.chats.require(conversationId).id, callId, engine };
+  const known = lastVoiceFailure(services, failed);
+  const offer = voices.candidates().find((one) => one.offer.id === engine)?.offer;
+  const reason = known ? known.act && known.why : offer?.available === false ? offer.why : undefined;
+  const line = otherVoiceNote(engine, reason || undefined, 'talker');
+  noteVoiceFailure(services, 'call live voice missed', failed, new OstrelError('unavailable', why), { device: name });
+  const isSaid = log.record(conversationId, callId)?.lines.some(({ text }) => text === line) === true;
+  if (!isSaid) voices.note(conversationId, line);
+  // The free voice speaks now.
+  if (log.holder(callId) === log.who(key) && !voices.main(callId)) talker.started(conversationId, callId);
+  return { line };
+};
+
+export const audioPortInfo: Handler<'calls.audioPort'> = () => refuseNotBuilt('calls.audioPort');
+
+export const openRealtimeVoice: Handler<'calls.realtimeOpen'> = ({ conversationId, callId, takeover }, context) => {
+  const { services, signal } = context;
+  const options = { ...(callId && { callId }), move: takeover === true };
+  return services.calls.sessions.open(conversationId, callSeatOf(context), signal, options);
+};
+
+export const sendRealtimeSound: Handler<'calls.realtimeSend'> = ({ sessionId, audio }, context) => {
+  context.services.calls.sessions.send(sessionId, callSeatOf(context).key, audio);
+  return { ok: true };
+};
+
+export const pullRealtimeVoice: Handler<'calls.realtimePull'> = ({ sessionId, after = 0 }, context) =>
+  context.services.calls.sessions.pull(sessionId, callSeatOf(context).key, after, context.signal);
+
+export const interruptRealtimeVoice: Handler<'calls.realtimeInterrupt'> = ({ sessionId, playedMs }, context) => {
+  context.services.calls.sessions.interrupt(sessionId, callSeatOf(context).key, playedMs);
+  return { ok: true };
+};
+
+export const closeRealtimeVoice: Handler<'calls.realtimeClose'> = ({ sessionId }, context) => {
+  context.services.calls.sessions.close(sessionId, callSeatOf(context).key);
+  return { ok: true };
+};
