@@ -25,7 +25,7 @@ yes    https  -       -       -      -         -       press  press   -
 yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -
-    computer.resume models.letOther security.answer session.stay work.resume
+    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume models.letOther security.answer session.stay work.resume
 yes    yes    -       -       -      -         -       yes    press   -
     calendar.remove splits.stop
 yes    https  yes     https   yes    -         -       press  press   -
@@ -80,7 +80,10 @@ yes    https  -       -       yes    -         -       yes    yes     -
 yes    yes    -       -       -      -         -       yes    yes     -
     abilities.status agents.core agents.export agents.get agents.log agents.org agents.prompt agents.runs
     blocks.answer blocks.appHtml blocks.event blocks.file blocks.sandboxDoc blocks.sandboxUrl blocks.state
-    calendar.add calendar.list calendar.move chats.archive chats.unarchive chats.update computer.activity
+    calendar.add calendar.list calendar.move calls.decline calls.end calls.engines calls.floorTap calls.invite
+    calls.live calls.lookFrame calls.peers calls.reading calls.realtimeClose calls.realtimeInterrupt calls.realtimeOpen
+    calls.realtimePull calls.realtimeSend calls.recent calls.role calls.share calls.signal calls.start calls.turn
+    chats.archive chats.unarchive chats.update computer.activity
     computer.stop feedback.status github.status knowledge.list media.describe media.keep media.list media.thumb
     messages.retry modes.list references.remember routing.preview runs.cancel runs.items schedules.delete
     schedules.list schedules.preview schedules.update security.apps security.requests security.topics
@@ -95,7 +98,7 @@ yes    yes    -       -       yes    -         -       yes    yes     -
 yes    https  yes     https   yes    -         -       yes    yes     -
     browser.pull browser.pullPart pointers.list pointers.point
 yes    yes    yes     yes     yes    -         -       yes    yes     -
-    agents.activity agents.list calendar.sources chats.create chats.direct chats.markRead chats.members chats.thread
+    agents.activity agents.list calendar.sources calls.resume calls.state calls.stop chats.create chats.direct chats.markRead chats.members chats.thread
     chats.threadNews files.get files.piece files.read files.uploadChunk messages.delete messages.edit messages.stop
     models.list notes.save people.list pwa.pushConfig settings.get spaces.list system.idMoves tabs.get tasks.addLine
     tasks.create tasks.finish tasks.give tasks.undo tasks.update theme.get todos.decline ui.state voice.transcribe

@@ -3,14 +3,15 @@ import type { CallRecord } from '../../../common/records/call.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import type { TestPc } from '../../sync/kinds/two-pcs.test-support.ts';
-import { CallService } from './call-service.ts';
+import { Calls } from '../calls.ts';
 import { callPersonId } from './person-id.ts';
 
 /** The calls of a PC, whose devices come and go as the test says. */
 export function callsOn(services: TestPc) {
   const timers = new ManualTimers(services.clock);
-  const calls = new CallService(services, timers);
-  onTestFinished(() => calls.stop());
+  services.calls.stop();
+  const { log: calls } = new Calls(services, timers);
+  onTestFinished(() => services.calls.stop());
   const told: string[] = [];
   calls.onStart(() => told.push('began'));
   calls.onEnd((_chat, _call, ended) => told.push(ended ? 'ended' : 'goes on elsewhere'));

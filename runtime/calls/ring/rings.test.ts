@@ -1,22 +1,19 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callingCompany, connection, inCall } from '../log/calls.test-support.ts';
-import { Rings } from './rings.ts';
 
 const { signal } = connection();
 
 async function ringingCompany() {
   const company = await callingCompany();
-  const { services, calls, timers, heard } = company;
-  const rings = new Rings(services, calls, timers);
-  onTestFinished(() => rings.stop());
+  const { services, heard } = company;
   const push = vi.spyOn(services.pwa.push, 'push').mockImplementation(async (targets) => targets.length);
   const data = { endpoint: 'https://push.example/1', keys: { p256dh: '', auth: '' } };
   vi.spyOn(services.pwa.push, 'ownTargets').mockResolvedValue([{ data, key: '', deviceId: 'phone' }]);
   const notices = heard('notify');
   return {
     ...company,
-    rings,
+    rings: services.calls.rings,
     /** What phones were sent, and the ends of rings that pages heard of. */
     pushed: () => push.mock.calls.map(([, { ring, silent, clear }]) => (clear ? 'clear' : `ring ${ring} ${silent}`)),
     ends: () => notices.filter((notice) => notice.kind === 'call' && notice.call.until === 0).length,

@@ -44,5 +44,5 @@ test('a voice that nobody can carry refuses in words for the person', async () =
     }
   });
   const nobody = 'No account serves this voice.';
-  expect(refusals).toEqual([nobody, nobody, nobody, nobody, 'The free voice is not running in this runtime.']);
+  expect(refusals).toEqual([nobody, nobody, nobody, nobody, 'talker']);
 });

@@ -15,7 +15,7 @@ const decided = `
   files.path c m e        tabs.position c e       sync.live c             sync.live.cancel c      browser.list c
   tools.call c e          files.put c e           computer.preview c e    side.open c e
   security.answer c       system.update c         pane.share c            pane.relay m
-  pane.put c m e          pane.remove c m e
+  pane.put c m e          pane.remove c m e       calls.peer c m e
   side.pull c m e         side.pullPart c m e     side.input c m e        side.nav c m e
   browser.pull c m e      browser.pullPart c m e  browser.input c m e     browser.navigate c m e
   browser.takeover c m e  sync.lists c m e        sync.have c m e         sync.units c m e

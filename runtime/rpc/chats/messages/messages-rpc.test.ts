@@ -32,7 +32,7 @@ test("the owner's line is stored once with all it carries, and shows a hidden ch
     mentions: [ben, 'stranger'],
     ultra: true,
     effort: 'high',
-    speech: { source: 'endpoint', live: true },
+    speech: { source: 'endpoint' },
     replyTo: null,
   };
   const line = await send(params, callers.phone);
