@@ -20,6 +20,9 @@ import { asLinuxWindow, LinuxWebTabs } from './tabs/linux-web-tabs.ts';
 import { TabsBrowser } from './tabs/tabs-browser.ts';
 import { WindowBrowser } from './window-browser.ts';
 
+/** On a busy PC. */
+const openMs = 90_000;
+
 export interface LinuxShellOptions {
   env: NodeJS.ProcessEnv;
   /** Where the browser keeps what the app's pages store. */
@@ -33,13 +36,14 @@ export class LinuxShell {
   readonly platform = 'linux';
   readonly startRuntime = startRuntimeChild;
   readonly #windows = new Set<ShellWindow>();
-  /** Of the last window, until it has ended. */
-  #browser?: Promise<void>;
+  /** Of the last window. */
+  #browser?: WindowBrowser;
   /** Of the next window. */
   #started?: Promise<WindowBrowser>;
   readonly #workshops: Workshops;
   readonly #tabs = new Set<WebTabs>();
   readonly #floating = new Set<WindowBrowser>();
+  #isClosed = false;
 
   constructor(private readonly options: LinuxShellOptions) {
     const { env, profile } = options;
@@ -98,6 +102,7 @@ export class LinuxShell {
   }
 
   async close(): Promise<void> {
+    this.#isClosed = true;
     for (const window of [...this.#windows]) window.destroy();
     await this.#started?.then(
       (browser) => browser.close(),
@@ -105,10 +110,10 @@ export class LinuxShell {
     );
     // The next start of the app cannot use the profile before.
     const others = [this.#workshops, ...this.#tabs, ...this.#floating];
-    await Promise.all([this.#browser, ...others.map((one) => one.close())]);
+    await Promise.all([this.#browser, ...others].map((one) => one?.close()));
   }
 
-  /** A browser that is killed as its window opens gets a successor. */
+  /** A browser that is killed as its window opens, or hangs, gets a successor. */
   async #openSurely(
     starting: Promise<WindowBrowser>,
     wanted: WindowOptions,
@@ -116,22 +121,24 @@ export class LinuxShell {
     triesLeft = 2,
   ): Promise<LinuxWindow> {
     const browser = await starting.finally(() => (this.#started = undefined));
+    const giveUp = setTimeout(() => void browser.close(), openMs);
     try {
       return await openLinuxWindow(browser, wanted, scripts);
     } catch (error) {
       await browser.close();
-      if (triesLeft === 0) throw error;
+      if (triesLeft === 0 || this.#isClosed) throw error;
       return this.#openSurely(this.startBrowser(), wanted, scripts, triesLeft - 1);
+    } finally {
+      clearTimeout(giveUp);
     }
   }
 
   async #startBrowser(): Promise<WindowBrowser> {
     const place = this.#place();
     // While a former one ends, it would take over whatever begins on its profile.
-    await this.#browser;
-    const browser = await WindowBrowser.start({ ...place, profile: this.options.profile });
-    this.#browser = browser.pipe.ended;
-    return browser;
+    await this.#browser?.pipe.ended;
+    this.#browser = await WindowBrowser.start({ ...place, profile: this.options.profile });
+    return this.#browser;
   }
 
   #place() {

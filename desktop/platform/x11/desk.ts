@@ -28,6 +28,8 @@ export class Desk {
     readonly root: number,
     readonly keys: { first: number; last: number },
   ) {
+    // Each screen has its own numbers for names, and the package would share what it has learnt among all connections.
+    client.atoms = { ...client.atoms };
     // A request for a window that has just closed fails here. Unheard, that would end the process.
     client.on('error', () => {});
   }

@@ -102,6 +102,22 @@ test('a touch of the person in the middle of a drag lets go at once', async () =
   expect(tab.personActive()).toBe(true);
 }, 60_000);
 
+test('a drag that is still on its way selects nothing where the person presses', async () => {
+  const { evaluate, devtools } = await openActingTab({ '/': page });
+  const mouse = (type: string, x: number, more: object) =>
+    devtools.call('Input.dispatchMouseEvent', { type, x, y: 120, button: 'left', buttons: 1, clickCount: 1, ...more });
+  await evaluate('own.value = "typed by the person"');
+  await mouse('mousePressed', 890, {});
+  await mouse('mouseMoved', 510, { pointerType: 'mouse', twist: 1 });
+  await mouse('mouseReleased', 890, {});
+  expect(await evaluate('own.selectionEnd - own.selectionStart')).toBe(0);
+  // The person may select all the same.
+  await mouse('mousePressed', 890, {});
+  await mouse('mouseMoved', 510, {});
+  await mouse('mouseReleased', 510, {});
+  expect(await evaluate('own.selectionEnd - own.selectionStart')).toBeGreaterThan(10);
+}, 60_000);
+
 test('no page passes an agent’s keys off as the person’s, or hides the person’s hand', async () => {
   const hanging = `<script>hang = () => { for (const end = Date.now() + 1500; Date.now() < end; ); }</script>
     <div role="application" tabindex="0" aria-label="Pad" onkeydown="if (event.key === 'b') setTimeout(hang)">pad</div>`;

@@ -25,6 +25,8 @@ export function reportInput({ selectors, picker, tell }: InputTools, parts: Side
   let last = Number.NEGATIVE_INFINITY;
   /** Agents' mouse is twisted, which a person's never is. Each event of a mouse follows one of its pointer. */
   let isAgents = false;
+  /** What a button that the person holds has done so far. */
+  let held: 'nothing' | 'pressed' | 'was dragged by an agent' = 'nothing';
 
   const describe = (element: unknown): ReportedElement | undefined => {
     if (!(element instanceof Element)) return undefined;
@@ -59,6 +61,15 @@ export function reportInput({ selectors, picker, tell }: InputTools, parts: Side
     else timer ??= setTimeout(send, left);
   };
 
+  /** The rest of an agent's drag selects text from where the person presses, and what they type would replace it. */
+  const unselect = (field: unknown) => {
+    const isField = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
+    if (!isField) return getSelection()?.collapse(getSelection()?.anchorNode ?? null, getSelection()?.anchorOffset);
+    // Fields such as one for a number tell of none.
+    const { selectionStart: start, selectionEnd: end, selectionDirection: direction } = field;
+    const at = direction === 'backward' ? end : start;
+    if (at !== null) field.setSelectionRange(at, at);
+  };
   const innermost = (event: Event) => event.composedPath()[0];
   const hear = <Name extends keyof WindowEventMap>(
     names: Name[],
@@ -78,11 +89,13 @@ export function reportInput({ selectors, picker, tell }: InputTools, parts: Side
     ['mousemove'],
     (event) => {
       picker.move(event);
+      if (held !== 'nothing') held = isAgents ? 'was dragged by an agent' : 'pressed';
       if (event.movementX || event.movementY) queue('move', event, innermost(event));
     },
     true,
   );
   hear(['mousedown'], (event) => {
+    if (!isAgents) held = 'pressed';
     if (!picker.press(event)) queue('click', event, innermost(event), '', true);
   });
   hear(['wheel'], (event) => queue('scroll', event, innermost(event)), true);
@@ -91,6 +104,14 @@ export function reportInput({ selectors, picker, tell }: InputTools, parts: Side
     if (!picker.key(event)) queue('type', event, parts.focusedElement(), key);
   });
   hear(['pointerdown', 'pointerup', 'mouseup', 'click', 'dblclick'], (event) => picker.swallow(event));
-  hear(['mouseup'], (event) => queue('up', event, undefined, '', true), true);
+  hear(
+    ['mouseup'],
+    (event) => {
+      if (held === 'was dragged by an agent') unselect(parts.focusedElement());
+      if (!isAgents) held = 'nothing';
+      queue('up', event, undefined, '', true);
+    },
+    true,
+  );
   hear(['scroll', 'resize'], () => picker.changed(), true);
 }

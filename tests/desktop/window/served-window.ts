@@ -11,6 +11,15 @@ const asker = `var bridge = { install: (shell) => shell.onMessage(async (channel
   if (channel === 'ask') shell.send('answer', number, String(await (0, eval)(code)));
 }) };`;
 
+export const plainWindow = {
+  title: 'Served',
+  bounds: { x: 0, y: 0, width: 800, height: 500 },
+  minimum: { width: 300, height: 300 },
+  icon: '',
+  background: '#ffffff',
+  developerTools: false,
+};
+
 /** The app's window, at the left and top of a screen, with pages of the test's own: by the address's host and path. */
 export async function openServedWindow(display: string, pages: Record<string, string>, more: NodeJS.ProcessEnv = {}) {
   const home = tempFolder();
@@ -19,15 +28,10 @@ export async function openServedWindow(display: string, pages: Record<string, st
   onTestFinished(() => shell.close());
   const refused: string[] = [];
   const window = await shell.openWindow({
-    title: 'Served',
-    bounds: { x: 0, y: 0, width: 800, height: 500 },
-    minimum: { width: 300, height: 300 },
-    icon: '',
-    background: '#ffffff',
+    ...plainWindow,
     bridge: asker,
     mayOpen,
     refused: (address) => void refused.push(address),
-    developerTools: false,
     async serve({ url }) {
       const { host, pathname } = new URL(url);
       return { status: 200, headers: { 'Content-Type': 'text/html' }, body: pages[host + pathname] ?? '' };
