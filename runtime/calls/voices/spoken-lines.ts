@@ -35,7 +35,7 @@ export function spokenLines(services: Services, { plan }: HeldVoice): Partial<Vo
 }
 
 /** The person spoke over the rest. */
-export function heardText(text: string, heardChars: number): string {
+export function heardText(text: string, heardChars = text.length): string {
   const heard = text.slice(0, heardChars).trim();
   return heard && heardChars < text.trim().length ? `${heard}…` : heard;
 }

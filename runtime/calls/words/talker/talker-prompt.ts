@@ -9,7 +9,6 @@ import { workKnowsSection } from './work-knows.ts';
 
 /** The agents of a call in which the free voice speaks for more than one. */
 export interface CallTeam {
-  callId: string;
   /** Who speaks first by default stands first. */
   inCall: { id: string; name: string }[];
   /** The chat's other agents. */
@@ -32,6 +31,7 @@ const callRules = [
   'A line that is not meant for me, such as thinking aloud or talking to someone else, gets the whole answer <silent/>, and I keep listening.',
   'A question or a wish put to me is never such a line.',
   'What they add to it – shorter, simpler, one more thing – is part of the same question.',
+  'When they only say "Stop", my whole answer is "Stopped." – "Gestoppt." in German – and I listen.',
 ].join(' ');
 
 const passingOn =
@@ -75,7 +75,7 @@ function speakerRule(services: Services, { listening }: CallTeam): string {
     listening.length > 0 &&
     `Listening in the chat: ${namesWithRoles(services, listening)}. One of them speaks when the line concerns its own work, and then it is in the call too.`;
   return [
-    'My answer opens with <as name="…">, the one who speaks now – the agent they address or whose part the line is, else the first of the agents named above; the tag is not spoken.',
+    'My answer opens with <as name="…">, the one who speaks now – the agent they address or whose part the line is, else the first of the agents named above; the tag is not spoken. When they ask several of us, each one answers in turn, after a tag of its own.',
     ...(others ? [others] : []),
     'Without that tag nobody speaks, and the lines stay in the chat.',
   ].join(' ');
