@@ -17,6 +17,8 @@ const questionMark = /[?？؟]/;
 export interface TalkerCallNeeds {
   chatId: string;
   callId: string;
+  /** What the model cannot know: the time, and who is at work. */
+  moment(): string;
   /** The agent's own work answers the line. */
   deliver(line: Message, agentId: string): void;
   /** The agent speaks, and so takes part. */
@@ -134,7 +136,7 @@ export class TalkerCall {
     const { lines, notes, aloud, abort } = attempt;
     const spokeOver = this.#heardOfLast !== undefined && spokeOverNote(this.#heardOfLast);
     const again = this.#isRetry ? answerNowNote(this.speaker.team !== undefined) : spokeOver;
-    const said = lines.length > 0 && [again, personSaidText(this.services, lines)];
+    const said = lines.length > 0 && [this.needs.moment(), again, personSaidText(this.services, lines)];
     try {
       return await this.model.say({
         input: joined('\n\n', [...aloud, ...notes, ...(said || [])]),

@@ -29,11 +29,15 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
   return { agentId, team: { inCall, listening: named(others.filter((agent) => !isIn(agent))), why, ringBy } };
 }
 
+/** Asked for one word, a model leaves the tag out. */
+const onlyStopped = /^(?:stopped|gestoppt)[.!]?$/i;
+
 /** Who says this part of an answer; `undefined` while its opening is not there yet, and "" when nobody speaks. */
 export function answerSpeaker({ agentId, team }: TalkerSpeaker, part: string): string | undefined {
   if (!team) return agentId;
   const text = part.replace(/\s+/g, ' ').trimStart();
   const tag = speakerTag.exec(text);
+  if (onlyStopped.test(text.trim())) return agentId;
   if (!tag) return text === '' || (text.startsWith('<') && !text.includes('>')) ? undefined : '';
   const name = tag[1]?.trim().toLowerCase() ?? '';
   const known = [...team.inCall, ...team.listening].find(

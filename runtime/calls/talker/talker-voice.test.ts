@@ -16,7 +16,9 @@ test('an answer is heard while it is written, and what needs work goes to the ag
   expect(work.text).toMatch(/Dana: "When do we meet.*\n.*My voice's read: Is the offer out\? – now\./);
   await work.end('It went out at noon.');
   await hear('Great.');
-  expect((await asked()).text).toMatch(/\(Mara\) said this aloud.*"It went out at noon\."\s+Dana said: "Great\."$/);
+  expect((await asked()).text).toMatch(
+    /\(Mara\) said this aloud.*"It went out at noon\.".*\nIt is Mon 2 Mar.*Dana said: "Great\."$/s,
+  );
 });
 
 test.each([
@@ -59,20 +61,24 @@ test('of an answer that the person never heard, nothing stays', async () => {
 });
 
 test('each agent that is asked answers in a line of its own, and is in the call then', async () => {
-  const { services, hear, asked, atWork, lines, callId, ida } = await spokenCall(({ mara, ben, ida }) => [
-    mara,
-    ben,
-    ida,
-  ]);
+  const { services, hear, asked, atWork, attempts, lines, chatId, callId, ida } = await spokenCall(
+    ({ mara, ben, ida }) => [mara, ben, ida],
+  );
   await hear('Ben and Ida, is that fine?');
   const question = await asked();
   question.onEvent({ type: 'text', delta: '<as name="Ben">Fine. <as name="Ida">Not for me, the' });
   expect(lines().slice(1)).toEqual(['Ben: Fine.', 'Ida: Not for me, (streaming)']);
   await question.end('<as name="Ben">Fine. <as name="Ida">Not for me, the date is off. <main next>Find a date</main>');
-  expect((await atWork(ida)).text).toContain("My voice's read: Find a date");
+  const work = await atWork(ida);
+  expect(work.text).toContain("My voice's read: Find a date");
+  await work.end(`<chat to="${chatId}">The tenth is free.</chat>`);
+  expect([lines().at(-1), attempts]).toEqual(['Ida: The tenth is free.', []]);
   await hear('Mara?');
   await (await asked()).end('Nobody says this.');
-  expect(lines().slice(1)).toEqual(['Ben: Fine.', 'Ida: Not for me, the date is off.', 'Dana: Mara?']);
+  expect(lines().slice(1)).toEqual([
+    ...['Ben: Fine.', 'Ida: Not for me, the date is off.', 'Ida: The tenth is free.'],
+    'Dana: Mara?',
+  ]);
   const inCall = services.calls.live.hub
     .get(callId)
     ?.withRole('in')
@@ -87,7 +93,7 @@ test('"Stop" stops the work, and what the person explains lets it go on', async 
   await hear('Stop!');
   expect(work.signal.aborted).toBe(true);
   const stop = await asked();
-  expect(stop.text).toMatch(/My whole answer is one word, "Stopped\.".*\s+Dana said: "Stop!"$/);
+  expect(stop.text).toMatch(/My whole answer is one word, "Stopped\.".*Dana said: "Stop!"$/s);
   await stop.end('Stopped.');
   await hear('Make it cheaper.');
   await (await asked()).end('I do. <main now>A cheaper offer</main>');

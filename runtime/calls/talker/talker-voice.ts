@@ -10,7 +10,7 @@ import type { ConversationOpener, TextConversation } from '../../models/helper-c
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { hasColleagues } from '../../turns/answer/answer-rule.ts';
-import { heardAloudText, passOnNote, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
+import { heardAloudText, momentText, passOnNote, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
@@ -142,6 +142,7 @@ export class TalkerVoice {
       this.services,
       {
         ...{ chatId, callId },
+        moment: () => this.#moment(callId),
         deliver: (line, agentId) => this.#deliver(line, agentId),
         speaks: (agentId) => this.#speaks(callId, agentId),
         passOn: (agentId, answer, lines, told) => this.#passOn(call, agentId, answer, lines, told),
@@ -156,6 +157,15 @@ export class TalkerVoice {
     this.#calls.set(chatId, call);
     this.services.calls.voices.holdTalker(chatId, callId);
     return call;
+  }
+
+  #moment(callId: string): string {
+    const { hub, digest } = this.services.calls.live;
+    const present = hub.get(callId)?.withRole('in') ?? [];
+    return momentText(
+      this.services,
+      present.flatMap(({ agentId, name, held }) => (held ? [] : (digest.line(agentId, name) ?? []))),
+    );
   }
 
   #model(chatId: string, { agentId, team }: TalkerSpeaker): TextConversation {

@@ -5,6 +5,8 @@ import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { quietText } from '../providers/hand-over.ts';
 import type { TalkerVoice } from '../talker/talker-voice.ts';
+import { stoppedFreely } from '../words/talker/talker-notes.ts';
+import { stoppedRules } from '../work/call-stops.ts';
 import { ReadAloud } from './read-aloud.ts';
 import { UnreadNotes } from './unread-notes.ts';
 import type { VoiceEngine, VoiceEvents, VoiceSession } from './voice-engine.ts';
@@ -70,7 +72,7 @@ class TalkerSession implements VoiceSession {
   }
 
   redirect(given: string): void {
-    const text = this.#safe(given);
+    const text = this.#safe(given === stoppedRules ? `${given} ${stoppedFreely}` : given);
     if (!text) return;
     const rules = `New standing rules for me from now on – they replace my earlier ones: ${text}`;
     this.#note(this.#quiet ? `${rules} ${quietText}` : rules, { key: 'redirect' }, text, 'redirect');

@@ -148,7 +148,8 @@ export class WorkDigest implements WorkLines {
       if (agent?.role !== 'in') continue;
       const status = this.line(agentId, agent.name) ?? `${agent.name}: not working right now.`;
       const voice = call.voices.get(agentId) ?? call.voices.get('');
-      voice?.inform(`Status of ${status}`, `status:${agentId}`);
+      // The free voice is told with each question.
+      if (voice?.transport !== 'device-speech') voice?.inform(`Status of ${status}`, `status:${agentId}`);
     }
   }
 }

@@ -2,10 +2,12 @@ import { humanId } from '../../../../common/ids.ts';
 import type { CallRole, LiveCallState } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { fullDateTime } from '../../../../common/time/format-time.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
 import { inQuotes } from '../in-quotes.ts';
 
 const noteChars = 1200;
@@ -28,10 +30,21 @@ export function freeVoiceRules({ agents }: Pick<LiveCallState, 'agents'>): strin
   return `What I was told at the start of this call holds. In the call now: ${present || 'nobody'}.${others}`;
 }
 
+/** Other voices have a tool for it. */
+export const stoppedFreely =
+  'Once they have, I answer them and pass on with <main now> what they explained: that lets my work go on.';
+
 /** After an answer that said nothing. */
 export function answerNowNote(hasTeam: boolean): string {
   const opening = hasTeam ? ', opening with <as name="…">' : '';
   return `I gave nothing for this and they heard nothing from me. I answer it now in a sentence or two, or say that I am looking and pass it on${opening}. Only what is plainly said to another person in their room stays <silent/>.`;
+}
+
+/** `atWork`: a line for each agent of the call that works. */
+export function momentText(services: Services, atWork: readonly string[]): string {
+  const zone = personZone(services);
+  const work = atWork.length > 0 ? atWork.join('\n') : 'Nobody of us is working on anything.';
+  return `It is ${fullDateTime(services.clock.now(), zone)} (${zone}). ${work}`;
 }
 
 /** What was said since the last answer, each colleague's words under their own name. */
