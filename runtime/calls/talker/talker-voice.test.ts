@@ -119,12 +119,15 @@ test('a question is put to a mute model twice, and then the agent answers it by 
 });
 
 test('after the call the model that spoke says who has something to do, and what came out', async () => {
-  const { services, hear, asked, atWork, callId, chatId, ben } = await spokenCall(({ mara, ben }) => [mara, ben]);
+  const { services, hear, asked, read, atWork, callId, chatId, ben } = await spokenCall(({ mara, ben }) => [mara, ben]);
   await hear('Ben, book the room later.');
   await (await asked()).end('<as name="Ben">I will.');
+  await read('I will');
   await callMethod(services, 'calls.end', { callId });
   const verdict = await asked();
-  expect(verdict.text).toMatch(/for each of these: Mara, Ben\..*Dana: Ben, book the room later\.\nBen: I will\.$/s);
+  expect(verdict.text).toMatch(
+    /for each of these: Mara, Ben\..*Dana: "Ben, book the room later\."\nBen's voice .*"I will\."$/s,
+  );
   await verdict.end('Mara: no\nBen: yes – books the room\nSummary: A room is needed.');
   expect((await atWork(ben)).text).toContain('something I act on: books the room.');
   expect(services.calls.log.record(chatId, callId)?.summary).toMatchObject({

@@ -2,7 +2,6 @@ import { isAgentTextLine, isPersonTextLine } from '../../../common/chats/line-ru
 import { humanId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
@@ -18,8 +17,6 @@ import { keepHeard } from './keep-heard.ts';
 import { TalkerCall } from './talker-call.ts';
 import { type TalkerSpeaker, talkerSpeaker } from './talker-team.ts';
 
-const endedLines = 120;
-const endedChars = 12_000;
 const verdictMs = 30 * secondMs;
 
 /** The free voice: devices hear the person and read aloud, and a text model answers in the agents' names. */
@@ -257,19 +254,17 @@ export class TalkerVoice {
   async #handOver({ needs: { chatId, callId }, speaker, model }: TalkerCall): Promise<void> {
     const { calls } = this.services;
     const { verdicts, ends } = calls.live;
-    const lines = calls.log.record(chatId, callId)?.lines.slice(-endedLines) ?? [];
-    const said = lines.map((line) => `${line.name}: ${this.services.secrets.redact(line.text)}`).join('\n');
+    const said = ends.said(callId);
     const agents = callAgentsOf(this.services, chatId).map(({ id, name }) => ({ id, name }));
     if (!said || agents.length === 0) return;
-    const block = `The call in this chat has ended. What was said in it, in order:\n${firstChars(said, endedChars)}`;
     const ended = {
       ...{ chatId, callId, agents, wokenBy: ends.wokenBy(callId) },
       fallback: speaker.team?.inCall.map(({ id }) => id) ?? [speaker.agentId],
-      keep: (agentId: string) => ends.block(callId, agentId) ?? block,
+      keep: (agentId: string) => ends.block(callId, agentId),
       skip: (agentId: string) => ends.decided(callId, agentId),
     };
     await verdicts.apply(ended, async (question) => {
-      return (await model.say({ input: `${question}\n\n${block}`, deadlineMs: verdictMs })).text;
+      return (await model.say({ input: `${question}\n\n${said}`, deadlineMs: verdictMs })).text;
     });
   }
 }
