@@ -31,19 +31,22 @@ export class SpeechEdges {
   /** The provider noticed it, too. A microphone that falls silent altogether also ends the speech. */
   begin(): void {
     if (this.#stop) return void this.#stop.refresh();
-    this.#stop = setTimeout(() => this.end(), pauseMs).unref();
+    this.#stop = setTimeout(() => {
+      this.#stop = undefined;
+      this.stopped();
+    }, pauseMs).unref();
     this.started();
   }
 
-  /** The provider has heard the end before we did. */
-  end(): void {
-    if (!this.#stop) return;
-    this.close();
+  /** The provider takes the sentence for whole, and it may know so before the pause is long enough. */
+  rest(): void {
+    if (!this.#stop || this.#loudMs > 0) return;
+    clearTimeout(this.#stop);
+    this.#stop = undefined;
     this.stopped();
   }
 
   close(): void {
     clearTimeout(this.#stop);
-    this.#stop = undefined;
   }
 }

@@ -36,6 +36,17 @@ test('a device speaks straight with its voice; what both say stands in the call 
   expect(controls).toEqual([{ type: 'tamsel.output_cut', on: true }]);
 });
 
+test('the last words of who hangs up are waited for, and stand in the record', async () => {
+  const { pc, relay, services, service, record, call } = await liveCall();
+  relay(turn('user', 'created'), hears('Send it'));
+  services.calls.log.end(pc.callId, 'pc');
+  service.tell(hears(' today.'));
+  service.tell(turn('user', 'done'));
+  await vi.waitFor(() => expect(service.calls[0]?.messages.at(-1)).toEqual(isEnded));
+  expect(record(pc.callId).lines.map(({ text }) => text)).toEqual(['Send it today.']);
+  expect([call.lines.length, call.state.state]).toEqual([1, 'ended']);
+});
+
 test('a voice that stays mute gets a new line, and there it hears again what it was told', async () => {
   const { voices, pc, service, timers, controls, services, say, chatId, mara } = await liveCall();
   const renewals = () => controls.filter(({ type }) => type === 'tamsel.voice_renew').length;
@@ -107,7 +118,8 @@ test('a call that moves leaves no voice behind, and its new device brings up one
   await dial('tablet', pc.callId);
   await timers.pass(10 * secondMs);
   expect(voices.main(pc.callId)?.transport).toBe('device-speech');
-  expect([lines(), controls]).toEqual([[], []]);
+  expect(lines()).toEqual([]);
+  expect(controls).toEqual([{ type: 'tamsel.voice_ended', reason: 'The live voice ended – using the free voice.' }]);
 });
 
 test.each([

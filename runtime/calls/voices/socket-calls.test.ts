@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { beginWork } from '../../start/begin-work.ts';
+import type { NetworkParts } from '../../start/build-network.ts';
 import { voicedCompany } from './voiced-call.test-support.ts';
 
 const long = 'This answer goes on and on, because the one who gives it likes to talk at length.';
@@ -25,6 +27,7 @@ for (const provider of ['openai', 'google'] as const) {
 
     pc.say('Go on.');
     await vi.waitFor(() => expect(pc.told.filter((event) => event === 'speaking')).toHaveLength(2), 4000);
+    await vi.waitFor(() => expect(pc.heard()).toContain('This answer goes on and on'));
     services.calls.sessions.interrupt(pc.sessionId, 'pc', 400);
     services.calls.sessions.close(pc.sessionId, 'pc');
     await vi.waitFor(() => expect(pc.closed).toBe('Realtime voice ended.'));
@@ -45,6 +48,15 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   ],
   ["its device's lid is closed", ({ timers }) => timers.pass(20 * secondMs), { goesOn: true }],
   ['this PC goes to sleep', ({ services }) => services.host.emitPower('suspend'), {}],
+  [
+    'this PC is removed from the company',
+    async ({ services }) => {
+      const part = { start() {}, stop() {} };
+      await beginWork(services, { devices: part, bridges: part } as unknown as NetworkParts);
+      await services.workStop.remove();
+    },
+    {},
+  ],
   ['the runtime stops', ({ services }) => services.calls.stop(), {}],
   ['the provider hangs up', ({ live }) => live.callers[0]?.socket.close(1000), { goesOn: true, notes: [freeVoice] }],
   ['the line breaks', ({ live }) => live.callers[0]?.socket.terminate(), { goesOn: true, notes: [freeVoice] }],
