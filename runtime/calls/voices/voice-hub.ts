@@ -113,7 +113,7 @@ export class VoiceHub {
     const { opened, missed, error } = await this.#opener.openFirst(able, { ...call, leg, ownOf }, sdp);
     if (opened) {
       const engine = opened.voice.plan.candidate.offer.id;
-      if (!ownOf) this.#watch.talk(opened.voice);
+      if (!ownOf) this.#speaks(opened.voice);
       if (missed) noteInCall(this.services, call, otherVoiceNote(missed.engine, missed.why, engine));
       return { sdp: opened.answer, engine };
     }
@@ -141,7 +141,7 @@ export class VoiceHub {
       throw new OstrelError('conflict', message, { details: { callId } });
     }
     const { voice } = await this.#opener.open(candidate, opening, { listener, signal });
-    this.#watch.talk(voice);
+    this.#speaks(voice);
     return voice;
   }
 
@@ -177,6 +177,11 @@ export class VoiceHub {
     this.#ends.stop();
     this.#watch.stop();
     for (const voice of this.#voices.all()) voice.close();
+  }
+
+  #speaks(voice: HeldVoice): void {
+    this.#free.delete(voice.plan.callId);
+    this.#watch.talk(voice);
   }
 
   #tellPage(callId: string, event: VoiceControl): void {
