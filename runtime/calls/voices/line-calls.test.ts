@@ -91,6 +91,14 @@ test('of the voices that can run the first that connects speaks, and else the fr
   expect([voices.usesTalker(pc.callId), talker.isIn(pc.callId)]).toEqual([false, false]);
 });
 
+test('a plan speaks in two calls, also when one of them connects anew', async () => {
+  const { pc, dial, chat, mara } = await liveCall();
+  const [second, third] = [await dial('pc', undefined, chat([mara])), await dial('pc', undefined, chat([mara]))];
+  await second.offer();
+  expect(await pc.offer()).toMatchObject({ engine: 'codex-live' });
+  await expect(third.offer()).rejects.toThrow('No live voice engine can take this call now.');
+});
+
 test('of two lines that a device asks for, the newer one is kept', async () => {
   const { pc, service, voices, relay, lines } = await liveCall();
   const [first, second] = [pc.offer(), pc.offer()];

@@ -4,17 +4,20 @@ import { beginWork } from '../../start/begin-work.ts';
 import type { NetworkParts } from '../../start/build-network.ts';
 import { voicedCompany } from './voiced-call.test-support.ts';
 
-const long = 'This answer goes on and on, because the one who gives it likes to talk at length.';
+const endless = 'This answer goes on and on. '.repeat(100);
 const freeVoice = 'The live voice ended – using the free voice.';
 
-for (const provider of ['openai', 'google'] as const) {
+for (const [provider, costUsd] of [
+  ['openai', 0.1],
+  ['google', 0.02],
+] as const) {
   test(`${provider}: a call is spoken, its voice brings an agent in, and the chat has what was heard`, async () => {
     const reply = (words: string) =>
       words === 'Get Ben.'
         ? { call: 'bring_in', args: { agent: 'Ben' } }
         : words.includes('is in the call')
           ? 'Ben is here.'
-          : long;
+          : endless;
     const { socketVoice, talk, live, services, ben, lines, record } = await voicedCompany({ reply });
     await socketVoice(provider);
     const pc = await talk('pc');
@@ -27,12 +30,14 @@ for (const provider of ['openai', 'google'] as const) {
 
     pc.say('Go on.');
     await vi.waitFor(() => expect(pc.told.filter((event) => event === 'speaking')).toHaveLength(2), 4000);
-    await vi.waitFor(() => expect(pc.heard()).toContain('This answer goes on and on'));
+    await vi.waitFor(() => expect(pc.heard()).toContain('This answer goes on'));
     services.calls.sessions.interrupt(pc.sessionId, 'pc', 400);
+    services.clock.advance(minuteMs);
     services.calls.sessions.close(pc.sessionId, 'pc');
     await vi.waitFor(() => expect(pc.closed).toBe('Realtime voice ended.'));
     const said = ['Get Ben.', 'Ben is here.', 'Go on.', 'This answer…'];
     expect([lines(), record(pc.callId).lines.map(({ text }) => text)]).toEqual([said, said]);
+    expect(record(pc.callId).summary).toMatchObject({ in: ['Mara', 'Ben'], costUsd });
   });
 }
 

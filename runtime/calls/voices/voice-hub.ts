@@ -1,11 +1,9 @@
-import type { VoiceControl } from '../../../common/calls/call-constants.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import type { CallSeat } from '../call-seat.ts';
 import { mainVoice } from '../hub/live-call.ts';
 import type { HeldVoice, VoiceLeg } from './held-voice.ts';
 import { HeldVoices } from './held-voices.ts';
@@ -64,11 +62,13 @@ export class VoiceHub {
     });
   }
 
-  candidates(): VoiceCandidate[] {
-    const open = this.#voices.all().map(({ plan: { candidate } }) => ({
-      engine: candidate.offer.id,
-      accountId: candidate.account?.id,
-    }));
+  /** `instead`: for a call whose main voice makes room. */
+  candidates(instead?: string): VoiceCandidate[] {
+    const leaves = instead === undefined ? undefined : this.main(instead);
+    const open = this.#voices.all().flatMap((voice) => {
+      const { offer, account } = voice.plan.candidate;
+      return voice === leaves ? [] : { engine: offer.id, accountId: account?.id };
+    });
     return voiceCandidates(this.services, open);
   }
 
@@ -92,15 +92,6 @@ export class VoiceHub {
     return this.#voices.get(callId);
   }
 
-  /** The leg of a device that plays the sound in its page. */
-  pageLeg(callId: string, { key, name }: Pick<CallSeat, 'key' | 'name'>): VoiceLeg {
-    return {
-      ...{ key, name, source: 'person-mic' },
-      cut: (on, agentId) => this.#tellPage(callId, { type: 'tamsel.output_cut', on, ...(agentId && { agentId }) }),
-      renew: () => this.#tellPage(callId, { type: 'tamsel.voice_renew' }),
-    };
-  }
-
   /** A device offers a line to the provider, and gets the provider's answer for the first voice that takes it. */
   async connect(callId: string, leg: VoiceLeg, sdp: string, ownOf?: string) {
     const call = { callId, chatId: requireHolder(this.services, callId, leg.key) };
@@ -108,7 +99,8 @@ export class VoiceHub {
     // Agents' own voices are heard beside the main one, on the same device.
     if (!ownOf) for (const own of others) own.close();
     const mayHaveOwn = this.main(callId)?.transport === 'webrtc' && others.length === 0;
-    const lines = this.candidates().filter(({ offer }) => offer.available && voiceTransports[offer.id] === 'webrtc');
+    const isLine = ({ offer }: VoiceCandidate) => offer.available && voiceTransports[offer.id] === 'webrtc';
+    const lines = this.candidates(ownOf ? undefined : callId).filter(isLine);
     const able = ownOf ? lines.filter(({ offer }) => mayHaveOwn && offer.paid === 'plan') : lines;
     const { opened, missed, error } = await this.#opener.openFirst(able, { ...call, leg, ownOf }, sdp);
     if (opened) {
@@ -126,7 +118,8 @@ export class VoiceHub {
   /** The voice stayed mute: the same one on a new line. */
   async renew(callId: string, leg: VoiceLeg, sdp: string): Promise<{ sdp: string; engine: VoiceEngineId }> {
     requireHolder(this.services, callId, leg.key);
-    const voice = requireVoice(this.main(callId), callId);
+    const main = this.main(callId);
+    const voice = requireVoice(main?.transport === 'webrtc' ? main : undefined, callId);
     const engine = voiceEngineFor(this.services, voice.plan);
     return { sdp: await voice.connect(engine, sdp), engine: engine.id };
   }
@@ -182,9 +175,5 @@ export class VoiceHub {
   #speaks(voice: HeldVoice): void {
     this.#free.delete(voice.plan.callId);
     this.#watch.talk(voice);
-  }
-
-  #tellPage(callId: string, event: VoiceControl): void {
-    this.services.bus.emit('calls.voiceControl', { callId, event });
   }
 }
