@@ -22,7 +22,7 @@ const turn = (role: 'user' | 'assistant', state: 'created' | 'done') => ({ type:
 const isEnded = { type: 'session.close' };
 
 test('a device speaks straight with its voice; what both say stands in the call and its chat', async () => {
-  const { answer, call, relay, lines, service, voices, pc, controls } = await liveCall();
+  const { answer, call, relay, lines, service, voices, pc, controls, say, chatId } = await liveCall();
   expect(answer).toEqual({ sdp: 'v=0\r\ns=answer to offer of pc\r\n', engine: 'codex-live' });
   relay(turn('user', 'created'), hears('Who is there?'), turn('user', 'done'));
   relay(turn('assistant', 'created'), says('Mara is here, and Ben.'));
@@ -35,6 +35,9 @@ test('a device speaks straight with its voice; what both say stands in the call 
     ['voice', 'Mara is here, and Ben.'],
   ]);
   expect(controls).toEqual([{ type: 'tamsel.output_cut', on: true }]);
+  say(chatId, 'Table for two.');
+  const told = () => JSON.stringify(service.calls[0]?.messages);
+  await vi.waitFor(() => expect(told()).toContain('(typed in the chat) Table for two.'));
 });
 
 test('the last words of who hangs up are waited for, and stand in the record', async () => {

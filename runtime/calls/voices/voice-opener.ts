@@ -100,7 +100,8 @@ export class VoiceOpener {
     joinCall(services, call, voice, listener);
     const { id: engine, model } = candidate.offer;
     const chars = plan.config.instructions.length;
-    services.log.info('call voice opened', { callId, engine, model, leg: leg.key, chars });
+    const { key, source } = leg;
+    services.log.info('call voice engine opened', { callId, engine, model, leg: key, source, chars });
     return { voice, answer };
   }
 

@@ -53,7 +53,10 @@ export class VoiceWatch {
       if (voice.isClosed || voice.hasSpoken) return;
       if (key !== mainVoice) this.needs.ends.dropped(voice, 'it stayed mute');
       else if (voice.connections >= mostConnections) this.services.log.warn('call voice stays mute', { callId });
-      else leg.renew?.();
+      else {
+        this.services.log.info('call voice mute: renewing its session', { callId });
+        leg.renew?.();
+      }
     };
     this.#mutes.set(voice, this.needs.timers.set(look, muteMs));
   }
