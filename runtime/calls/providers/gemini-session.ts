@@ -104,6 +104,7 @@ export class GeminiSession implements SocketVoiceSession {
   ended(): void {
     this.#edges.close();
     this.#answerBegins();
+    this.#flushSaid();
   }
 
   handle(frame: JsonObject): void {
@@ -136,6 +137,8 @@ export class GeminiSession implements SocketVoiceSession {
   #answer(parts: JsonObject[]): void {
     this.#flushHeard();
     if (!this.#answering) {
+      // It answers because the person is done.
+      this.#edges.end();
       this.#answering = true;
       this.#answerBegins();
       this.events.answerStarted();
@@ -153,10 +156,14 @@ export class GeminiSession implements SocketVoiceSession {
     if (text) this.events.heard(text);
   }
 
-  #endAnswer(): void {
+  #flushSaid(): void {
     const text = oneLine(this.#said);
     this.#said = '';
     if (text) this.events.said(text);
+  }
+
+  #endAnswer(): void {
+    this.#flushSaid();
     const wasAnswering = this.#answering;
     this.#answering = this.#cut = false;
     if (wasAnswering) this.events.answerDone();

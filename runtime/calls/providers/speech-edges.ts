@@ -31,14 +31,19 @@ export class SpeechEdges {
   /** The provider noticed it, too. A microphone that falls silent altogether also ends the speech. */
   begin(): void {
     if (this.#stop) return void this.#stop.refresh();
-    this.#stop = setTimeout(() => {
-      this.#stop = undefined;
-      this.stopped();
-    }, pauseMs).unref();
+    this.#stop = setTimeout(() => this.end(), pauseMs).unref();
     this.started();
+  }
+
+  /** The provider has heard the end before we did. */
+  end(): void {
+    if (!this.#stop) return;
+    this.close();
+    this.stopped();
   }
 
   close(): void {
     clearTimeout(this.#stop);
+    this.#stop = undefined;
   }
 }

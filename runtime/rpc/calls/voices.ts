@@ -20,7 +20,7 @@ export const relayVoiceEvents: Handler<'calls.voiceEvents'> = ({ callId, events 
 
 export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, callId = '', engine, why }, context) => {
   const { services } = context;
-  const { voices, log, talker } = services.calls;
+  const { voices, log } = services.calls;
   const { key, name } = callSeatOf(context);
   const failed = { chatId: services.chats.require(conversationId).id, callId, engine };
   const known = lastVoiceFailure(services, failed);
@@ -31,7 +31,7 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
   const isSaid = log.record(conversationId, callId)?.lines.some(({ text }) => text === line) === true;
   if (!isSaid) voices.note(conversationId, line);
   // The free voice speaks now.
-  if (log.holder(callId) === log.who(key) && !voices.main(callId)) talker.started(conversationId, callId);
+  if (log.holder(callId) === log.who(key) && !voices.main(callId)) voices.useTalker(callId);
   return { line };
 };
 
