@@ -38,6 +38,14 @@ export class SpeechEdges {
     this.started();
   }
 
+  /** The provider takes the sentence for whole, and it may know so before the pause is long enough. */
+  rest(): void {
+    if (!this.#stop || this.#loudMs > 0) return;
+    clearTimeout(this.#stop);
+    this.#stop = undefined;
+    this.stopped();
+  }
+
   close(): void {
     clearTimeout(this.#stop);
   }
