@@ -137,8 +137,6 @@ export class GeminiSession implements SocketVoiceSession {
   #answer(parts: JsonObject[]): void {
     this.#flushHeard();
     if (!this.#answering) {
-      // It answers because the person is done.
-      this.#edges.end();
       this.#answering = true;
       this.#answerBegins();
       this.events.answerStarted();
@@ -151,6 +149,8 @@ export class GeminiSession implements SocketVoiceSession {
   }
 
   #flushHeard(): void {
+    // Who begins to answer has heard the person's last word.
+    if (!this.#answering) this.#edges.rest();
     const text = oneLine(this.#heard);
     this.#heard = '';
     if (text) this.events.heard(text);
