@@ -142,6 +142,7 @@ export class CallHub {
     call.change({ scope, ...(lead && { lead }) });
     const given = Object.entries(lead ? { ...roles, [lead]: 'in' as const } : roles);
     for (const [agentId, role] of given) this.#applyRole(call, { agentId, role, by: 'start', why });
+    call.begin();
     this.#rolesChanged(call);
   }
 

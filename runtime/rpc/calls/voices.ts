@@ -4,7 +4,10 @@ import { refuseNotBuilt } from '../../not-built.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listCallVoices: Handler<'calls.engines'> = (_, { services }) => services.calls.voices.engines();
+export const listCallVoices: Handler<'calls.engines'> = (_, context) => {
+  callSeatOf(context);
+  return context.services.calls.voices.engines();
+};
 
 export const offerVoiceLine: Handler<'calls.voiceOffer'> = async ({ callId, sdp, renew, agentId }, context) => {
   const { voices } = context.services.calls;
@@ -25,11 +28,12 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
   const failed = { chatId: services.chats.require(conversationId).id, callId, engine };
   const known = lastVoiceFailure(services, failed);
   const offer = voices.candidates().find((one) => one.offer.id === engine)?.offer;
-  const reason = known ? known.act && known.why : offer?.available === false ? offer.why : undefined;
-  const line = otherVoiceNote(engine, reason || undefined, 'talker');
+  const reason = known?.act ? known.why : offer?.available === false ? offer.why : undefined;
+  const line = otherVoiceNote(engine, reason, 'talker');
   noteVoiceFailure(services, 'call live voice missed', failed, new OstrelError('unavailable', why), { device: name });
   const isSaid = log.record(conversationId, callId)?.lines.some(({ text }) => text === line) === true;
-  if (!isSaid) voices.note(conversationId, line);
+  const note = { type: 'note', text: line, ...(callId && { details: { callId } }) };
+  if (!isSaid) services.chats.status(conversationId, note);
   // The free voice speaks now.
   if (log.holder(callId) === log.who(key) && !voices.main(callId)) voices.useTalker(callId);
   return { line };
