@@ -42,7 +42,6 @@ export class SpeechEdges {
 
   close(): void {
     clearTimeout(this.#stop);
-    this.#stop = undefined;
   }
 
   #end(): void {

@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { pageLeg } from '../../calls/voices/page-leg.ts';
 import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
 import { refuseNotBuilt } from '../../not-built.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
@@ -11,7 +12,7 @@ export const listCallVoices: Handler<'calls.engines'> = (_, context) => {
 
 export const offerVoiceLine: Handler<'calls.voiceOffer'> = async ({ callId, sdp, renew, agentId }, context) => {
   const { voices } = context.services.calls;
-  const leg = voices.pageLeg(callId, callSeatOf(context));
+  const leg = pageLeg(context.services, callId, callSeatOf(context));
   const answer = renew ? await voices.renew(callId, leg, sdp) : await voices.connect(callId, leg, sdp, agentId);
   return { sdp: answer.sdp };
 };
