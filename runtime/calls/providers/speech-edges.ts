@@ -4,7 +4,7 @@ import { soundLevel } from '../../../common/sound/sound-level.ts';
 
 const bytesPerMs = 48;
 const startMs = 80;
-const pauseMs = 700;
+const usualPauseMs = 700;
 
 /** Hears in 24 kHz PCM when somebody begins to speak and when they stop, for a provider that does not tell. */
 export class SpeechEdges {
@@ -15,6 +15,7 @@ export class SpeechEdges {
   constructor(
     private readonly started: () => void,
     private readonly stopped: () => void,
+    private readonly pauseMs = usualPauseMs,
   ) {}
 
   get speaking(): boolean {
@@ -34,7 +35,7 @@ export class SpeechEdges {
     this.#stop = setTimeout(() => {
       this.#stop = undefined;
       this.stopped();
-    }, pauseMs).unref();
+    }, this.pauseMs).unref();
     this.started();
   }
 
