@@ -13,6 +13,7 @@ import { type Mind, wholeMind } from './live-voice.ts';
 
 const packetBytes = 160;
 const packetMs = 20;
+const silence = new Uint8Array(4800);
 
 export interface SoundLine {
   sdp: string;
@@ -31,7 +32,7 @@ export async function answerSound(
   const out = new MediaStreamTrack({ kind: 'audio' });
   let packets = 0;
   const say = async (text: string) => {
-    const sound = new MulawDown().push(await mind.speak(text, 24_000));
+    const sound = new MulawDown().push(Buffer.concat([await mind.speak(text, 24_000), silence]));
     for (let at = 0; at < sound.length; at += packetBytes) {
       const header = new RtpHeader({ payloadType: 0, sequenceNumber: ++packets, timestamp: packets * packetBytes });
       out.writeRtp(new RtpPacket(header, Buffer.from(sound.subarray(at, at + packetBytes))));

@@ -44,10 +44,12 @@ export class WebRtcLeg {
     this.#peer = peer;
     this.#out = new werift.MediaStreamTrack({ kind: 'audio' });
     this.#packet = packets(werift);
-    const { receiver } = peer.addTransceiver(this.#out, { direction: 'sendrecv' });
-    receiver.track.onReceiveRtp.subscribe(({ header, payload }) => {
-      if (header.payloadType === pcmu && !this.#isCut && !this.#isClosed) this.heard.sound(this.#up.push(payload));
-    });
+    peer.addTransceiver(this.#out, { direction: 'sendrecv' });
+    peer.onTrack.subscribe((track) =>
+      track.onReceiveRtp.subscribe(({ header, payload }) => {
+        if (header.payloadType === pcmu && !this.#isCut && !this.#isClosed) this.heard.sound(this.#up.push(payload));
+      }),
+    );
     peer.createDataChannel('oai-events', { ordered: true });
     peer.connectionStateChange.subscribe((state) => {
       if (state === 'failed' || state === 'closed') this.#lost(`media ${state}`);
