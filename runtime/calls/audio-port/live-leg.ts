@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { guardedAsync } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { SpeechEdges } from '../providers/speech-edges.ts';
 import type { VoiceLeg } from '../voices/held-voice.ts';
@@ -45,7 +45,10 @@ class LiveLine implements PortLeg {
     private readonly program: PortProgram,
   ) {
     this.#media = this.#newMedia();
-    const tell = (type: string) => () => services.calls.voices.main(callId)?.feed({ type });
+    const tell = (type: string) => () =>
+      void guarded(services.log, 'audio port: speech not told', () =>
+        services.calls.voices.main(callId)?.feed({ type }),
+      );
     this.#edges = new SpeechEdges(tell('tamsel.speech_started'), tell('tamsel.speech_stopped'), pauseMs);
   }
 
