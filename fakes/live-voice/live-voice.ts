@@ -17,6 +17,11 @@ export interface Mind {
   speak(text: string, sampleRate: number): Uint8Array | Promise<Uint8Array>;
 }
 
+/** It speaks and understands tones, unless it can do more. */
+export function wholeMind(mind: Partial<Mind>): Mind {
+  return { hear: hearTones, speak: speakTones, reply: (words) => `I heard: ${words}`, ...mind };
+}
+
 /** One connection to the voice. */
 interface Caller {
   path: string;
@@ -26,7 +31,7 @@ interface Caller {
   socket: WebSocket;
 }
 
-/** OpenAI's realtime voice and Gemini Live on one address. They speak and understand tones, unless the mind can do more. */
+/** OpenAI's realtime voice and Gemini Live on one address. */
 export class LiveVoice {
   readonly callers: Caller[] = [];
   /** For tests: the HTTP status with which it turns away whoever comes. */
@@ -34,7 +39,7 @@ export class LiveVoice {
   baseUrl = '';
   readonly #http = createServer(({ url }, response) => {
     const models = JSON.stringify({ object: 'list', data: [{ id: 'gpt-realtime-2.1', object: 'model' }] });
-    if (url === '/v1/models') response.writeHead(200, { 'content-type': 'application/json' }).end(models);
+    if (url?.endsWith('/models')) response.writeHead(200, { 'content-type': 'application/json' }).end(models);
     else response.writeHead(404).end();
   });
   readonly #sockets = new WebSocketServer({ noServer: true });
@@ -58,7 +63,7 @@ export class LiveVoice {
   }
 
   static async start(mind: Partial<Mind> = {}): Promise<LiveVoice> {
-    const voice = new LiveVoice({ hear: hearTones, speak: speakTones, reply: (words) => `I heard: ${words}`, ...mind });
+    const voice = new LiveVoice(wholeMind(mind));
     voice.baseUrl = await listenOnLoopback(voice.#http);
     return voice;
   }
