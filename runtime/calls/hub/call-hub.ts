@@ -201,11 +201,11 @@ export class CallHub {
   }
 
   /** With a name it was said by somebody else than the PC's owner. */
-  heard(call: LiveCall, text: string, source: SpeechSource, name?: string): void {
+  heard(call: LiveCall, text: string, source: SpeechSource, name?: string, personId?: string): void {
     const isOwn = name === undefined && isPersonSource(source);
     const who = name !== undefined || isOwn ? 'person' : source.startsWith('caller:') ? 'caller' : 'app';
     const shownName = name ?? (isOwn ? this.needs.team.person().name : source.replace(/^[^:]*:/, ''));
-    call.addLine({ who, name: shownName, text, ...(name === undefined && { source }) });
+    call.addLine({ who, name: shownName, text, ...(name === undefined ? { source } : personId && { personId }) });
     if (isOwn) this.#personSaid(call, text);
     this.parts.utterance?.(call);
   }
