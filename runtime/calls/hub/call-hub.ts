@@ -269,7 +269,8 @@ export class CallHub {
     }
     this.#tell('ended', (heard) => heard(call));
     if (ended) this.#writeSummary(call);
-    call.change(ended ? { state: 'ended' } : {}, true);
+    // Where it goes on, another PC tells of it: pages here must not show how it stood.
+    call.change({ state: 'ended' }, true);
   }
 
   #release(call: LiveCall): void {
