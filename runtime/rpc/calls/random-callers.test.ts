@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
@@ -97,7 +97,8 @@ test(
       }
 
       for (const link of links.values()) link.abort();
-      await timers.pass(60 * secondMs);
+      // Rings that waited come one after the other.
+      for (let minute = 0; minute < 10; minute++) await timers.pass(minuteMs);
       const open = records().filter(({ endedAt }) => endedAt === undefined);
       const about = `seed ${seed}: ${steps.join(', ')}`;
       expect([open, services.calls.rings.live(), services.calls.log.rows.leftOpen()], about).toEqual([[], [], []]);
