@@ -60,6 +60,7 @@ export const iconNames = [
   'pause',
   'pencil-simple',
   'phone',
+  'phone-disconnect',
   'play',
   'plug',
   'plugs',

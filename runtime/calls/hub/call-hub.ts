@@ -261,6 +261,10 @@ export class CallHub {
   }
 
   #end(call: LiveCall, ended: boolean): void {
+    this.#closing.add(call);
+    call.mouths.close();
+    // The last they say, and what they cost, still belongs to the call.
+    for (const voice of [...call.voices.values()].reverse()) voice.close();
     this.#release(call);
     try {
       this.parts.ended?.(call, ended);

@@ -88,7 +88,8 @@ class TalkerSession implements VoiceSession {
 
   reading(messageId: string, on: boolean, heardChars?: number): void {
     if (this.#closed) return;
-    const line = this.options.services.chats.message(messageId);
+    const found = this.options.services.chats.message(messageId);
+    const line = found?.conversationId === this.options.chatId ? found : undefined;
     if (on && line && this.#reading?.id !== messageId) {
       this.#endReading();
       clearTimeout(this.#unread.get(messageId));

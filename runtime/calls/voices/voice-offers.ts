@@ -53,6 +53,24 @@ export function autoVoice(candidates: readonly VoiceCandidate[]): VoiceEngineId 
   return candidates.find(({ offer }) => offer.available)?.offer.id ?? 'talker';
 }
 
+export interface OfferedVoices {
+  engines: VoiceOffer[];
+  auto: VoiceEngineId;
+  /** The voice for which a device can already make a line ready. */
+  expected?: VoiceEngineId;
+}
+
+export function offeredVoices(
+  candidates: readonly VoiceCandidate[],
+  pick: VoiceEngineId | 'auto' = 'auto',
+): OfferedVoices {
+  const auto = autoVoice(candidates);
+  const isLine = (id: VoiceEngineId) => voiceTransports[id] === 'webrtc';
+  const likely = [auto, ...candidates.flatMap(({ offer }) => (offer.off ? [] : offer.id))].find(isLine);
+  const expected = pick === 'auto' ? likely : isLine(pick) ? pick : undefined;
+  return { engines: candidates.map(({ offer }) => offer), auto, ...(expected && { expected }) };
+}
+
 /** A voice of a device that asked for one over this runtime's socket. */
 export function socketOffer({ account, model }: RealtimeRoute): VoiceCandidate {
   return apiCandidate(realtimeProfile(account)?.engine ?? 'gpt-realtime', model, account);

@@ -23,7 +23,7 @@ export const relayVoiceEvents: Handler<'calls.voiceEvents'> = ({ callId, events 
 
 export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, callId = '', engine, why }, context) => {
   const { services } = context;
-  const { voices, log, talker } = services.calls;
+  const { voices, log } = services.calls;
   const { key, name } = callSeatOf(context);
   const failed = { chatId: services.chats.require(conversationId).id, callId, engine };
   const known = lastVoiceFailure(services, failed);
@@ -35,7 +35,7 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
   const note = { type: 'note', text: line, ...(callId && { details: { callId } }) };
   if (!isSaid) services.chats.status(conversationId, note);
   // The free voice speaks now.
-  if (log.holder(callId) === log.who(key) && !voices.main(callId)) talker.started(conversationId, callId);
+  if (log.holder(callId) === log.who(key) && !voices.main(callId)) voices.useTalker(callId);
   return { line };
 };
 

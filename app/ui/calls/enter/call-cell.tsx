@@ -1,0 +1,48 @@
+import { useEffect } from 'preact/hooks';
+import { IconButton } from '../../controls/button.tsx';
+import { type RunAction, useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { compactLayout } from '../../foundation/layout.ts';
+import { isVoiceActive } from '../../voice/talk/talk-state.ts';
+import { isCallRoom } from '../recent/call-chats.ts';
+import { callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
+import { chatCallable, joinOrStartCall, startCallVoice, takeCall } from './call-voice.ts';
+import { EndVoiceButton } from './end-voice-button.tsx';
+
+/** The way from a chat's header into its call, and out of it. */
+export function CallCell({ chat }: { chat: Chat }) {
+  const [busy, run] = useBusyAction();
+  liveCalls.use();
+  useCallRequest(chat, run);
+  const call = liveCallIn(chat.id);
+  const rings = call?.state === 'ringing';
+  if (!chatCallable(chat)) return null;
+  if (isVoiceActive(chat.id)) return <EndVoiceButton chat={chat} />;
+
+  const isLive = call && (!rings || (call.until ?? 0) > Date.now());
+  const label = isLive ? (rings ? 'Answer' : 'Join') : isCallRoom(chat) ? 'Join' : 'Call';
+  const enter = () => {
+    if (isLive && rings) return takeCall(chat.id, call.callId);
+    return joinOrStartCall(chat.id, isLive ? call.callId : undefined);
+  };
+  return (
+    <IconButton
+      class="frame-header-button"
+      icon="phone"
+      iconSize={compactLayout.value ? 20 : 18}
+      label={label}
+      busy={busy}
+      onClick={() => run(enter, 'Call not started')}
+    />
+  );
+}
+
+/** Whoever leads to a chat may ask that it be called. */
+function useCallRequest(chat: Chat, run: RunAction): void {
+  const isWanted = callRequest.value === chat.id;
+  useEffect(() => {
+    if (!isWanted) return;
+    callRequest.value = undefined;
+    if (chatCallable(chat) && !isVoiceActive(chat.id)) void run(() => startCallVoice(chat.id), 'Call not started');
+  }, [isWanted]);
+}
