@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { RpcClient } from '../support/rpc-client.ts';
+import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { joinAs, ownPcs, pcsOfOneNetwork } from './two-pcs.ts';
 
@@ -46,7 +47,9 @@ test('an agent’s ring sounds at all PCs of the person, and is over everywhere 
   await expect.poll(both, poll).toEqual(['ringing The roof', 'ringing The roof']);
   await there.call('calls.decline', { callId: (await live(there))[0]?.callId });
   await expect.poll(both, poll).toEqual([undefined, undefined]);
-  await expect.poll(() => saidIn(conversationId), poll).toContain('The person declined my call about "The roof" on Laptop.');
+  await expect
+    .poll(() => saidIn(conversationId), poll)
+    .toContain('The person declined my call about "The roof" on Laptop.');
 }, 120_000);
 
 test('a member’s PC hears of the calls of its person’s chats alone, and they speak there as themselves', async () => {
@@ -97,3 +100,35 @@ test('a member’s PC hears of the calls of its person’s chats alone, and they
   await expect.poll(() => live(there), poll).toMatchObject([{ state: 'ringing', why: 'The boxes' }]);
   expect(await live(here)).toEqual([]);
 }, 120_000);
+
+test('an agent’s turn speaks into a call, sees what is shared there, and leaves it', async () => {
+  const runtime = await launchRuntime();
+  const { id: mara } = await runtime.call('agents.create', { name: 'Mara' });
+  const { id: ben } = await runtime.call('agents.create', { name: 'Ben' });
+  const create = (agentIds: string[]) => runtime.call('chats.create', { title: 'Launch', agentIds });
+  const [{ id: room }, { id: work }] = [await create([mara, ben]), await create([mara])];
+  const page = await runtime.connect();
+  await page.subscribe('chats', `chat:${room}`);
+  const { callId } = await page.call('calls.start', { conversationId: room });
+  await page.call('calls.share', { callId, kind: 'screen' });
+  const frame = { mime: 'image/png', dataBase64: 'iVBORw0KGgo=', width: 4, height: 3, at: Date.now() };
+  page.onEvent = ({ event, data }) => {
+    const { requestId } = data as { requestId: number };
+    if (event === 'calls.look') void page.call('calls.lookFrame', { requestId, frames: [frame] });
+  };
+
+  const steps = {
+    'call.say': { text: 'The build is green.' },
+    'call.look': {},
+    'call.invite': { agents: ['Ben'], why: 'He built it' },
+    'call.leave': { to: 'out' },
+  };
+  const body = Object.entries(steps).map(([name, args]) => `[[tool:${name} ${JSON.stringify(args)}]]`);
+  await runtime.call('messages.send', { conversationId: work, body: body.join(' ') });
+  const answer = async () => (await runtime.call('messages.list', { conversationId: work })).at(-1)?.body;
+  await expect.poll(answer, poll).toMatch(/queued.*Screen of the person.*"added":\["Ben"\].*"role":"out"/s);
+  expect(await page.call('calls.state', { callId })).toMatchObject({
+    agents: [{ role: 'out' }, { name: 'Ben', role: 'in', by: `agent:${mara}` }],
+    caption: [{ text: 'The build is green.' }],
+  });
+});
