@@ -70,7 +70,7 @@ export async function voicedCompany(mind: Partial<Mind> = {}) {
         },
       };
       void (async () => {
-        for (let after = 0; device.closed === undefined; ) {
+        for (let after = 0; device.closed === undefined && !link.signal.aborted; ) {
           const { events, next, closed } = await calls.sessions.pull(sessionId, key, after, link.signal);
           for (const event of events) {
             if (event.type === 'audio') heard.push(Buffer.from(event.data, 'base64'));
