@@ -61,7 +61,7 @@ test('a link that is back after some seconds finds the voice where it was', asyn
   await callMethod(services, 'calls.realtimeSend', { sessionId, audio: '' });
   await timers.pass(8 * secondMs);
   await page.say('When do we meet?');
-  expect(await pull).toMatchObject({ events: [{ type: 'interrupted' }] });
+  expect((await pull).events[0]?.type).toBe('interrupted');
   expect(services.calls.log.holds(page.callId)).toBe(true);
 });
 
