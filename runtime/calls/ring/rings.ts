@@ -129,15 +129,15 @@ export class Rings {
     throw new OstrelError('conflict', 'This call no longer rings.', { details: { callId } });
   }
 
-  /** After an answer: posts what the agent says first, and gives it. */
-  answered(chatId: string, callId: string): { say: string; by: string } | undefined {
+  /** After an answer: posts what the agent says first, and gives it. `inCall`: where the person talks. */
+  answered(chatId: string, callId: string, inCall = callId): { say: string; by: string } | undefined {
     const ring = this.calls.record(chatId, callId)?.ring;
     if (!ring) return undefined;
     const { by } = ring;
     const { chats, secrets, log } = this.services;
     const say = secrets.redact(ring.say ?? ring.why);
     const name = ringerName(this.services, by);
-    const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
+    const call = { id: inCall, participant: `agent:${by}`, name, voice: 'talker' } as const;
     const post = () => chats.send({ conversationId: chatId, authorId: by, body: say, meta: { via: 'voice', call } });
     guarded(log, 'call opening line not stored', post, { callId });
     return { say, by };
@@ -180,14 +180,29 @@ export class Rings {
       const left = Math.max(0, ring.until - services.clock.now());
       this.#followed.set(id, { ...found, timer: timers.set(() => this.#follow(rowId), left) });
       if (!before && isNews && calls.isOwnRing(record)) this.#ringHere(found, ring);
-    } else if (state === 'running') this.#followed.set(id, found);
-    else this.#followed.delete(id);
+    } else if (state === 'running') {
+      this.#followed.set(id, found);
+      if (!before && isNews) this.#meet(found);
+    } else this.#followed.delete(id);
 
     if (state === 'missed' && record.endedAt === undefined) {
       // The PC that rang writes down that nobody came.
       if (services.pcs.isThisPc(record.pc)) calls.rows.update(rowId, (now) => ({ ...now, endedAt: ring?.until }));
     } else if (ring && state !== 'ringing' && calls.isOwnRing(record)) this.#over(found, ring);
     this.emit();
+  }
+
+  /** The person opened a call in a chat where one rings: the agent has them, and a chat has one call. */
+  #meet({ row: { conversationId: chatId }, record: { id: callId } }: CallRow): void {
+    const { pcs, clock } = this.services;
+    const isHere = ({ row, record }: Followed) => row.conversationId === chatId && pcs.isThisPc(record.pc);
+    for (const { row, record } of this.#inState('ringing').filter(isHere)) {
+      const at = clock.now();
+      const met = (now: CallRecord) =>
+        now.ring ? { ...now, endedAt: at, ring: { ...now.ring, answeredAt: at } } : now;
+      this.calls.rows.update(row.id, met);
+      queueMicrotask(() => void this.answered(chatId, record.id, callId));
+    }
   }
 
   #forget(rowId: string): void {

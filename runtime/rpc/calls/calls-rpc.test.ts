@@ -4,6 +4,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { admitColleague, pairPhone } from '../../../tests/support/test-server.ts';
 import { callingCompany, inCall } from '../../calls/log/calls.test-support.ts';
+import { mayHear } from '../../security/others-chats.ts';
 
 async function companyInCall() {
   const company = await callingCompany();
@@ -50,6 +51,8 @@ test('agents and scripts have no way into calls but their tools', async () => {
     for (const [method, given] of Object.entries(params))
       await expect(callMethod(services, method, given, scope), method).rejects.toMatchObject({ code: 'forbidden' });
   expect([inCall(calls.row(conversationId, callId).record), calls.shares(callId)]).toEqual(['pc', []]);
+  // The list of calls has the last words of each.
+  for (const agentId of [mara, undefined]) expect(mayHear(services, agentId, 'calls.live', { calls: [] })).toBe(false);
 });
 
 test('a member sees, stops and lets go on the calls of their own chats, and learns nothing of other work', async () => {
