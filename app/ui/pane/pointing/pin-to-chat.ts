@@ -38,6 +38,7 @@ export async function pinToChat(space: string, pin: Pin): Promise<void> {
     await runOrNotify(send, 'Pin not sent');
     return;
   }
-  const talk = via === 'call' && (await import('../../voice/talk/free/talk-window.ts'));
-  if (!talk || !talk.addToVoiceConversation(conversationId, body)) addToMessage(conversationId, body);
+  const talk = () => import('../../voice/talk/free/talk-window.ts');
+  const isSaid = via === 'call' && (await talk()).addToVoiceConversation(conversationId, body);
+  if (!isSaid) addToMessage(conversationId, body);
 }
