@@ -233,3 +233,16 @@ test('after a break, a call that is gone ends the talk', async () => {
   await pass();
   expect(status()).toEqual([]);
 });
+
+test('what an agent says as the call is taken is read once the call stands', async () => {
+  const { talk, answers, line, said, asked, pass } = await talking();
+  let stand = () => {};
+  answers['calls.start'] = () =>
+    new Promise((resolve) => (stand = () => resolve({ callId: 'c1', holder: 'pc1/device:pc' })));
+  void talk.start('a', 'c1');
+  await line('ann', 'The delivery is here.');
+  expect(said).toEqual([]);
+  stand();
+  await pass();
+  expect([said, asked('calls.reading').length]).toEqual([['The delivery is here.'], 1]);
+});
