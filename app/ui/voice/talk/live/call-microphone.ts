@@ -14,7 +14,7 @@ import { micLevelMeter } from './levels.ts';
 const sampleRate = 24_000;
 const blockMs = 40;
 /** Short, so that a quick answer does not meet somebody who seems to speak still. */
-const silenceMs = 250;
+const silenceMs = 160;
 
 interface Listener {
   sound?: OnSamples;
