@@ -32,7 +32,11 @@ export class LiveVoice {
   /** For tests: the HTTP status with which it turns away whoever comes. */
   refuses?: number;
   baseUrl = '';
-  readonly #http = createServer((_, response) => response.writeHead(404).end());
+  readonly #http = createServer(({ url }, response) => {
+    const models = JSON.stringify({ object: 'list', data: [{ id: 'gpt-realtime-2.1', object: 'model' }] });
+    if (url === '/v1/models') response.writeHead(200, { 'content-type': 'application/json' }).end(models);
+    else response.writeHead(404).end();
+  });
   readonly #sockets = new WebSocketServer({ noServer: true });
 
   private constructor(mind: Mind) {

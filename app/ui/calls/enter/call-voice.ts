@@ -12,7 +12,7 @@ import { CallMicrophone } from '../../voice/talk/live/call-microphone.ts';
 import { closeOutput, type VoiceMeans } from '../../voice/talk/live/held-voice.ts';
 import { LiveFailed, startLiveVoice, startRelayedVoice, stopVoiceSession } from '../../voice/talk/live/live-voice.ts';
 import { pickVoice, reportVoiceMiss, type VoiceMiss } from '../../voice/talk/live/pick-voice.ts';
-import { liveConversation, voiceMissLine } from '../../voice/talk/talk-state.ts';
+import { liveConversation, voiceConversations, voiceMissLine } from '../../voice/talk/talk-state.ts';
 
 /** Where a call runs, or is to run. */
 export interface CallPlace {
@@ -111,7 +111,7 @@ async function speak(place: CallPlace, means: VoiceMeans): Promise<void> {
   }
   const { kind, engine } = pick;
   // Two voices would hear the one person.
-  stopVoiceConversation();
+  for (const talk of voiceConversations.peek()) stopVoiceConversation(talk.conversationId);
   const start = kind === 'live' ? startLiveVoice : startRelayedVoice;
   const ended = (id: string, reason?: string) => void speakOn({ conversationId, callId: id }, reason);
   try {

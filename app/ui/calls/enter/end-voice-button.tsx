@@ -14,7 +14,7 @@ export function EndVoiceButton({ chat }: { chat: Chat }) {
   return (
     <span ref={setButton}>
       <IconButton
-        class="frame-header-button tone-danger"
+        class="frame-header-button toned tone-error"
         icon="phone-disconnect"
         iconSize={compactLayout.value ? 20 : 18}
         label="End voice"

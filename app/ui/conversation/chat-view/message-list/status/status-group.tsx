@@ -12,7 +12,7 @@ import './status-group.css';
 import { Fragment } from 'preact';
 import { useState } from 'preact/hooks';
 
-const LazyTaskOutcome = lazyView(async () => (await import('./task-outcome.tsx')).TaskOutcome);
+const TaskOutcome = lazyView(async () => (await import('./task-outcome.tsx')).TaskOutcome);
 
 /** A run of status lines, folded to its last one and what still asks something. */
 export function StatusGroup({ lines }: { lines: readonly Line[] }) {
@@ -33,7 +33,7 @@ export function StatusGroup({ lines }: { lines: readonly Line[] }) {
           {asking.includes(line) && <OtherModelOffer line={line} />}
         </Fragment>
       ))}
-      {last && isEndOfRoom(last) && <LazyTaskOutcome line={last} />}
+      {last && isEndOfRoom(last) && <TaskOutcome line={last} />}
     </div>
   );
 }
