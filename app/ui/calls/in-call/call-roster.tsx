@@ -7,10 +7,11 @@ import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
-import { agentsIn, agentWorkLabel } from '../labels/call-agents.ts';
+import { agentsIn } from '../labels/call-agents.ts';
 import { gateLine } from '../labels/call-stop.ts';
 import { setAgentRole } from '../state/call-actions.ts';
 import { ListeningList } from './listening-list.tsx';
+import { shownWork } from './shown-work.ts';
 
 export function CallRoster({ state, compact }: { state: LiveCallState; compact: boolean }) {
   const agents = agentsIn(state);
@@ -63,7 +64,7 @@ function RosterAgent({ agent, state, size }: { agent: LiveCallAgent; state: Live
       ]),
     ];
   });
-  const doing = agentWorkLabel(agent, stop?.doing[agentId]);
+  const doing = shownWork(agent, stop?.doing[agentId]);
   return (
     <li class={classes(speaking && 'speaking', isNext && 'next', held && 'held')} {...menu}>
       <AgentAvatar agentId={agentId} size={size} working={working} class={speaking ? 'speaking' : undefined} />

@@ -5,8 +5,9 @@ import { Icon } from '../../controls/icon.tsx';
 import { Popover } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { agentsListening, agentWorkLabel, listeningLine } from '../labels/call-agents.ts';
+import { agentsListening, listeningLine } from '../labels/call-agents.ts';
 import { setAgentRole } from '../state/call-actions.ts';
+import { shownWork } from './shown-work.ts';
 
 export function ListeningList({ state }: { state: LiveCallState }) {
   const { button, popover } = usePopover('dialog');
@@ -28,7 +29,7 @@ export function ListeningList({ state }: { state: LiveCallState }) {
                 <AgentAvatar agentId={agent.agentId} size={28} />
                 <span class="grow ellipsis">
                   {agent.name}
-                  <span class="muted"> · {agentWorkLabel(agent)}</span>
+                  <span class="muted"> · {shownWork(agent)}</span>
                 </span>
                 {canCall('calls.role') && (
                   <Button onClick={() => setAgentRole(state.callId, agent.agentId, 'in')}>Bring in</Button>

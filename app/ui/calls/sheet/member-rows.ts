@@ -4,7 +4,6 @@ import { liveRunText } from '../../conversation/live-run-text.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { activeAgentList, allAgentsById, mainRunOf, peopleById, peopleList } from '../../data/organisation.ts';
-import { callInChat } from '../state/call-store.ts';
 
 export interface CallMemberRow {
   id: string;
@@ -19,7 +18,7 @@ export interface CallMemberRow {
 /** The others in a chat. */
 export function callMemberRows(chat?: Chat): CallMemberRow[] {
   const others = chat ? activeMembers(chat).filter(({ memberId }) => memberId !== humanId) : [];
-  return others.flatMap(({ memberId }) => agentRow(memberId, chat?.id) ?? personRow(memberId) ?? []);
+  return others.flatMap(({ memberId }) => agentRow(memberId) ?? personRow(memberId) ?? []);
 }
 
 export function companyMemberRows(): CallMemberRow[] {
@@ -35,9 +34,9 @@ export function findMembers(rows: readonly CallMemberRow[], search: string): Cal
   return rows.filter(({ name, role = '' }) => `${name} ${role}`.toLowerCase().includes(query));
 }
 
-function agentRow(id: string, chatId?: string): CallMemberRow | undefined {
+function agentRow(id: string): CallMemberRow | undefined {
   const agent = allAgentsById.value.get(id);
-  return agent && { id, kind: 'agent', name: agent.name, role: agent.role, busy: agentBusyLine(id, chatId) };
+  return agent && { id, kind: 'agent', name: agent.name, role: agent.role, busy: agentBusyLine(id) };
 }
 
 function personRow(id: string): CallMemberRow | undefined {
@@ -45,9 +44,7 @@ function personRow(id: string): CallMemberRow | undefined {
   return person && { id, kind: 'person', name: person.name, role: person.title, devices: 'their devices ring' };
 }
 
-function agentBusyLine(id: string, chatId = ''): string | undefined {
-  const doing = callInChat(chatId)?.agents.find(({ agentId }) => agentId === id)?.doing;
-  if (doing) return `busy · ${doing}`;
+function agentBusyLine(id: string): string | undefined {
   const run = mainRunOf(id);
   return run && `busy · ${run.note || run.waitsOn ? liveRunText(run) : 'working'}`;
 }
