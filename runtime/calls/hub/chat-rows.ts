@@ -36,10 +36,11 @@ export class ChatRows {
       return;
     }
     if (meta.call.id !== call.id) return;
-    const name = authorId === humanId ? undefined : (this.nameOfPerson(authorId) ?? meta.call.name);
+    const known = authorId === humanId ? undefined : this.nameOfPerson(authorId);
+    const name = authorId === humanId ? undefined : (known ?? meta.call.name);
     // The owner's own words came through the voice that hears them.
     if (call.ear !== undefined && name === undefined) return;
-    if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', name);
+    if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', name, known && authorId);
   }
 
   #takeAgents(call: LiveCall, { id, authorId, body, silent, meta }: Message): void {

@@ -72,6 +72,8 @@ export async function voicedCompany(mind: Partial<Mind> = {}) {
       };
       void (async () => {
         for (let after = 0; device.closed === undefined; ) {
+          // Without its link, an answer comes at once.
+          await new Promise(setImmediate);
           const { events, next, closed } = await calls.sessions.pull(sessionId, key, after, link.signal);
           for (const event of events) {
             if (event.type === 'audio') heard.push(Buffer.from(event.data, 'base64'));

@@ -1,11 +1,13 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { pageLeg } from '../../calls/voices/page-leg.ts';
 import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listCallVoices: Handler<'calls.engines'> = (_, { services }) => services.calls.voices.engines();
+export const listCallVoices: Handler<'calls.engines'> = (_, context) => {
+  callSeatOf(context);
+  return context.services.calls.voices.engines();
+};
 
 export const offerVoiceLine: Handler<'calls.voiceOffer'> = async ({ callId, sdp, renew, agentId }, context) => {
   const { voices } = context.services.calls;
@@ -37,7 +39,11 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
   return { line };
 };
 
-export const audioPortInfo: Handler<'calls.audioPort'> = () => refuseNotBuilt('calls.audioPort');
+export const audioPortInfo: Handler<'calls.audioPort'> = ({ rotate = false }, { services, scope }) => {
+  const isHere = scope.kind === 'owner';
+  if (rotate && !isHere) throw new OstrelError('forbidden', 'Only this PC can make a new Audio Port token.');
+  return services.calls.audioPort.info({ rotate, withToken: isHere });
+};
 
 export const openRealtimeVoice: Handler<'calls.realtimeOpen'> = ({ conversationId, callId, takeover }, context) => {
   const { services, signal } = context;
