@@ -113,6 +113,21 @@ test('the person gives agents their roles, and asks others in', async () => {
   );
 });
 
+test('whoever is rung into a running call joins that one, and whoever calls back answers', async () => {
+  const { services, chatId, calls, seat, mara } = await callingCompany();
+  const { rings } = services.calls;
+  const start = (callId?: string) => callMethod(services, 'calls.start', { conversationId: chatId, callId });
+  const anns = calls.start(chatId, { ...seat('guest', 'user:9') }, new AbortController().signal);
+  const { callId: rung } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Ann asks for you' });
+  expect(await start(rung)).toMatchObject({ callId: anns, joined: true });
+  await Promise.resolve();
+  expect(rings.live().map((call) => [call.callId, call.last?.text])).toEqual([[anns, 'Ann asks for you']]);
+  calls.end(anns);
+
+  const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Lunch' });
+  expect(await start()).toMatchObject({ callId, say: 'Lunch' });
+});
+
 test('a voice that did not come up is told of once', async () => {
   const { services, group: conversationId, callId } = await companyInCall();
   const miss = () =>
