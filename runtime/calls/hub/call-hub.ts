@@ -27,6 +27,7 @@ interface HubListeners {
   sentence: (call: LiveCall, text: string) => void;
   /** An agent has ended its answer. */
   answerDone: (call: LiveCall, agentId: string) => void;
+  opened: (call: LiveCall) => void;
   ended: (call: LiveCall) => void;
 }
 
@@ -120,6 +121,7 @@ export class CallHub {
     this.#writePresent(call);
     this.floor.sync(call);
     call.change({}, true);
+    this.#tell('opened', (heard) => heard(call));
     return call;
   }
 

@@ -16,7 +16,8 @@ import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
-import { callAgentsOf } from '../words/voice-agent.ts';
+import { freeVoiceRules } from '../words/talker/talker-notes.ts';
+import { callAgentsOf, directAgentOf } from '../words/voice-agent.ts';
 import { CallBridge } from '../work/call-bridge.ts';
 import { CallEnds } from '../work/call-ends.ts';
 import { CallStops, stoppedRules } from '../work/call-stops.ts';
@@ -81,7 +82,9 @@ export class LiveParts {
 
   /** What the voice under that key goes by now. */
   rules(call: LiveCall, key: string): string {
-    return call.state.stop ? stoppedRules : briefText(voiceBrief(this.services, call, key, this.digest));
+    if (call.state.stop) return stoppedRules;
+    if (call.voices.get(key)?.transport === 'device-speech') return freeVoiceRules(call.state);
+    return briefText(voiceBrief(this.services, call, key, this.digest));
   }
 
   stop(): void {
@@ -99,7 +102,7 @@ export class LiveParts {
       ...{ log: this.log, clock, timers },
       team: {
         agentsOf(chatId) {
-          const lead = services.chats.lead(chatId);
+          const lead = directAgentOf(services, chatId) ?? services.chats.lead(chatId);
           const agents = callAgentsOf(services, chatId).map(({ id, name }) => ({ id, name }));
           return [...agents.filter(({ id }) => id === lead), ...agents.filter(({ id }) => id !== lead)];
         },

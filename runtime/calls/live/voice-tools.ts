@@ -95,7 +95,7 @@ export function runVoiceTool(services: Services, call: LiveCall, name: string, g
       return `${nameOf(agentId)} is in the call now.`;
     }
     default:
-      return 'There is no such tool.';
+      return 'Unknown tool.';
   }
 }
 

@@ -58,7 +58,7 @@ export class CallService {
       followCallLines(services, this.rows, this.#open),
       // Timers stood still while the PC slept, and its connections look alive.
       services.host.onPower((event) => {
-        if (event === 'suspend' || event === 'resume') for (const call of this.#open.all()) this.#leaveAll(call);
+        if (event === 'suspend' || event === 'resume') this.leaveAll();
       }),
     ];
   }
@@ -159,6 +159,11 @@ export class CallService {
       }
     } else if (!call.held) this.#leaveAll(call);
     else this.#open.finish(call);
+  }
+
+  /** No device of this PC is in a call any more. */
+  leaveAll(): void {
+    for (const call of this.#open.all()) this.#leaveAll(call);
   }
 
   /** The key that a device of this PC has in calls. */

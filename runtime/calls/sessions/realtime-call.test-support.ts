@@ -4,36 +4,49 @@ import type { CallerScope } from '../../../common/rpc.ts';
 import { LiveVoice, type Mind } from '../../../fakes/live-voice/live-voice.ts';
 import { hearTones, speakTones } from '../../../fakes/live-voice/tone-speech.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import type { Services } from '../../services.ts';
 import { callingCompany } from '../log/calls.test-support.ts';
 
 /** 40 ms. */
 const pieceBytes = 1920;
 
-/** A company whose calls have the stand-in of this provider as their voice. */
-export async function realtimeCompany(provider: 'openai' | 'google', mind: Partial<Mind> = {}) {
+/** The company's calls have this voice, from a stand-in at the address. */
+export async function useVoice(
+  services: Services,
+  engine: 'gpt-realtime' | 'gemini-live' | 'gpt-live',
+  baseUrl: string,
+) {
+  const provider = engine === 'gemini-live' ? 'google' : 'openai';
+  const added = await services.accounts.add({ provider, baseUrl: `${baseUrl}/v1`, apiKey: 'made-up-key' });
+  services.accounts.save({ ...added, provider, state: 'ok' });
+  services.settings.update({ voice: { realtime: 'auto', engine }, routing: { allowPaidFallback: true } });
+}
+
+/** Who said what in the chat, in words. */
+export function linesOf({ chats, org }: Services, chatId: string): string[] {
+  const lines = chats.messages(chatId, { limit: 50 }).filter(({ kind }) => kind === 'text');
+  return lines.map(({ authorId, body }) => `${org.get(authorId)?.name ?? authorId}: ${body}`);
+}
+
+/** A company whose calls have a voice over this runtime. */
+export async function realtimeCompany(engine: 'gpt-realtime' | 'gemini-live', mind: Partial<Mind> = {}) {
   const live = await LiveVoice.start(mind);
   onTestFinished(() => live.close());
   const company = await callingCompany();
   const { services, chatId } = company;
-  const added = await services.accounts.add({ provider, baseUrl: `${live.baseUrl}/v1`, apiKey: 'made-up-key' });
-  services.accounts.save({ ...added, provider, state: 'ok' });
-  const engine = provider === 'openai' ? 'gpt-realtime' : 'gemini-live';
-  services.settings.update({ voice: { realtime: 'auto', engine }, routing: { allowPaidFallback: true } });
+  await useVoice(services, engine, live.baseUrl);
   return {
     ...company,
     live,
-    /** Who said what in the chat, in words. */
-    lines: () =>
-      services.chats
-        .messages(chatId, { limit: 50 })
-        .filter(({ kind }) => kind === 'text')
-        .map(({ authorId, body }) => `${services.org.get(authorId)?.name ?? authorId}: ${body}`),
+    lines: () => linesOf(services, chatId),
     /** A page that opens the voice, speaks, and fetches what comes, as long as its connection holds. */
     async device(scope: CallerScope = callers.window, options: { callId?: string; takeover?: boolean } = {}) {
       const link = new AbortController();
       const call = <Name extends string>(method: Name, params: object) =>
         callMethod(services, method, params, scope, { signal: link.signal });
-      const { sessionId, callId } = await call('calls.realtimeOpen', { conversationId: chatId, ...options });
+      const started = options.callId ? options : await call('calls.start', { conversationId: chatId });
+      const place = { conversationId: chatId, ...options, callId: started.callId };
+      const { sessionId, callId } = await call('calls.realtimeOpen', place);
       const heard: RealtimeEvent[] = [];
       const device = {
         ...{ call, callId, sessionId, heard, link, closed: '' },

@@ -5,10 +5,10 @@ import { realtimeCompany } from './realtime-call.test-support.ts';
 import { RealtimeSession } from './realtime-session.ts';
 
 const long = 'This answer goes on and on, because the one who gives it likes to talk at length.';
-const providers = ['openai', 'google'] as const;
+const engines = ['gpt-realtime', 'gemini-live'] as const;
 
-test.each(providers)('%s: a spoken question is answered aloud, and both stand in the chat', async (provider) => {
-  const { device, lines } = await realtimeCompany(provider, { reply: () => 'At nine.' });
+test.each(engines)('%s: a spoken question is answered aloud, and both stand in the chat', async (engine) => {
+  const { device, lines } = await realtimeCompany(engine, { reply: () => 'At nine.' });
   const page = await device();
   await page.say('When do we meet?');
   await page.hears('done');
@@ -17,9 +17,9 @@ test.each(providers)('%s: a spoken question is answered aloud, and both stand in
   expect(lines()).toEqual(['human: When do we meet?', 'Mara: At nine.']);
 });
 
-test.each(providers)('%s: who speaks over an answer hears no more of it, and of the next one all', async (provider) => {
+test.each(engines)('%s: who speaks over an answer hears no more of it, and of the next one all', async (engine) => {
   const reply = (words: string) => (words === 'Tell me.' ? long : 'Fine.');
-  const { device, lines } = await realtimeCompany(provider, { reply });
+  const { device, lines } = await realtimeCompany(engine, { reply });
   const page = await device();
   await page.say('Tell me.');
   await page.hears('audio');
@@ -33,7 +33,7 @@ test.each(providers)('%s: who speaks over an answer hears no more of it, and of 
 });
 
 test('a device whose microphone falls silent for ten seconds costs nothing more', async () => {
-  const { device, timers, live, services } = await realtimeCompany('openai');
+  const { device, timers, live, services } = await realtimeCompany('gpt-realtime');
   const page = await device();
   const speaksFor = async (seconds: number) => {
     for (let at = 0; at < seconds; at += 5) {
@@ -50,7 +50,7 @@ test('a device whose microphone falls silent for ten seconds costs nothing more'
 });
 
 test('a link that is back after some seconds finds the voice where it was', async () => {
-  const { device, timers, services } = await realtimeCompany('openai', { reply: () => 'At nine.' });
+  const { device, timers, services } = await realtimeCompany('gpt-realtime', { reply: () => 'At nine.' });
   const page = await device();
   page.link.abort();
   await timers.pass(8 * secondMs);
@@ -66,7 +66,7 @@ test('a link that is back after some seconds finds the voice where it was', asyn
 });
 
 test('the voice is where the call is, and moves with it', async () => {
-  const { device } = await realtimeCompany('openai', { reply: () => 'At nine.' });
+  const { device } = await realtimeCompany('gpt-realtime', { reply: () => 'At nine.' });
   const page = await device();
   const { callId } = page;
   await expect(device(callers.phone, { callId })).rejects.toThrow("This call's voice is on another device");

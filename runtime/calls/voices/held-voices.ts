@@ -19,6 +19,12 @@ export class HeldVoices {
     return [...this.#held.values()].flatMap((voices) => [...voices.values()]);
   }
 
+  /** The call has no voice any more. */
+  close(callId: string, reason?: string): void {
+    for (const own of this.own(callId)) own.close(reason);
+    this.get(callId)?.close(reason);
+  }
+
   add(voice: HeldVoice): void {
     const { callId, key } = voice.plan;
     this.#held.set(callId, (this.#held.get(callId) ?? new Map()).set(key, voice));

@@ -1,18 +1,23 @@
 import { expect, test, vi } from 'vitest';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { beginWork } from '../../start/begin-work.ts';
+import type { NetworkParts } from '../../start/build-network.ts';
 import { voicedCompany } from './voiced-call.test-support.ts';
 
-const long = 'This answer goes on and on, because the one who gives it likes to talk at length.';
+const endless = 'This answer goes on and on. '.repeat(100);
 const freeVoice = 'The live voice ended – using the free voice.';
 
-for (const provider of ['openai', 'google'] as const) {
+for (const [provider, costUsd] of [
+  ['openai', 0.1],
+  ['google', 0.02],
+] as const) {
   test(`${provider}: a call is spoken, its voice brings an agent in, and the chat has what was heard`, async () => {
     const reply = (words: string) =>
       words === 'Get Ben.'
         ? { call: 'bring_in', args: { agent: 'Ben' } }
         : words.includes('is in the call')
           ? 'Ben is here.'
-          : long;
+          : endless;
     const { socketVoice, talk, live, services, ben, lines, record } = await voicedCompany({ reply });
     await socketVoice(provider);
     const pc = await talk('pc');
@@ -25,11 +30,14 @@ for (const provider of ['openai', 'google'] as const) {
 
     pc.say('Go on.');
     await vi.waitFor(() => expect(pc.told.filter((event) => event === 'speaking')).toHaveLength(2), 4000);
+    await vi.waitFor(() => expect(pc.heard()).toContain('This answer goes on'));
     services.calls.sessions.interrupt(pc.sessionId, 'pc', 400);
+    services.clock.advance(minuteMs);
     services.calls.sessions.close(pc.sessionId, 'pc');
     await vi.waitFor(() => expect(pc.closed).toBe('Realtime voice ended.'));
     const said = ['Get Ben.', 'Ben is here.', 'Go on.', 'This answer…'];
     expect([lines(), record(pc.callId).lines.map(({ text }) => text)]).toEqual([said, said]);
+    expect(record(pc.callId).summary).toMatchObject({ in: ['Mara', 'Ben'], costUsd });
   });
 }
 
@@ -45,6 +53,15 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   ],
   ["its device's lid is closed", ({ timers }) => timers.pass(20 * secondMs), { goesOn: true }],
   ['this PC goes to sleep', ({ services }) => services.host.emitPower('suspend'), {}],
+  [
+    'this PC is removed from the company',
+    async ({ services }) => {
+      const part = { start() {}, stop() {} };
+      await beginWork(services, { devices: part, bridges: part } as unknown as NetworkParts);
+      await services.workStop.remove();
+    },
+    {},
+  ],
   ['the runtime stops', ({ services }) => services.calls.stop(), {}],
   ['the provider hangs up', ({ live }) => live.callers[0]?.socket.close(1000), { goesOn: true, notes: [freeVoice] }],
   ['the line breaks', ({ live }) => live.callers[0]?.socket.terminate(), { goesOn: true, notes: [freeVoice] }],

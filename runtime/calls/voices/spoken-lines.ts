@@ -32,9 +32,10 @@ export function spokenLines(services: Services, { plan }: HeldVoice): Partial<Vo
 }
 
 /** The person spoke over the rest. */
-export function heardText(text: string, heardChars: number): string {
+export function heardText(text: string, heardChars = text.length): string {
   const heard = text.slice(0, heardChars).trim();
-  return heard && heardChars < text.trim().length ? `${heard}…` : heard;
+  if (!heard || heardChars >= text.trim().length) return heard;
+  return `${heard}${/[.!?]$/.test(heard) ? ' ' : ''}…`;
 }
 
 function outsider(source: SpeechSource) {

@@ -1,3 +1,4 @@
+import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { VoiceTransport } from '../../../common/records/call.ts';
 import type { VoiceEngineId, VoiceOffer } from '../../../common/records/voice-offer.ts';
@@ -69,6 +70,12 @@ export function offeredVoices(
   const likely = [auto, ...candidates.flatMap(({ offer }) => (offer.off ? [] : offer.id))].find(isLine);
   const expected = pick === 'auto' ? likely : isLine(pick) ? pick : undefined;
   return { engines: candidates.map(({ offer }) => offer), auto, ...(expected && { expected }) };
+}
+
+export function voiceChoice(candidates: readonly VoiceCandidate[], wished?: VoiceEngineId): StartedCall['voice'] {
+  const offers = candidates.flatMap(({ offer }) => (offer.available ? offer : []));
+  const offer = offers.find(({ id }) => id === wished) ?? offers[0];
+  return offer && { engine: offer.id, transport: voiceTransports[offer.id], offer };
 }
 
 /** A voice of a device that asked for one over this runtime's socket. */

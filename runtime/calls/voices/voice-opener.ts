@@ -1,6 +1,7 @@
 import { callMovedReason } from '../../../common/calls/call-constants.ts';
+import { isOnlyAccountName } from '../../../common/dictation/account-words.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
+import { accountTerms } from '../../media/hearing/dictation-context.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
 import { HeldVoice, type HeldVoiceNeeds } from './held-voice.ts';
@@ -8,7 +9,7 @@ import type { HeldVoices } from './held-voices.ts';
 import { joinCall } from './join-call.ts';
 import type { VoiceCandidate, VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
-import { noteVoiceFailure } from './voice-failures.ts';
+import { type MissedVoice, noteVoiceFailure } from './voice-failures.ts';
 import { type Opening, voicePlan } from './voice-plan.ts';
 
 interface Means {
@@ -27,8 +28,8 @@ interface OpenedVoice {
 /** What came of trying several voices in turn. */
 interface Tried {
   opened?: OpenedVoice;
-  /** The first that did not open. `why`: when the person can do something about it. */
-  missed?: { engine: VoiceEngineId; why?: string };
+  /** The first that did not open. */
+  missed?: MissedVoice;
   error?: unknown;
 }
 
@@ -39,7 +40,7 @@ export class VoiceOpener {
   constructor(
     private readonly services: Services,
     private readonly voices: HeldVoices,
-    private readonly needs: HeldVoiceNeeds,
+    private readonly needs: Omit<HeldVoiceNeeds, 'log' | 'isSpeech'>,
   ) {}
 
   /** A main voice for the call is on its way. */
@@ -87,7 +88,8 @@ export class VoiceOpener {
     const { hub } = services.calls.live;
     const call = hub.need(callId);
     const plan = voicePlan(services, call, candidate, opening, voices.get(callId)?.plan.config.voice);
-    const voice = new HeldVoice(plan, this.needs);
+    const isSpeech = (text: string) => text.trim() !== '' && !isOnlyAccountName(text, accountTerms(services));
+    const voice = new HeldVoice(plan, { ...this.needs, log: services.log, isSpeech });
     const answer = await voice.connect(voiceEngineFor(services, plan), sdp, signal);
     if (!hub.has(call) || !isNewest()) {
       voice.close();
@@ -98,7 +100,8 @@ export class VoiceOpener {
     joinCall(services, call, voice, listener);
     const { id: engine, model } = candidate.offer;
     const chars = plan.config.instructions.length;
-    services.log.info('call voice opened', { callId, engine, model, leg: leg.key, chars });
+    const { key, source } = leg;
+    services.log.info('call voice engine opened', { callId, engine, model, leg: key, source, chars });
     return { voice, answer };
   }
 

@@ -9,6 +9,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { callsOn, connection } from '../log/calls.test-support.ts';
+import { pageLeg } from './page-leg.ts';
 
 const pieceBytes = 1920;
 
@@ -85,11 +86,11 @@ export async function voicedCompany(mind: Partial<Mind> = {}) {
       return device;
     },
     /** A device that hears its voice straight from the provider. */
-    async dial(key: string, callId?: string) {
+    async dial(key: string, callId?: string, chat = chatId) {
       const link = connection();
       const seat = calling.seat(key);
-      const id = calls.log.start(chatId, seat, link.signal, callId, { move: callId !== undefined });
-      const leg = calls.voices.pageLeg(id, seat);
+      const id = calls.log.start(chat, seat, link.signal, callId, { move: callId !== undefined });
+      const leg = pageLeg(services, id, seat);
       const offer = (ownOf?: string) => calls.voices.connect(id, leg, `offer of ${key}`, ownOf);
       return { callId: id, link, leg, offer };
     },

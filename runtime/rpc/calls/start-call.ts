@@ -77,5 +77,6 @@ function started(
   const live = calls.live.hub.get(callId)?.state;
   const isJoined = calls.log.holder(callId) !== holder;
   const { voice, ...rest } = more;
+  if (!isJoined && voice?.engine === 'talker') calls.voices.useTalker(callId);
   return { callId, holder, ...rest, ...(isJoined && { joined: true }), ...(live && { live }), ...(voice && { voice }) };
 }

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { pageLeg } from '../../calls/voices/page-leg.ts';
 import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -11,7 +11,7 @@ export const listCallVoices: Handler<'calls.engines'> = (_, context) => {
 
 export const offerVoiceLine: Handler<'calls.voiceOffer'> = async ({ callId, sdp, renew, agentId }, context) => {
   const { voices } = context.services.calls;
-  const leg = voices.pageLeg(callId, callSeatOf(context));
+  const leg = pageLeg(context.services, callId, callSeatOf(context));
   const answer = renew ? await voices.renew(callId, leg, sdp) : await voices.connect(callId, leg, sdp, agentId);
   return { sdp: answer.sdp };
 };
@@ -39,7 +39,11 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
   return { line };
 };
 
-export const audioPortInfo: Handler<'calls.audioPort'> = () => refuseNotBuilt('calls.audioPort');
+export const audioPortInfo: Handler<'calls.audioPort'> = ({ rotate = false }, { services, scope }) => {
+  const isHere = scope.kind === 'owner';
+  if (rotate && !isHere) throw new OstrelError('forbidden', 'Only this PC can make a new Audio Port token.');
+  return services.calls.audioPort.info({ rotate, withToken: isHere });
+};
 
 export const openRealtimeVoice: Handler<'calls.realtimeOpen'> = ({ conversationId, callId, takeover }, context) => {
   const { services, signal } = context;

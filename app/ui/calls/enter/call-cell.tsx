@@ -2,6 +2,8 @@ import { useEffect } from 'preact/hooks';
 import { IconButton } from '../../controls/button.tsx';
 import { type RunAction, useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
+import { usePopover } from '../../controls/layers/use-popover.ts';
+import { lazyView } from '../../controls/lazy.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { isCallRoom } from '../recent/call-chats.ts';
@@ -9,9 +11,12 @@ import { callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
 import { chatCallable, joinOrStartCall, startCallVoice, takeCall } from './call-voice.ts';
 import { EndVoiceButton } from './end-voice-button.tsx';
 
+const LazyCallSheet = lazyView(async () => (await import('../sheet/call-sheet.tsx')).CallSheet);
+
 /** The way from a chat's header into its call, and out of it. */
 export function CallCell({ chat }: { chat: Chat }) {
   const [busy, run] = useBusyAction();
+  const { button, popover } = usePopover('dialog');
   liveCalls.use();
   useCallRequest(chat, run);
   const call = liveCallIn(chat.id);
@@ -20,20 +25,24 @@ export function CallCell({ chat }: { chat: Chat }) {
   if (isVoiceActive(chat.id)) return <EndVoiceButton chat={chat} />;
 
   const isLive = call && (!rings || (call.until ?? 0) > Date.now());
-  const label = isLive ? (rings ? 'Answer' : 'Join') : isCallRoom(chat) ? 'Join' : 'Call';
+  const opensSheet = !isLive && !isCallRoom(chat);
+  const label = opensSheet ? 'Call' : isLive && rings ? 'Answer' : 'Join';
   const enter = () => {
     if (isLive && rings) return takeCall(chat.id, call.callId);
     return joinOrStartCall(chat.id, isLive ? call.callId : undefined);
   };
   return (
-    <IconButton
-      class="frame-header-button"
-      icon="phone"
-      iconSize={compactLayout.value ? 20 : 18}
-      label={label}
-      busy={busy}
-      onClick={() => run(enter, 'Call not started')}
-    />
+    <>
+      <IconButton
+        class="frame-header-button"
+        icon="phone"
+        iconSize={compactLayout.value ? 20 : 18}
+        label={label}
+        busy={busy}
+        {...(opensSheet ? button : { onClick: () => run(enter, 'Call not started') })}
+      />
+      {popover.open && <LazyCallSheet {...popover} chat={chat} />}
+    </>
   );
 }
 

@@ -1,7 +1,7 @@
 import type { CallScope } from '../../../../common/methods/calls.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
-import { type CallPlace, startCallVoice } from '../enter/call-voice.ts';
+import { startCallVoice } from '../enter/call-voice.ts';
 import { olderPcText } from './call-errors.ts';
 import { applyCallState } from './call-store.ts';
 
@@ -11,22 +11,18 @@ export interface CallRequest {
   scope?: CallScope;
 }
 
-/** To be called in a press. Gives the chat that the call runs in. */
+/** To be called in a press. The chat that the call runs in. */
 export async function startCall({ conversationId, scope }: CallRequest): Promise<string> {
-  let place: CallPlace = { conversationId };
-  const enter = async () => {
-    if (scope) place = await openWith({ conversationId, scope });
-    return place;
-  };
-  await startCallVoice(conversationId, undefined, enter);
-  return place.conversationId;
-}
-
-async function openWith(request: CallRequest): Promise<CallPlace> {
-  const { callId, live } = await rpc.call('calls.start', request).catch((error) => {
-    const isOlder = failedWith(error, 'bad_request') && /\bscope\b/.test(error.message);
-    throw isOlder ? new Error(olderPcText('calls to picked agents or everyone')) : error;
+  let chatId = conversationId;
+  await startCallVoice(conversationId, undefined, async () => {
+    if (!scope) return { conversationId };
+    const { callId, live } = await rpc.call('calls.start', { conversationId, scope }).catch((error) => {
+      const isOlder = failedWith(error, 'bad_request') && /\bscope\b/.test(error.message);
+      throw isOlder ? new Error(olderPcText('calls to picked agents or everyone')) : error;
+    });
+    if (live) applyCallState(live);
+    chatId = live?.conversationId ?? conversationId;
+    return { conversationId: chatId, callId };
   });
-  if (live) applyCallState(live);
-  return { conversationId: live?.conversationId ?? request.conversationId, callId };
+  return chatId;
 }

@@ -1,6 +1,6 @@
 import type { Route } from './route.ts';
 
-/** What is open above the route, the topmost first. Panel and area count in the chat view only. */
+/** What is open above the route, the topmost first. Panel and area count beside a chat only. */
 export interface OpenLayers {
   overlay?: boolean;
   sheet?: boolean;
@@ -16,8 +16,10 @@ export function backStep(route: Route, { overlay, sheet, panel, area }: OpenLaye
   if (sheet) return { close: 'sheet' };
   switch (route.view) {
     case 'chat':
+    case 'calls':
       if (panel) return { close: 'panel' };
-      return area ? { close: 'area' } : { go: { view: 'chats' } };
+      if (area) return { close: 'area' };
+      return { go: { view: route.view === 'chat' ? 'chats' : route.chat ? 'calls' : 'tasks' } };
     case 'team':
       return { go: { view: route.agentId || route.personId || route.addPerson ? 'team' : 'tasks' } };
     case 'tasks':

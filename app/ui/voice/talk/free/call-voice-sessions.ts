@@ -19,7 +19,7 @@ export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
     isOff(): boolean;
   };
   /** Runs while the microphone is open. Gives what ends it. */
-  whileOpen(stopAll: () => void): () => void;
+  whileOpen(stopAll: (why?: string) => void): () => void;
 }
 
 /** All that this window says and hears by the free voice: one microphone, for as long as any conversation runs. */
@@ -131,7 +131,7 @@ export class CallVoiceSessions {
     this.#loop = loop;
     await loop.open();
     if (this.#loop !== loop) throw new ConversationCancelled();
-    this.#release = whileOpen(() => this.stopAll());
+    this.#release = whileOpen((why) => this.stopAll(why));
   }
 
   #close(): void {

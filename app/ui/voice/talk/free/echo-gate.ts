@@ -14,22 +14,26 @@ type Verdict = 'hush' | 'person' | 'nobody';
 export class EchoGate {
   #hushedMs?: number;
   #falseAlarms = 0;
+  /** How long somebody has spoken without a pause. */
+  #soundMs = 0;
 
   get isJudging(): boolean {
     return this.#hushedMs !== undefined;
   }
 
   /** Takes how much sound came, and who speaks in it. */
-  feed(ms: number, speech?: { spokenMs: number; silentMs: number }): Verdict | undefined {
+  feed(ms: number, speech?: { silentMs: number }): Verdict | undefined {
+    const speaks = speech !== undefined && speech.silentMs <= echoMs;
+    this.#soundMs = speaks ? this.#soundMs + ms : 0;
     if (this.#hushedMs === undefined) {
-      if (!speech || speech.spokenMs < this.#falseAlarms * patienceMs) return undefined;
+      if (!speaks || this.#soundMs - speech.silentMs < this.#falseAlarms * patienceMs) return undefined;
       this.#hushedMs = 0;
       return 'hush';
     }
     this.#hushedMs += ms;
     if (this.#hushedMs < judgeMs) return undefined;
     this.#hushedMs = undefined;
-    if (speech && speech.silentMs <= echoMs) return 'person';
+    if (speaks) return 'person';
     this.#falseAlarms++;
     return 'nobody';
   }
@@ -38,5 +42,6 @@ export class EchoGate {
   reset(): void {
     this.#hushedMs = undefined;
     this.#falseAlarms = 0;
+    this.#soundMs = 0;
   }
 }

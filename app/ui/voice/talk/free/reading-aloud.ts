@@ -82,7 +82,9 @@ export class ReadingAloud {
 
   #next(): void {
     if (this.#now || this.#isHeld) return;
-    const line = this.#waiting.shift();
+    // Until the call stands, nobody could be told of it.
+    const at = this.#waiting.findIndex(({ talk }) => !talk.isStarting);
+    const [line] = at < 0 ? [] : this.#waiting.splice(at, 1);
     if (!line) return;
     const now = { ...line, opening: this.needs.opening(line) };
     this.#now = now;

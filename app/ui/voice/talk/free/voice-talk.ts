@@ -18,7 +18,7 @@ const mostTalks = 3;
 /** What was said may change what is read next, but nobody waits longer for it. */
 const unheardMs = 3 * secondMs;
 const notCaught = 'I did not catch that. Please say it again.';
-const callDropped = 'The connection dropped and the call ended. Tap Talk to call again.';
+export const callDropped = 'The connection dropped and the call ended. Tap Talk to call again.';
 
 export class ConversationCancelled extends Error {
   override readonly name = 'ConversationCancelled';
@@ -109,6 +109,7 @@ export class VoiceTalk {
         throw new ConversationCancelled();
       }
       talk.isStarting = false;
+      this.#hold();
       this.#changed();
     } catch (error) {
       this.#end(talk);

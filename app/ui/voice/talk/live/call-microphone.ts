@@ -14,16 +14,16 @@ import { micLevelMeter } from './levels.ts';
 const sampleRate = 24_000;
 const blockMs = 40;
 /** Short, so that a quick answer does not meet somebody who seems to speak still. */
-const silenceMs = 250;
+const silenceMs = 160;
 
 interface Listener {
   sound?: OnSamples;
   /** The person begins to speak, or stops. */
-  speech(speaks: boolean): void;
+  speech?(speaks: boolean): void;
   /** Another microphone took the place of the one before. */
   changed?(track: MediaStreamTrack): void;
   /** There is no microphone any more. */
-  lost(): void;
+  lost?(): void;
 }
 
 /** The microphone of a live voice. It is opened before the call, so that none begins which hears nobody. */
@@ -79,7 +79,7 @@ export class CallMicrophone {
   /** As when it is unplugged. */
   #ended(capture: Capture): void {
     if (this.#closed || capture !== this.#capture) return;
-    this.change().catch(() => this.#closed || this.listener?.lost());
+    this.change().catch(() => this.#closed || this.listener?.lost?.());
   }
 
   #hear(samples: Float32Array, rate: number): void {
@@ -88,7 +88,7 @@ export class CallMicrophone {
     this.listener?.sound?.(samples, rate);
     if (this.#resampler?.inputRate !== rate) this.#resampler = new Resampler(rate);
     const edge = this.#detector.feed(pcm16ToFloat(this.#resampler.push(samples)));
-    if (edge) this.listener?.speech(edge === 'start');
+    if (edge) this.listener?.speech?.(edge === 'start');
   }
 }
 

@@ -86,7 +86,8 @@ export class ProviderLine {
   }
 }
 
-function gathered(peer: RTCPeerConnection): Promise<void> {
+/** All ways to this window are known. */
+export function gathered(peer: RTCPeerConnection): Promise<void> {
   return new Promise((resolve) => {
     const look = () => peer.iceGatheringState === 'complete' && resolve();
     peer.addEventListener('icegatheringstatechange', look);

@@ -11,7 +11,7 @@ import { clearLevels } from './levels.ts';
 
 const sampleRate = 24_000;
 /** A cough is over by then, and the voice goes on. */
-const coughMs = 400;
+const coughMs = 350;
 /** The runtime keeps the voice for so long when it hears nothing. */
 const linkLostMs = 10 * secondMs;
 const retryMs = 500;
