@@ -34,6 +34,9 @@ export const openAppointment = signal<CalendarEntry | null>(null);
 /** The security page is to show its waiting requests, which stand at its end. */
 export const requestsWanted = signal(false);
 
+/** Calls of agents that the person has missed, and does not know of. */
+export const missedCalls = signal(0);
+
 /** The names of the areas that the person can open, for views that the route table itself leads to. */
 export const offeredAreas = signal<readonly string[]>([]);
 

@@ -6,9 +6,10 @@ import { registerLayer } from '../../controls/layers/layers.ts';
 import { together } from '../../controls/listen.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
+import { missedCalls } from '../../foundation/page-signals.ts';
 import { endCallVoice } from '../enter/call-voice.ts';
 import { InCallView } from '../in-call/in-call-view.tsx';
-import { followRecentCalls } from '../recent/recent-calls.ts';
+import { followRecentCalls, unseenMissedCount } from '../recent/recent-calls.ts';
 import { watchCallShares } from '../share/watch-call-shares.ts';
 import { openCallView } from '../state/call-store.ts';
 import { followCallStates } from '../state/follow-calls.ts';
@@ -29,7 +30,8 @@ export function CallLayers() {
   useEffect(() => {
     followCallStates();
     followRecentCalls();
-    return together(watchCallShares(), takeAcceptedCalls());
+    const countMissed = unseenMissedCount.subscribe((count) => (missedCalls.value = count));
+    return together(countMissed, watchCallShares(), takeAcceptedCalls());
   }, []);
   useLayoutEffect(() => {
     if (!callId || opened.has(callId)) return;
