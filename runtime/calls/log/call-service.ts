@@ -95,6 +95,11 @@ export class CallService {
     return { kind, callId, holder: taken.holder, taken };
   }
 
+  /** A device of the call is here through this connection too. */
+  attend(callId: string, key: string, connection: AbortSignal): void {
+    this.#open.get(callId)?.legs.get(key)?.attend(connection);
+  }
+
   /** Gives the call to the device; the others stay in. */
   take(chatId: string, callId: string, seat: CallSeat, signal: AbortSignal): Taken {
     const found = this.row(chatId, callId);

@@ -148,6 +148,8 @@ export class GeminiSession implements SocketVoiceSession {
   }
 
   #flushHeard(): void {
+    // Who begins to answer has heard the person's last word.
+    if (!this.#answering) this.#edges.rest();
     const text = oneLine(this.#heard);
     this.#heard = '';
     if (text) this.events.heard(text);

@@ -4,7 +4,7 @@ import { soundLevel } from '../../../common/sound/sound-level.ts';
 
 const bytesPerMs = 48;
 const startMs = 80;
-const pauseMs = 700;
+const usualPauseMs = 700;
 
 /** Hears in 24 kHz PCM when somebody begins to speak and when they stop, for a provider that does not tell. */
 export class SpeechEdges {
@@ -15,6 +15,7 @@ export class SpeechEdges {
   constructor(
     private readonly started: () => void,
     private readonly stopped: () => void,
+    private readonly pauseMs = usualPauseMs,
   ) {}
 
   get speaking(): boolean {
@@ -34,8 +35,16 @@ export class SpeechEdges {
     this.#stop = setTimeout(() => {
       this.#stop = undefined;
       this.stopped();
-    }, pauseMs).unref();
+    }, this.pauseMs).unref();
     this.started();
+  }
+
+  /** The provider takes the sentence for whole, and it may know so before the pause is long enough. */
+  rest(): void {
+    if (!this.#stop || this.#loudMs > 0) return;
+    clearTimeout(this.#stop);
+    this.#stop = undefined;
+    this.stopped();
   }
 
   close(): void {

@@ -1,6 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -35,7 +34,11 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
   return { line };
 };
 
-export const audioPortInfo: Handler<'calls.audioPort'> = () => refuseNotBuilt('calls.audioPort');
+export const audioPortInfo: Handler<'calls.audioPort'> = ({ rotate = false }, { services, scope }) => {
+  const isHere = scope.kind === 'owner';
+  if (rotate && !isHere) throw new OstrelError('forbidden', 'Only this PC can make a new Audio Port token.');
+  return services.calls.audioPort.info({ rotate, withToken: isHere });
+};
 
 export const openRealtimeVoice: Handler<'calls.realtimeOpen'> = ({ conversationId, callId, takeover }, context) => {
   const { services, signal } = context;
