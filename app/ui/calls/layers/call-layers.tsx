@@ -2,11 +2,10 @@ import './call-layers.css';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import type { LiveCallState } from '../../../../common/records/call.ts';
-import { registerLayer } from '../../controls/layers/layers.ts';
 import { together } from '../../controls/listen.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
-import { missedCalls } from '../../foundation/page-signals.ts';
+import { closeCover, missedCalls } from '../../foundation/page-signals.ts';
 import { endCallVoice } from '../enter/call-voice.ts';
 import { InCallView } from '../in-call/in-call-view.tsx';
 import { followRecentCalls, unseenMissedCount } from '../recent/recent-calls.ts';
@@ -71,11 +70,10 @@ function Panel({ call }: { call: LiveCallState }) {
   );
 }
 
-/** A step back closes it, after whatever is open above it. */
 function PhoneCall({ call }: { call: LiveCallState }) {
   useEffect(() => {
-    const open = () => document.querySelector('.popover, dialog[open]') === null;
-    return registerLayer({ open, close: shrink });
+    closeCover.value = shrink;
+    return () => void (closeCover.value = undefined);
   }, []);
   return (
     <div class="phone-call">
