@@ -5,7 +5,6 @@ import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import { closeAtOnce, listenOnLoopback } from '../loopback.ts';
 import { answerSound, type SoundLine } from './live-sound.ts';
 import type { Mind } from './live-voice.ts';
-import { voiceModels } from './voice-models.ts';
 
 interface LiveCall {
   id: string;
@@ -20,21 +19,19 @@ interface LiveCall {
 
 /**
  * The service behind live voices whose sound goes past the runtime, with its doors for ChatGPT plans and for API keys. It
- * makes calls and has their control lines. Without a mind it carries no sound, unless `answer` leads to where that has
- * its other end: the test says what is spoken.
+ * makes calls and has their control lines. Without a mind it carries no sound: the test says what is spoken.
  */
 export class LiveService {
   readonly calls: LiveCall[] = [];
   /** The status and words with which it refuses new calls. */
   refuses?: { status: number; error: string };
-  answer = async (offer: string) => `v=0\r\ns=answer to ${offer}\r\n`;
   baseUrl = '';
   #lastId = 0;
   readonly #http = createServer(async ({ url = '', headers, method }, response) => {
     const body = asObject(method === 'POST' ? await json(response.req).catch(() => ({})) : {});
     const answer = (status: number, value: unknown, more = {}) =>
       response.writeHead(status, { 'content-type': 'application/json', ...more }).end(JSON.stringify(value));
-    if (url === '/v1/models') return answer(200, voiceModels);
+    if (url === '/v1/models') return answer(200, { data: [{ id: 'gpt-live-1.1' }] });
     const forPlan = url.startsWith('/backend-api/codex/realtime/calls?');
     if (!forPlan && url !== '/v1/live/sessions') return answer(404, { detail: 'Not Found' });
     if (this.refuses) return answer(this.refuses.status, { error: { message: this.refuses.error } });
@@ -42,7 +39,7 @@ export class LiveService {
     const offer = asText(forPlan ? body.sdp : asObject(body.transport).sdp);
     const id = `${forPlan ? 'rtc' : 'live'}_${++this.#lastId}`;
     const sound = this.mind && (await answerSound(offer, this.mind, (event) => this.tell(event)));
-    const sdp = sound?.sdp ?? (await this.answer(offer));
+    const sdp = sound?.sdp ?? `v=0\r\ns=answer to ${offer}\r\n`;
     this.calls.push({ id, headers, body, messages: [], lines: new Set(), ...(sound && { sound }) });
     if (forPlan) response.writeHead(201, { location: `/v1/realtime/calls/${id}` }).end(sdp);
     else answer(200, { session: { id }, transport: { type: 'webrtc', sdp } });

@@ -1,82 +1,79 @@
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { pcm16Bytes } from '../../common/sound/pcm.ts';
 import { LiveService } from '../../fakes/live-voice/live-service.ts';
-import { LiveVoice } from '../../fakes/live-voice/live-voice.ts';
-import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { LiveVoice, type Mind } from '../../fakes/live-voice/live-voice.ts';
 import { openPage } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { keepTrack, say, silence, speakingProfile, voice } from './microphone.ts';
-import { providerPage } from './provider-page.ts';
 import { hearBoth } from './talking-over.ts';
 
-/** The person calls, speaks, and later speaks over the answer. */
-async function call(provider: { baseUrl: string; close(): void }, engine: 'gpt-live' | 'gpt-realtime') {
+const question = 'How many people work here?';
+const answer = 'One, two, three, four, five, six, seven, eight, nine, ten.';
+
+/** Takes ten seconds for its one answer. */
+function slowMind(): Partial<Mind> {
+  const answers = [answer];
+  return {
+    hear: () => question,
+    reply: () => answers.shift(),
+    speak: (_, rate) => pcm16Bytes(Float32Array.from({ length: 10 * rate }, (_, at) => 0.3 * Math.sin(at / 10))),
+  };
+}
+
+async function overRuntime() {
+  const provider = await LiveVoice.start(slowMind());
+  const isOpen = () => provider.callers.some(({ socket }) => socket.readyState === WebSocket.OPEN);
+  return { provider, isOpen, heard: /^One, two.*…$/ };
+}
+
+async function straight() {
+  const provider = await LiveService.start(slowMind());
+  return { provider, isOpen: () => provider.calls.some(({ lines }) => lines.size > 0), heard: /^One, two/ };
+}
+
+test.each([
+  { engine: 'gpt-realtime', from: 'over the runtime', end: 'hangs up', open: overRuntime },
+  { engine: 'gpt-live', from: 'straight from its provider', end: 'closes the page', open: straight },
+])('a voice $from answers, lets the person speak over it, and ends when they $end', async ({ engine, end, open }) => {
+  const { provider, isOpen, heard } = await open();
   onTestFinished(() => provider.close());
   const runtime = await launchSetUpRuntime();
   await runtime.call('settings.update', { routing: { allowPaidFallback: true }, voice: { realtime: 'auto', engine } });
   await runtime.call('accounts.add', { provider: 'openai', baseUrl: `${provider.baseUrl}/v1`, apiKey: 'made-up-key' });
   const { chatId, agentId } = await firstChat(runtime);
   await runtime.call('agents.update', { id: agentId, patch: { status: 'paused' } });
+  const spoken = async () => {
+    const lines = await runtime.call('messages.list', { conversationId: chatId });
+    return lines.filter(({ kind }) => kind === 'text').map(({ body }) => body);
+  };
+
   say(silence(1), voice(1), silence(3), voice(2));
   const page = await openPage(runtime, { route: `/chat/${chatId}`, profile: await speakingProfile() });
   await page.evaluate(hearBoth);
   await page.evaluate(keepTrack);
   await new ChatPage(page).loaded();
-  await page.getByRole('button', { name: 'Call', exact: true }).click();
-  return { runtime, chatId, page };
-}
+  const button = (name: string) => page.getByRole('button', { name, exact: true }).first();
+  await button('Call').click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Call / })
+    .click();
 
-/** What was said in the call. */
-async function spoken(runtime: RuntimeProcess, conversationId: string): Promise<string[]> {
-  const lines = await runtime.call('messages.list', { conversationId });
-  return lines.filter(({ kind }) => kind === 'text').map(({ body }) => body);
-}
-
-/** The voice spoke for two seconds, and for less than half a second together with the person. */
-async function expectTalkedOver(page: Page): Promise<void> {
-  await page.getByText('Listening').waitFor();
+  await expect.poll(() => page.evaluate(() => talkedOver().overlapMs)).toBeGreaterThan(0);
+  await expect
+    .poll(spoken)
+    .toEqual([question, expect.stringMatching(heard), ...(engine === 'gpt-live' ? [question] : [])]);
   const { heardMs, overlapMs } = await page.evaluate(() => talkedOver());
   expect(heardMs).toBeGreaterThan(1500);
   expect(overlapMs).toBeLessThan(500);
-}
 
-test('a voice over the runtime answers, falls silent when the person speaks over it, and ends with the page', async () => {
-  const provider = await LiveVoice.start({
-    hear: () => 'How many people work here?',
-    reply: () => 'One, two, three, four, five, six, seven, eight, nine, ten.',
-    speak: (_, rate) => pcm16Bytes(Float32Array.from({ length: 10 * rate }, (_, at) => 0.3 * Math.sin(at / 10))),
-  });
-  const { runtime, chatId, page } = await call(provider, 'gpt-realtime');
-  await page.getByText('Speaking').waitFor();
-  await expectTalkedOver(page);
-  const [asked, answer = ''] = await spoken(runtime, chatId);
-  expect(asked).toBe('How many people work here?');
-  // What nobody heard stands nowhere.
-  expect(answer).toMatch(/^One, two.*…$/);
-
-  const [caller] = provider.callers;
-  await page.close();
-  await expect.poll(() => caller?.socket.readyState, { timeout: 5000 }).toBe(WebSocket.CLOSED);
-});
-
-test('a voice straight from its provider does the same, and closes the microphone when the person hangs up', async () => {
-  const provider = await LiveService.start();
-  const farEnd = await providerPage(provider);
-  const { runtime, chatId, page } = await call(provider, 'gpt-live');
-  await farEnd.hears(true);
-  await farEnd.hears(false);
-  provider.tell({ type: 'session.input_transcript.delta', event_id: '1', delta: 'How many people work here?' });
-  await page.waitForTimeout(300);
-  await farEnd.speak(true);
-  provider.tell({ type: 'session.output_transcript.delta', event_id: '2', delta: 'One, two, three, four.' });
-  await page.getByText('Speaking').waitFor();
-  await expectTalkedOver(page);
-  await expect.poll(() => spoken(runtime, chatId)).toEqual(['How many people work here?', 'One, two, three, four.']);
-
-  await page.getByRole('button', { name: 'End voice' }).click();
-  await expect.poll(() => provider.calls[0]?.lines.size, { timeout: 5000 }).toBe(0);
+  await page.screenshot({ path: `/tmp/${engine}.png` });
+  expect(isOpen()).toBe(true);
+  if (end === 'closes the page') await page.close();
+  else await button('End voice').click();
+  await expect.poll(isOpen, { timeout: 5000 }).toBe(false);
+  if (page.isClosed()) return;
   // The one in which the window reads aloud.
   await expect.poll(() => page.evaluate('stillOpen()')).toEqual(['a graph running']);
 });

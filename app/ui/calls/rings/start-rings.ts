@@ -1,5 +1,4 @@
 import { effect } from '@preact/signals';
-import { aiVoiceLabel } from '../../../../common/calls/call-constants.ts';
 import type { ListedCall } from '../../../../common/records/call.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
@@ -10,7 +9,6 @@ import {
   noticePriority,
   type StatusNotice,
 } from '../../controls/notices/notices.ts';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { limitedApp } from '../../foundation/platform.ts';
@@ -28,50 +26,29 @@ export function startRings(): () => void {
   if (limitedApp) return () => {};
   followCallStates();
   return together(
-    addNoticeProvider(() => callsElsewhere().map(noticeOf)),
+    addNoticeProvider(() => callsElsewhere('running').map(noticeOf)),
     effect(soundRing),
     followMeshes(),
   );
 }
 
 /** Without a link nobody can take them, nor say whether they still ring. */
-function callsElsewhere(): ListedCall[] {
+function callsElsewhere(wanted: ListedCall['state']): ListedCall[] {
   if (!rpc.isOpen) return [];
-  return liveCalls.items.value.filter(({ conversationId }) => !isVoiceActive(conversationId));
+  return liveCalls.items.value.filter(
+    ({ state, conversationId }) => state === wanted && !isVoiceActive(conversationId),
+  );
 }
 
 function soundRing(): void {
-  const rings = callsElsewhere().filter(({ state }) => state === 'ringing');
+  const rings = callsElsewhere('ringing');
   if (rings.some(({ alert = 'sound' }) => alert === 'sound')) startRingTone();
   else stopRingTone();
   // A press on "Accept" must find the code there: browsers let a page play sound only right after one.
   if (rings.length > 0) void enterCalls().catch(() => {});
 }
 
-function noticeOf(call: ListedCall): StatusNotice {
-  return call.state === 'ringing' ? ringNotice(call) : runningNotice(call);
-}
-
-function ringNotice({ callId, conversationId, agentName = 'An agent', why }: ListedCall): StatusNotice {
-  const accept = async () => {
-    const { takeCall } = await enterCalls();
-    showChat(conversationId);
-    await takeCall(conversationId, callId);
-  };
-  const decline = () => runOrNotify(() => rpc.call('calls.decline', { callId }), 'Call not declined');
-  return {
-    id: `ring:${callId}`,
-    tone: 'info',
-    priority: noticePriority.ring,
-    text: presentTexts([`${agentName} calls`, aiVoiceLabel, why && cutText(why, 120)]).join(' · '),
-    actions: [
-      { label: 'Accept', primary: true, run: accept },
-      { label: 'Decline', run: decline },
-    ],
-  };
-}
-
-function runningNotice({ callId, conversationId, others, device, last, move }: ListedCall): StatusNotice {
+function noticeOf({ callId, conversationId, others, device, last, move }: ListedCall): StatusNotice {
   const where = others ? `Call with ${device ?? 'someone'}` : `Call on ${device ?? 'another device'}`;
   const join: NoticeAction = {
     label: 'Join',

@@ -16,7 +16,7 @@ import { startCall } from '../state/start-call.ts';
 import { CallAvatar } from './call-avatar.tsx';
 import { EngineLine } from './engine-line.tsx';
 import { MemberPicker } from './member-picker.tsx';
-import { MemberRow } from './member-row.tsx';
+import { PickRow } from './member-row.tsx';
 import { callMemberRows } from './member-rows.ts';
 import { SheetFrame, type SheetProps } from './sheet-frame.tsx';
 import { callLabel, razeLine } from './sheet-texts.ts';
@@ -96,9 +96,7 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
       )}
       {!isDirect && (
         <MemberPicker chatRows={rows} wholeSystem={wholeSystem} onWholeSystem={changeScope}>
-          {(row) => (
-            <MemberRow key={row.id} row={row} picked={picked.includes(row.id)} onClick={() => toggle(row.id)} />
-          )}
+          {(row) => <PickRow key={row.id} row={row} picked={picked.includes(row.id)} onPick={() => toggle(row.id)} />}
         </MemberPicker>
       )}
       <div class="call-lines">
