@@ -22,6 +22,12 @@ export function alertHere(services: Services, ring: CallRing): RingAlert | undef
   return ring.devices && !ring.devices.includes(id) ? undefined : alertNow(services, ring, { kind: 'pc', id });
 }
 
+/** Of the phones that were chosen for it. */
+export function phoneAlerts(services: Services, ring: CallRing): Record<string, RingAlert> | undefined {
+  const alerts = ring.devices?.map((id) => [id, alertNow(services, ring, { kind: 'phone', id }) ?? 'display'] as const);
+  return alerts && Object.fromEntries(alerts);
+}
+
 export function ringerName(services: Services, agentId: string): string {
   return knownMemberName(services, agentId) ?? 'An agent';
 }

@@ -4,6 +4,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 
 const bytesPerMs = 48;
+const msPerChar = 65;
 const beatMs = secondMs;
 // The sound's way to the device, and what the device keeps ready.
 const lagMs = 150;
@@ -75,16 +76,19 @@ export class SpokenAnswers {
   /** The voice has ended. */
   close(): void {
     this.cut();
+    // Its words may all be there, and most of its sound not.
+    if (this.#making) this.#making.ms = Math.max(this.#making.ms, this.#making.text.length * msPerChar);
     this.made();
   }
 
   #speak(answer: Answer, ms: number): void {
     const now = this.clock.now();
-    if (!this.#speech) {
-      const beat = setInterval(() => this.events.answerDelta(), beatMs).unref();
-      this.#speech = { startedAt: now, ms: 0, beat };
-      this.events.answerStarted();
-    }
+    const isFirst = !this.#speech;
+    this.#speech ??= {
+      startedAt: now,
+      ms: 0,
+      beat: setInterval(() => this.events.answerDelta(), beatMs).unref(),
+    };
     const speech = this.#speech;
     // Sound that comes late has left a gap.
     speech.startedAt = Math.max(speech.startedAt, now - speech.ms);
@@ -93,6 +97,8 @@ export class SpokenAnswers {
       this.#answers.push(answer);
     }
     speech.ms += ms;
+    // Whoever hears of it may cut it at once.
+    if (isFirst) this.events.answerStarted();
   }
 
   #awaitEnd(): void {
@@ -124,7 +130,7 @@ export class SpokenAnswers {
 }
 
 /** Up to the end of the word that was being spoken. */
-function wholeWords(text: string, chars: number): number {
+export function wholeWords(text: string, chars: number): number {
   const end = text.indexOf(' ', Math.floor(chars));
   return end < 0 ? text.length : end;
 }
