@@ -22,7 +22,10 @@ export interface StartedCall {
   say?: string;
 }
 
-/** What a device hears of a voice that speaks over this runtime. */
+/**
+ * What a device hears of a voice that speaks over this runtime. After "interrupted" it plays nothing more that came before,
+ * and tells with `calls.realtimeInterrupt` how much of the answer was heard.
+ */
 export type RealtimeEvent = { seq: number } & (
   | { type: 'audio'; data: string }
   | { type: 'speaking' | 'done' | 'interrupted' }

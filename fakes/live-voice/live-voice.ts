@@ -17,6 +17,11 @@ export interface Mind {
   speak(text: string, sampleRate: number): Uint8Array | Promise<Uint8Array>;
 }
 
+/** It speaks and understands tones, unless it can do more. */
+export function wholeMind(mind: Partial<Mind>): Mind {
+  return { hear: hearTones, speak: speakTones, reply: (words) => `I heard: ${words}`, ...mind };
+}
+
 /** One connection to the voice. */
 interface Caller {
   path: string;
@@ -26,13 +31,16 @@ interface Caller {
   socket: WebSocket;
 }
 
-/** OpenAI's realtime voice and Gemini Live on one address. They speak and understand tones, unless the mind can do more. */
+/** OpenAI's realtime voice and Gemini Live on one address. */
 export class LiveVoice {
   readonly callers: Caller[] = [];
   /** For tests: the HTTP status with which it turns away whoever comes. */
   refuses?: number;
   baseUrl = '';
-  readonly #http = createServer((_, response) => response.writeHead(404).end());
+  /** Whoever connects an account asks for its models. */
+  readonly #http = createServer(({ url = '' }, response) =>
+    response.writeHead(url.endsWith('/models') ? 200 : 404).end('{"data":[{"id":"gpt-realtime"}]}'),
+  );
   readonly #sockets = new WebSocketServer({ noServer: true });
 
   private constructor(mind: Mind) {
@@ -54,7 +62,7 @@ export class LiveVoice {
   }
 
   static async start(mind: Partial<Mind> = {}): Promise<LiveVoice> {
-    const voice = new LiveVoice({ hear: hearTones, speak: speakTones, reply: (words) => `I heard: ${words}`, ...mind });
+    const voice = new LiveVoice(wholeMind(mind));
     voice.baseUrl = await listenOnLoopback(voice.#http);
     return voice;
   }

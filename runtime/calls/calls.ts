@@ -1,5 +1,6 @@
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import type { Services } from '../services.ts';
+import { AudioPort } from './audio-port/audio-port.ts';
 import { LiveParts } from './live/live-parts.ts';
 import { CallPeers } from './log/call-peers.ts';
 import { CallService } from './log/call-service.ts';
@@ -19,6 +20,7 @@ export class Calls {
   readonly talker: TalkerVoice;
   readonly sessions: RealtimeSessions;
   readonly looks: LookRequests;
+  readonly audioPort: AudioPort;
 
   constructor(services: Services, timers: Timers = unrefTimers) {
     // Whatever is built here finds the parts before it.
@@ -33,9 +35,10 @@ export class Calls {
         ?.withRole('in')
         .map(({ agentId }) => agentId);
     this.talker = new TalkerVoice(services);
-    this.voices = new VoiceHub(services, { timers });
+    this.voices = new VoiceHub(services, timers);
     this.sessions = new RealtimeSessions(services, timers);
     this.looks = new LookRequests(services.bus, timers);
+    this.audioPort = new AudioPort(services);
     this.log.onEnd((chatId, callId, ended) => this.talker.ended(chatId, callId, ended));
   }
 
@@ -48,6 +51,7 @@ export class Calls {
 
   /** Records stay as they are: the next start closes them. */
   stop(): void {
+    this.audioPort.stop();
     this.sessions.stop();
     this.voices.stop();
     this.live.stop();

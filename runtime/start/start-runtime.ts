@@ -107,6 +107,7 @@ async function bringUp(
     await beginWork(services, network);
     services.catalog.start();
     guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));
+    services.calls.audioPort.start();
     guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());
     shutdown.watchers.push(new SpeechAutoInstall(services).start());
     shutdown.watchers.push(services.feedback.start());

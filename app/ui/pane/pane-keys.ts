@@ -46,7 +46,7 @@ function onWebsiteKey({ id, action, url, pick, spot }: WebTabKey): void {
   if (isHere(tab) && action === 'menu' && spot) openWebsiteMenu(tab, space, spot);
   else if (isHere(tab) && action === 'fill-login') void openLoginMenu(tab);
   else if (action === 'send-page') sendShownPage(url, space);
-  else if (action === 'pick') pick && pinToChat(space, pick);
+  else if (action === 'pick') pick && void pinToChat(space, pick);
   else if (action === 'fill-login') menuAsk.value = { space, menu: 'Fill login' };
   else paneKeyAction(action, space);
 }

@@ -38,6 +38,14 @@ export const settingsPages: SettingsPage[] = [
     file: settingsFile,
   },
   {
+    id: 'calls',
+    title: 'Calls',
+    icon: 'phone',
+    requires: ['calls.engines'],
+    view: new Lazy(async () => (await import('./calls/calls-page.tsx')).CallsSettingsPage),
+    file: settingsFile,
+  },
+  {
     id: 'calendar',
     title: 'Calendar',
     icon: 'calendar-blank',

@@ -5,6 +5,7 @@ import { speechMs } from '../../../common/sound/speech-ms.ts';
 import { PieceCutter } from './pieces/cutter.ts';
 import { openMicrophone } from './sound/open-microphone.ts';
 import { openRecordingInput } from './sound/recording-input.ts';
+import { CallMesh } from './talk/mesh/call-mesh.ts';
 import { loadTurnModels } from './turn/turn-models.ts';
 import { UtteranceDetector } from './turn/utterance-detector.ts';
 import { VoiceOverCapture } from './voice-over/voice-over-capture.ts';
@@ -19,6 +20,7 @@ const voiceGround = {
   loadTurnModels,
   UtteranceDetector,
   VoiceOverCapture,
+  CallMesh,
 };
 export type VoiceGround = typeof voiceGround;
 

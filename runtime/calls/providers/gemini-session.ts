@@ -104,6 +104,7 @@ export class GeminiSession implements SocketVoiceSession {
   ended(): void {
     this.#edges.close();
     this.#answerBegins();
+    this.#flushSaid();
   }
 
   handle(frame: JsonObject): void {
@@ -148,15 +149,21 @@ export class GeminiSession implements SocketVoiceSession {
   }
 
   #flushHeard(): void {
+    // Who begins to answer has heard the person's last word.
+    if (!this.#answering) this.#edges.rest();
     const text = oneLine(this.#heard);
     this.#heard = '';
     if (text) this.events.heard(text);
   }
 
-  #endAnswer(): void {
+  #flushSaid(): void {
     const text = oneLine(this.#said);
     this.#said = '';
     if (text) this.events.said(text);
+  }
+
+  #endAnswer(): void {
+    this.#flushSaid();
     const wasAnswering = this.#answering;
     this.#answering = this.#cut = false;
     if (wasAnswering) this.events.answerDone();

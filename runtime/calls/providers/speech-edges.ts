@@ -4,7 +4,7 @@ import { soundLevel } from '../../../common/sound/sound-level.ts';
 
 const bytesPerMs = 48;
 const startMs = 80;
-const pauseMs = 700;
+const usualPauseMs = 700;
 
 /** Hears in 24 kHz PCM when somebody begins to speak and when they stop, for a provider that does not tell. */
 export class SpeechEdges {
@@ -15,6 +15,7 @@ export class SpeechEdges {
   constructor(
     private readonly started: () => void,
     private readonly stopped: () => void,
+    private readonly pauseMs = usualPauseMs,
   ) {}
 
   get speaking(): boolean {
@@ -31,14 +32,23 @@ export class SpeechEdges {
   /** The provider noticed it, too. A microphone that falls silent altogether also ends the speech. */
   begin(): void {
     if (this.#stop) return void this.#stop.refresh();
-    this.#stop = setTimeout(() => {
-      this.#stop = undefined;
-      this.stopped();
-    }, pauseMs).unref();
+    this.#stop = setTimeout(() => this.#end(), this.pauseMs).unref();
     this.started();
+  }
+
+  /** The provider takes the sentence for whole, and it may know so before the pause is long enough. */
+  rest(): void {
+    if (this.#loudMs === 0) this.#end();
   }
 
   close(): void {
     clearTimeout(this.#stop);
+    this.#stop = undefined;
+  }
+
+  #end(): void {
+    if (!this.#stop) return;
+    this.close();
+    this.stopped();
   }
 }

@@ -80,11 +80,12 @@ export class SpokenAnswers {
 
   #speak(answer: Answer, ms: number): void {
     const now = this.clock.now();
-    if (!this.#speech) {
-      const beat = setInterval(() => this.events.answerDelta(), beatMs).unref();
-      this.#speech = { startedAt: now, ms: 0, beat };
-      this.events.answerStarted();
-    }
+    const isFirst = !this.#speech;
+    this.#speech ??= {
+      startedAt: now,
+      ms: 0,
+      beat: setInterval(() => this.events.answerDelta(), beatMs).unref(),
+    };
     const speech = this.#speech;
     // Sound that comes late has left a gap.
     speech.startedAt = Math.max(speech.startedAt, now - speech.ms);
@@ -93,6 +94,8 @@ export class SpokenAnswers {
       this.#answers.push(answer);
     }
     speech.ms += ms;
+    // Whoever hears of it may cut it at once.
+    if (isFirst) this.events.answerStarted();
   }
 
   #awaitEnd(): void {

@@ -24,7 +24,7 @@ export function answeredAt({ ring, startedAt }: CallTimes): number {
   return ring?.answeredAt ?? startedAt;
 }
 
-export function lastRunningCall(lines: readonly Message[], now: number): CallRecord | undefined {
+export function lastRunningCall(lines: readonly Pick<Message, 'kind' | 'meta'>[], now: number): CallRecord | undefined {
   return lines.map(callRecordOf).findLast((call) => call && callStateAt(call, now) === 'running');
 }
 

@@ -1,19 +1,10 @@
 import type { CallScope } from '../../../../common/methods/calls.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
+import { startCallVoice } from '../enter/call-voice.ts';
 import { olderPcText } from './call-errors.ts';
 import { applyCallState } from './call-store.ts';
-
-type OpenCall = (conversationId: string, callId?: string) => Promise<unknown>;
-
-let openCall: OpenCall = async () => {
-  throw new Error('Calls are not ready yet.');
-};
-
-/** Brings this window's voice into a chat's call. */
-export function setCallOpener(open: OpenCall): void {
-  openCall = open;
-}
+import { isDemoCall } from './demo-mark.ts';
 
 export interface CallRequest {
   conversationId: string;
@@ -21,19 +12,20 @@ export interface CallRequest {
   scope?: CallScope;
 }
 
-/** The chat that the call runs in. */
+/** To be called in a press. The chat that the call runs in. */
 export async function startCall(request: CallRequest): Promise<string> {
   const { conversationId, scope } = request;
-  if (!scope) {
-    await openCall(conversationId);
-    return conversationId;
-  }
-  const { callId, live } = await rpc.call('calls.start', request).catch((error) => {
-    const isOlder = failedWith(error, 'bad_request') && /\bscope\b/.test(error.message);
-    throw isOlder ? new Error(olderPcText('calls to picked agents or everyone')) : error;
+  if (isDemoCall(request)) return conversationId;
+  let chatId = conversationId;
+  await startCallVoice(conversationId, undefined, async () => {
+    if (!scope) return { conversationId };
+    const { callId, live } = await rpc.call('calls.start', { conversationId, scope }).catch((error) => {
+      const isOlder = failedWith(error, 'bad_request') && /\bscope\b/.test(error.message);
+      throw isOlder ? new Error(olderPcText('calls to picked agents or everyone')) : error;
+    });
+    if (live) applyCallState(live);
+    chatId = live?.conversationId ?? conversationId;
+    return { conversationId: chatId, callId };
   });
-  if (live) applyCallState(live);
-  const chatId = live?.conversationId ?? conversationId;
-  await openCall(chatId, callId);
   return chatId;
 }

@@ -22,6 +22,7 @@ import { ChatSubLine } from './chat-sub-line.tsx';
 import { closeDetails, panelTitle } from './details/chat-panel.ts';
 import './chat-header.css';
 
+const LazyCallCell = lazyView(async () => (await import('../../calls/enter/call-cell.tsx')).CallCell);
 const LazyHeaderMenu = lazyView(async () => (await import('../chat-menu/header-menu.tsx')).HeaderMenu);
 
 export function ChatHeader({ chat }: { chat?: Chat }) {
@@ -29,12 +30,13 @@ export function ChatHeader({ chat }: { chat?: Chat }) {
   if (!chat) return <FrameHeader lead={lead} />;
   const panel =
     chatPanel.value && !compactLayout.value ? { title: panelTitle(chat), onClose: closeDetails } : undefined;
+  const call = { id: 'call', slot: <LazyCallCell chat={chat} /> };
   const menu = { id: 'menu', slot: <MenuButton chat={chat} /> };
   return (
     <FrameHeader
       lead={lead}
       title={<ChatHeaderTitle chat={chat} />}
-      near={compactLayout.value ? [paneCell(chat.id), menu] : [menu]}
+      near={compactLayout.value ? [call, paneCell(chat.id), menu] : [call, menu]}
       panel={panel}
     />
   );

@@ -3,7 +3,7 @@ import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import { rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
-import { route } from '../../foundation/routes/router.ts';
+import { activeChatId, route } from '../../foundation/routes/router.ts';
 import { dropChatLines, findLine, putLine } from '../lines/lines-store.ts';
 import { byId } from '../record-lists.ts';
 import { SignalMap } from '../signal-map.ts';
@@ -21,9 +21,7 @@ export const chatList = chatsById.list;
 /** The chat the page is on: in the chat view, in a call, or as a task's room. */
 export const currentChatId = computed(() => {
   const shown = route.value;
-  if (shown.view === 'chat') return shown.id;
-  if (shown.view === 'calls') return shown.chat ?? null;
-  if (shown.view !== 'tasks' || !shown.task) return null;
+  if (shown.view !== 'tasks' || !shown.task) return activeChatId.value;
   return rootTaskId(taskRecords.get(shown.task) ?? { id: shown.task });
 });
 

@@ -2,7 +2,10 @@
 const bytesPerStep = 0x8000;
 
 export async function base64Of(blob: Blob): Promise<string> {
-  const bytes = new Uint8Array(await blob.arrayBuffer());
+  return base64OfBytes(new Uint8Array(await blob.arrayBuffer()));
+}
+
+export function base64OfBytes(bytes: Uint8Array): string {
   let binary = '';
   for (let at = 0; at < bytes.length; at += bytesPerStep) {
     binary += String.fromCharCode(...bytes.subarray(at, at + bytesPerStep));

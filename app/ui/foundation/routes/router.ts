@@ -5,8 +5,11 @@ import { parseRoute, type Route, routeHash } from './route.ts';
 
 export const route = signal<Route>({ view: 'chats' });
 
-/** The chat that the chat view shows. */
-export const activeChatId = computed(() => (route.value.view === 'chat' ? route.value.id : null));
+/** The chat on screen, by itself or beside the list of calls. */
+export const activeChatId = computed(() => {
+  const shown = route.value;
+  return shown.view === 'chat' ? shown.id : shown.view === 'calls' ? (shown.chat ?? null) : null;
+});
 
 export function startRouter(): void {
   takeTokenFromAddress();

@@ -26,7 +26,7 @@ interface LazyOverlay {
 /** The dialogs that exist once in the page, beside the frame's own. What opens one is offered once it has a line here. */
 export const lazyOverlays: Partial<
   Record<
-    'newChat' | 'rememberWhy' | 'tour' | 'fileViewer' | 'newAgent' | 'person' | 'appointment' | 'feedback',
+    'newChat' | 'rememberWhy' | 'tour' | 'fileViewer' | 'newAgent' | 'person' | 'appointment' | 'feedback' | 'calls',
     LazyOverlay
   >
 > = {
@@ -58,6 +58,10 @@ export const lazyOverlays: Partial<
   feedback: {
     open: () => feedbackAvailable() && (storeLoaded.value || feedbackFormOpen.value),
     view: new Lazy(async () => (await import('../../feedback/feedback-layer.tsx')).FeedbackLayer),
+  },
+  calls: {
+    open: () => storeLoaded.value && canCall('calls.live'),
+    view: new Lazy(async () => (await import('../../calls/layers/call-layers.tsx')).CallLayers),
   },
   tour: {
     open: () => tourOpen.value,

@@ -21,6 +21,10 @@ export const lazyAreas: Partial<Record<AreaName, LazyArea>> = {
     code: new Lazy(() => import('../../tasks/tasks-area.tsx')),
     offered: () => settingUp() || canCall('tasks.list'),
   },
+  calls: {
+    code: new Lazy(() => import('../../calls/calls-area.tsx')),
+    offered: () => canCall('calls.recent'),
+  },
   team: {
     code: new Lazy(() => import('../../team/team-area.tsx')),
     offered: () => true,

@@ -1,6 +1,9 @@
+import { newId } from '../../../../common/ids.ts';
 import { chatOfSpace } from '../../../../common/records/side-tabs.ts';
-import { showToast } from '../../controls/notices/toasts.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { liveConversation, voiceConversations } from '../../voice/talk/talk-state.ts';
 import { addToMessage } from './add-to-message.ts';
 import { type Pin, pinText } from './pin-text.ts';
 
@@ -21,9 +24,21 @@ export function pinTarget(
   return { chatId, via: chatId === realtime ? 'realtime' : talking.includes(chatId) ? 'call' : 'draft' };
 }
 
-export function pinToChat(space: string, pin: Pin): void {
-  // No voice conversation takes pins yet, so none is named here.
-  const target = pinTarget(space, { open: currentChatId.peek() });
-  if (target) addToMessage(target.chatId, pinText(pin));
-  else showToast({ title: 'Open a chat to pin into' });
+export async function pinToChat(space: string, pin: Pin): Promise<void> {
+  const talking = voiceConversations.peek().map(({ conversationId }) => conversationId);
+  const target = pinTarget(space, { open: currentChatId.peek(), talking, realtime: liveConversation.peek() });
+  if (!target) {
+    showToast({ title: 'Open a chat to pin into' });
+    return;
+  }
+  const { chatId: conversationId, via } = target;
+  const body = pinText(pin);
+  if (via === 'realtime') {
+    const send = () => rpc.call('messages.send', { conversationId, body, clientId: newId('req') });
+    await runOrNotify(send, 'Pin not sent');
+    return;
+  }
+  const talk = () => import('../../voice/talk/free/talk-window.ts');
+  const isSaid = via === 'call' && (await talk()).addToVoiceConversation(conversationId, body);
+  if (!isSaid) addToMessage(conversationId, body);
 }

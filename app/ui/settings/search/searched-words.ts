@@ -60,6 +60,19 @@ export const searchedWords: Record<string, SearchedWords> = {
     ],
     holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
   },
+  calls: {
+    keywords: [
+      'voice for calls',
+      'ChatGPT plan',
+      'free voice',
+      'ringing',
+      'ring at night',
+      'stop words',
+      'continue words',
+      'Audio Port',
+      'virtual cable',
+    ],
+  },
   calendar: {
     keywords: [
       'Google',

@@ -1,6 +1,8 @@
-import { clamp } from '../../../../common/clamp.ts';
+import { PauseMeter } from '../../../../common/sound/pause-meter.ts';
 import { pcm16ToFloat } from '../../../../common/sound/pcm.ts';
 import { soundLevel } from '../../../../common/sound/sound-level.ts';
+import type { Piece } from '../pieces/cutter.ts';
+import { type Block, lengthOf } from '../pieces/sound-blocks.ts';
 
 /** 16-bit samples, 16,000 a second. */
 const bytesPerMs = 32;
@@ -8,39 +10,26 @@ const pause = { afterMs: 1500, quietMs: 200 } as const;
 const forced = { afterMs: 3500, searchMs: 800 } as const;
 const leadInMs = 200;
 const leastVoicedMs = 150;
-const floorRiseMs = 10_000;
 /** Words that come half a minute late help nobody, and a slow recogniser must not fall ever further behind. */
 const mostWaiting = 8;
 
-interface Block {
-  pcm: Uint8Array;
-  ms: number;
-  level: number;
-  quiet: boolean;
-}
-
-export interface SpeechPiece {
-  pcm: Uint8Array[];
-  ms: number;
-}
-
 /** Cuts speech into pieces of a few seconds while it is spoken, at pauses where there are any. Silence gives nothing. */
 export class SpeechPieceCutter {
+  readonly #pauses = new PauseMeter();
   #held: Block[] = [];
   #heldMs = 0;
   /** How long the newest blocks have been quiet. */
   #quietMs = 0;
-  #floor = Number.POSITIVE_INFINITY;
   #given = 0;
 
   /** `heard`: how many of the pieces have been dealt with. */
   constructor(private readonly heard: () => number = () => Infinity) {}
 
-  push(pcm: Uint8Array): SpeechPiece | undefined {
+  push(pcm: Uint8Array): Piece | undefined {
     if (pcm.length === 0) return undefined;
     const ms = pcm.length / bytesPerMs;
     const level = soundLevel(pcm16ToFloat(pcm));
-    const quiet = this.#isQuiet(level, ms);
+    const quiet = this.#pauses.isQuiet(level, ms);
     this.#held.push({ pcm, ms, level, quiet });
     this.#heldMs += ms;
     this.#quietMs = quiet ? this.#quietMs + ms : 0;
@@ -50,19 +39,13 @@ export class SpeechPieceCutter {
     return undefined;
   }
 
-  flush(): SpeechPiece | undefined {
+  flush(): Piece | undefined {
     return this.#cut(this.#held.length);
   }
 
   /** What the next piece begins with so far. */
   rest(): Uint8Array[] {
     return this.#held.map(({ pcm }) => pcm);
-  }
-
-  #isQuiet(level: number, ms: number): boolean {
-    if (level < this.#floor) this.#floor = level;
-    else this.#floor += (level - this.#floor) * Math.min(1, ms / floorRiseMs);
-    return level <= clamp(3 * this.#floor, 0.003, 0.012);
   }
 
   #dropLeadIn(): void {
@@ -85,7 +68,7 @@ export class SpeechPieceCutter {
     return place;
   }
 
-  #cut(count: number): SpeechPiece | undefined {
+  #cut(count: number): Piece | undefined {
     const blocks = this.#held.splice(0, count);
     this.#heldMs = lengthOf(this.#held);
     this.#quietMs = lengthOf(this.#held.slice(this.#held.findLastIndex(({ quiet }) => !quiet) + 1));
@@ -94,8 +77,4 @@ export class SpeechPieceCutter {
     this.#given++;
     return { pcm: blocks.map(({ pcm }) => pcm), ms: lengthOf(blocks) };
   }
-}
-
-function lengthOf(blocks: Block[]): number {
-  return blocks.reduce((sum, { ms }) => sum + ms, 0);
 }

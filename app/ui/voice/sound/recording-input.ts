@@ -21,6 +21,7 @@ export async function openRecordingInput(
   onSamples: OnSamples,
   openMicrophone: OpenMicrophone,
   onLost?: (error: unknown) => void,
+  { withPhoneAudio = true } = {},
 ): Promise<RecordingInput> {
   let input: RecordingInput | undefined;
   let closed = false;
@@ -67,7 +68,8 @@ export async function openRecordingInput(
     }
   }
 
-  const mix = (await includesPhoneAudio()) && (await openPhoneMix(onSamples, () => void replace(input)));
+  const mix =
+    withPhoneAudio && (await includesPhoneAudio()) && (await openPhoneMix(onSamples, () => void replace(input)));
   if (mix) input = mix;
   else await open();
   return {

@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { endByLimit } from './end-by-limit.ts';
 
@@ -5,17 +6,34 @@ const resumeMs = 500;
 /** A piece that is not over by then has lost its output. */
 const spareMs = 3000;
 
-/** Gives the function that stops it, after which `onEnd` does not run. */
-export type PlayPcm = (samples: Float32Array, sampleRate: number, onEnd: () => void) => Promise<() => void>;
+/** Gives the function that stops it, after which `onEnd` does not run. It says which part was heard, from 0 to 1. */
+export type PlayPcm = (samples: Float32Array, sampleRate: number, onEnd: () => void) => Promise<() => number>;
 
 let output: AudioContext | undefined;
+let pause: { over: Promise<void>; end(): void } | undefined;
 
 /** Pages may start sound only from a press: whoever speaks later calls this in one. */
 export async function unlockAudio(): Promise<void> {
   await openOutput().catch(() => {});
 }
 
+/** Sound stands still, and goes on where it was. */
+export function pauseOutput(on: boolean): void {
+  if (on === (pause !== undefined)) return;
+  if (on) {
+    let end = () => {};
+    const over = new Promise<void>((resolve) => (end = resolve));
+    pause = { over, end };
+    void output?.suspend();
+  } else {
+    pause?.end();
+    pause = undefined;
+    void output?.resume();
+  }
+}
+
 export const playPcm: PlayPcm = async (samples, sampleRate, onEnd) => {
+  await pause?.over;
   const context = await openOutput();
   if (context.state !== 'running') throw new Error('audio output is not allowed yet');
   const buffer = context.createBuffer(1, samples.length, sampleRate);
@@ -26,11 +44,13 @@ export const playPcm: PlayPcm = async (samples, sampleRate, onEnd) => {
     stop();
     onEnd();
   });
-  function stop(): void {
+  const startedAt = context.currentTime + (context.outputLatency || 0);
+  function stop(): number {
     line.drop();
     source.onended = null;
     source.stop();
     source.disconnect();
+    return clamp((context.currentTime - startedAt) / buffer.duration, 0, 1);
   }
   source.onended = line.end;
   source.start();
@@ -39,6 +59,6 @@ export const playPcm: PlayPcm = async (samples, sampleRate, onEnd) => {
 
 async function openOutput(): Promise<AudioContext> {
   output ??= new AudioContext();
-  if (output.state !== 'running') await waitAtMost(resumeMs, output.resume());
+  if (output.state !== 'running' && !pause) await waitAtMost(resumeMs, output.resume());
   return output;
 }

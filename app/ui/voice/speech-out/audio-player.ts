@@ -33,6 +33,7 @@ interface PlayerParts {
   /** Whether a line could be spoken here. */
   heard(spoken: boolean): void;
   play: PlayPcm;
+  pause?(on: boolean): void;
   clock?: Clock;
 }
 
@@ -42,6 +43,8 @@ interface Line {
   pieces: string[];
   /** How many of them the PC was asked for. */
   asked: number;
+  /** Characters of the pieces that are over. */
+  spoken: number;
   end(): void;
   sound(sounds: boolean): void;
 }
@@ -51,7 +54,9 @@ export class AudioPlayer implements SpeechEngine {
   #restsUntil = 0;
   #trustedUntil = 0;
   #line?: Line;
-  #stopSound = () => {};
+  /** Gives how many characters of what sounds now were spoken. */
+  #stopSound = noSound;
+  #speaksOtherwise = false;
   #nextLine?: () => void;
   readonly #ahead = new Map<string, Promise<SpokenAudio>>();
   readonly #clock: Clock;
@@ -69,6 +74,7 @@ export class AudioPlayer implements SpeechEngine {
       options,
       pieces: speechPieces(text),
       asked: 0,
+      spoken: 0,
       end: () => {
         if (this.#line !== line) return;
         this.#line = undefined;
@@ -77,6 +83,7 @@ export class AudioPlayer implements SpeechEngine {
       sound: (sounds) => this.#line === line && onSound(sounds),
     };
     this.#line = line;
+    this.#speaksOtherwise = false;
     if (line.pieces.length > 0 && this.#usable()) {
       void this.parts.prepare();
       line.sound(false);
@@ -84,12 +91,23 @@ export class AudioPlayer implements SpeechEngine {
     } else this.#speakOtherwise(line, text);
   }
 
-  stop(): void {
+  stop(): number {
+    const { spoken = 0 } = this.#line ?? {};
     this.#ahead.clear();
     this.#nextLine = undefined;
     this.#line = undefined;
-    this.#stopSound();
-    this.#stopSound = () => {};
+    const now = this.#stopSound();
+    this.#stopSound = noSound;
+    return spoken + now;
+  }
+
+  pause(on: boolean): void {
+    this.parts.pause?.(on);
+  }
+
+  /** The browser knows only its own sound. */
+  echoes(): boolean {
+    return this.#speaksOtherwise;
   }
 
   ahead(text: string, options: ReadingOptions): void {
@@ -115,7 +133,9 @@ export class AudioPlayer implements SpeechEngine {
       coming = this.#ask(line);
       if (!audio.audio || !audio.sampleRate) continue;
       line.sound(true);
-      if (!(await this.#playPiece(line, audio))) return this.#speakRest(line, at);
+      const { length } = line.pieces[at] ?? '';
+      if (!(await this.#playPiece(line, audio, length))) return this.#speakRest(line, at);
+      line.spoken += length + 1;
       line.sound(false);
     }
     line.end();
@@ -181,12 +201,16 @@ export class AudioPlayer implements SpeechEngine {
   }
 
   /** Says whether it could be played. It never ends when it is stopped. */
-  #playPiece(line: Line, { audio, sampleRate }: SpokenAudio): Promise<boolean> {
+  #playPiece(line: Line, { audio, sampleRate }: SpokenAudio, length: number): Promise<boolean> {
     return new Promise((resolve) => {
+      const end = () => {
+        this.#stopSound = noSound;
+        resolve(true);
+      };
       const play = async () => {
-        const stop = await this.parts.play(pcm16ToFloat(bytesOfBase64(audio)), sampleRate, () => resolve(true));
-        if (this.#line !== line) return stop();
-        this.#stopSound = stop;
+        const stop = await this.parts.play(pcm16ToFloat(bytesOfBase64(audio)), sampleRate, end);
+        if (this.#line !== line) return void stop();
+        this.#stopSound = () => Math.round(stop() * length);
         this.parts.heard(true);
       };
       play().catch(() => resolve(false));
@@ -204,6 +228,7 @@ export class AudioPlayer implements SpeechEngine {
     const speaks = !isBlank && this.fallback.canSpeak();
     if (!isBlank) this.parts.heard(speaks);
     if (speaks) {
+      this.#speaksOtherwise = true;
       this.#stopSound = () => this.fallback.stop();
       this.fallback.play(text, line.options, line.end, line.sound);
     } else line.end();
@@ -216,6 +241,10 @@ export class AudioPlayer implements SpeechEngine {
   #trusted(): boolean {
     return this.#clock.now() < this.#trustedUntil;
   }
+}
+
+function noSound(): number {
+  return 0;
 }
 
 function requestFor(text: string, { ttsVoice = '', language }: ReadingOptions): SpeakRequest {

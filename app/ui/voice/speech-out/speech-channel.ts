@@ -3,7 +3,7 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { playPcm, unlockAudio } from './audio-output.ts';
+import { pauseOutput, playPcm, unlockAudio } from './audio-output.ts';
 import { AudioPlayer } from './audio-player.ts';
 import { isSystemVoice, replyVoice } from './reading-voice.ts';
 import type { ReadingOptions } from './speech-engine.ts';
@@ -22,6 +22,7 @@ export const speechQueue = new SpeechQueue(
       prepare: unlockAudio,
       heard: (spoken) => (cannotSpeak.value = !spoken),
       play: playPcm,
+      pause: pauseOutput,
     },
     systemVoice,
   ),

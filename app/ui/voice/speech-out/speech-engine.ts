@@ -8,7 +8,12 @@ export interface ReadingOptions {
 export interface SpeechEngine {
   /** `onSound` tells when sound starts and stops within the line. */
   play(text: string, options: ReadingOptions, onEnd: () => void, onSound: (sounds: boolean) => void): void;
-  stop(): void;
+  /** Says how many characters of the line were spoken. */
+  stop(): number;
+  /** Keeps silent within the line, or goes on with it. */
+  pause?(on: boolean): void;
+  /** A microphone hears the line, whatever echo the browser takes out of it. */
+  echoes?(): boolean;
   /** The line that probably comes next. */
   ahead?(text: string, options: ReadingOptions): void;
   /** Wakes what makes the voice. */

@@ -12,7 +12,8 @@ interface Line {
 export interface SpeechChannel {
   /** `done` is not called for a line that was cancelled. */
   speak(text: string, done?: () => void): void;
-  cancel(): void;
+  /** Gives how many characters of the line under way were spoken. */
+  cancel(): number;
   ahead(text: string): void;
   warm(): void;
 }
@@ -50,6 +51,14 @@ export class SpeechQueue {
     return this.clock.now() - this.#quietSince < lookBackMs;
   }
 
+  pause(on: boolean): void {
+    this.engine.pause?.(on);
+  }
+
+  echoes(): boolean {
+    return this.engine.echoes?.() ?? false;
+  }
+
   #next(): void {
     if (this.#current) return;
     const line = this.#waiting.shift();
@@ -81,12 +90,13 @@ export class SpeechQueue {
     }
   }
 
-  #cancel(channel: symbol): void {
+  #cancel(channel: symbol): number {
     this.#waiting = this.#waiting.filter((line) => line.channel !== channel);
-    if (this.#current?.channel !== channel) return;
+    if (this.#current?.channel !== channel) return 0;
     this.#leaveCurrent();
-    this.engine.stop();
+    const spoken = this.engine.stop();
     this.#next();
+    return spoken;
   }
 
   #leaveCurrent(): void {

@@ -10,10 +10,13 @@ import type { ReadingOptions } from './speech-engine.ts';
 /** Twice as long as a slow reader needs. */
 const limitFor = (text: string) => 10 * secondMs + text.length * 200;
 
+/** Nobody tells how far these voices are. */
+const usualMsPerChar = 65;
+
 /** Some browsers have none. */
 const synthesis = () => (globalThis as { speechSynthesis?: SpeechSynthesis }).speechSynthesis;
 let lines = 0;
-let stopLine = () => {};
+let stopLine = () => 0;
 
 export function systemVoices(): SpeechSynthesisVoice[] {
   return synthesis()?.getVoices() ?? [];
@@ -39,9 +42,11 @@ export const systemVoice: FallbackVoice = {
       stopSpeaking();
       onEnd();
     });
+    const startedAt = Date.now();
     stopLine = () => {
       line.drop();
       stopSpeaking();
+      return Math.min(text.length, Math.round((Date.now() - startedAt) / usualMsPerChar));
     };
     stopSpeaking = (prefersNativeVoice() ? speakNatively : speakHere)(text, options, line.end);
   },

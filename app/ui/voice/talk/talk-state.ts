@@ -8,6 +8,8 @@ export interface VoiceConversation {
   listening: boolean;
   /** Lines that wait to be read. */
   queued: number;
+  /** For the person. */
+  hint?: string;
 }
 
 export type LivePhase = 'connecting' | 'listening' | 'speaking';

@@ -55,6 +55,13 @@ export class UtteranceDetector {
     return this.#utterance !== undefined;
   }
 
+  /** Of who speaks now: for how long, up to their last sound, and the silence since. */
+  get utterance(): { spokenMs: number; silentMs: number } | undefined {
+    if (!this.#utterance) return undefined;
+    const { startedAt, lastSpeech } = this.#utterance;
+    return { spokenMs: lastSpeech - startedAt, silentMs: this.#clock - lastSpeech };
+  }
+
   /** Takes 16 kHz, and gives the oldest edge that nobody was told yet. */
   feed(samples: Float32Array): 'start' | 'end' | undefined {
     for (let at = 0; at < samples.length; ) {

@@ -1,4 +1,4 @@
-import { isCallNoteRow } from '../../../../../common/chats/call-lines.ts';
+import { isCallNoteRow, isCallRecord } from '../../../../../common/chats/call-lines.ts';
 import { isEditNote } from '../../../../../common/chats/line-rules.ts';
 import type { Line } from '../../../data/lines/line.ts';
 import { nextMidnight } from '../../../data/tasks/attention.ts';
@@ -26,7 +26,7 @@ export function timelineItems(lines: readonly Line[]): TimelineItem[] {
   return items;
 }
 
-/** A status line that keeps a quote stands by itself. */
+/** A call, and a status line that keeps a quote, stand by themselves. */
 export function isPlainStatus(line: Line): boolean {
-  return line.kind === 'status' && !keptQuote(line);
+  return line.kind === 'status' && !isCallRecord(line) && !keptQuote(line);
 }

@@ -28,7 +28,7 @@ const LazyEditor = lazyView(
 );
 const LazyKeysBar = lazyView(async () => (await import('./tools/hidden-keys-bar.tsx')).HiddenKeysBar);
 const LazyFailureLine = lazyView(async () => (await import('./failure-line.tsx')).FailureLine);
-const LazyKeptLine = lazyView(async () => (await import('../status/kept-line.tsx')).KeptLine);
+const LazyStandingLine = lazyView(async () => (await import('../status/standing-line.tsx')).StandingLine);
 
 export const MessageRow = memo(function MessageRow(facts: RowFacts) {
   const { message } = facts;
@@ -37,7 +37,7 @@ export const MessageRow = memo(function MessageRow(facts: RowFacts) {
   if (kind !== 'status' && kind !== 'task') return <WrittenLine {...facts} />;
   return (
     <div data-message-id={id} tabIndex={-1}>
-      {kind === 'status' && <LazyKeptLine message={message} />}
+      {kind === 'status' && <LazyStandingLine message={message} />}
       {kind === 'task' && (taskId ? <LazyTaskChip card id={taskId} text={body} /> : linePreview(body, 160))}
     </div>
   );

@@ -1,4 +1,5 @@
 import { countOf } from '../../../../../../common/text/cut-text.ts';
+import { lazyView } from '../../../../controls/lazy.tsx';
 import { memo } from '../../../../controls/memo.ts';
 import { fullTime, timeOfDay } from '../../../../controls/time-texts.ts';
 import type { Line } from '../../../../data/lines/line.ts';
@@ -7,10 +8,11 @@ import { chatPanel } from '../../../../foundation/page-signals.ts';
 import { openTask } from '../../../../tasks/open-task.ts';
 import { asksForOtherModel, OtherModelOffer } from './other-model-offer.tsx';
 import { cutOffText, nextRunOf, scheduledLineText, statusTaskId } from './status-texts.ts';
-import { TaskOutcome } from './task-outcome.tsx';
 import './status-group.css';
 import { Fragment } from 'preact';
 import { useState } from 'preact/hooks';
+
+const TaskOutcome = lazyView(async () => (await import('./task-outcome.tsx')).TaskOutcome);
 
 /** A run of status lines, folded to its last one and what still asks something. */
 export function StatusGroup({ lines }: { lines: readonly Line[] }) {

@@ -1,0 +1,57 @@
+import { useEffect } from 'preact/hooks';
+import { IconButton } from '../../controls/button.tsx';
+import { type RunAction, useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { usePopover } from '../../controls/layers/use-popover.ts';
+import { lazyView } from '../../controls/lazy.tsx';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { compactLayout } from '../../foundation/layout.ts';
+import { isVoiceActive } from '../../voice/talk/talk-state.ts';
+import { isCallRoom } from '../recent/call-chats.ts';
+import { callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
+import { chatCallable, joinOrStartCall, startCallVoice, takeCall } from './call-voice.ts';
+import { EndVoiceButton } from './end-voice-button.tsx';
+
+const LazyCallSheet = lazyView(async () => (await import('../sheet/call-sheet.tsx')).CallSheet);
+
+/** The way from a chat's header into its call, and out of it. */
+export function CallCell({ chat }: { chat: Chat }) {
+  const [busy, run] = useBusyAction();
+  const { button, popover } = usePopover('dialog');
+  liveCalls.use();
+  useCallRequest(chat, run);
+  const call = liveCallIn(chat.id);
+  const rings = call?.state === 'ringing';
+  if (!chatCallable(chat)) return null;
+  if (isVoiceActive(chat.id)) return <EndVoiceButton chat={chat} />;
+
+  const isLive = call && (!rings || (call.until ?? 0) > Date.now());
+  const opensSheet = !isLive && !isCallRoom(chat);
+  const label = opensSheet ? 'Call' : isLive && rings ? 'Answer' : 'Join';
+  const enter = () => {
+    if (isLive && rings) return takeCall(chat.id, call.callId);
+    return joinOrStartCall(chat.id, isLive ? call.callId : undefined);
+  };
+  return (
+    <>
+      <IconButton
+        class="frame-header-button"
+        icon="phone"
+        iconSize={compactLayout.value ? 20 : 18}
+        label={label}
+        busy={busy}
+        {...(opensSheet ? button : { onClick: () => run(enter, 'Call not started') })}
+      />
+      {popover.open && <LazyCallSheet {...popover} chat={chat} />}
+    </>
+  );
+}
+
+/** Whoever leads to a chat may ask that it be called. */
+function useCallRequest(chat: Chat, run: RunAction): void {
+  const isWanted = callRequest.value === chat.id;
+  useEffect(() => {
+    if (!isWanted) return;
+    callRequest.value = undefined;
+    if (chatCallable(chat) && !isVoiceActive(chat.id)) void run(() => startCallVoice(chat.id), 'Call not started');
+  }, [isWanted]);
+}

@@ -1,0 +1,150 @@
+import { callMovedReason } from '../../../../common/calls/call-constants.ts';
+import { errorText } from '../../../../common/errors.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { limitedApp } from '../../foundation/platform.ts';
+import { captureErrorText } from '../../voice/devices/capture-error-text.ts';
+import { stopShare } from '../../voice/snapshots/shared-view.ts';
+import { unlockSpeech } from '../../voice/speech-out/speech-channel.ts';
+import { canTalk, startVoiceConversation, stopVoiceConversation } from '../../voice/talk/free/talk-window.ts';
+import { CallMicrophone } from '../../voice/talk/live/call-microphone.ts';
+import { closeOutput, type VoiceMeans } from '../../voice/talk/live/held-voice.ts';
+import { LiveFailed, startLiveVoice, startRelayedVoice, stopVoiceSession } from '../../voice/talk/live/live-voice.ts';
+import { pickVoice, reportVoiceMiss, type VoiceMiss } from '../../voice/talk/live/pick-voice.ts';
+import { liveConversation, voiceConversations, voiceMissLine } from '../../voice/talk/talk-state.ts';
+import { isDemoCall } from '../state/demo-mark.ts';
+
+/** Where a call runs, or is to run. */
+export interface CallPlace {
+  conversationId: string;
+  callId?: string;
+}
+
+export function chatCallable({ settings }: Chat): boolean {
+  return !limitedApp && !settings.system && canTalk();
+}
+
+/**
+ * Brings this window's voice into a chat's call, or into a new one. To be called in a press. What opens or moves the
+ * call is `enter`, which runs once there is a microphone: no call begins in which nobody can speak.
+ */
+export async function startCallVoice(
+  conversationId: string,
+  callId?: string,
+  enter: () => CallPlace | Promise<CallPlace> = () => ({ conversationId, callId }),
+): Promise<void> {
+  if (isDemoCall({ conversationId, callId })) return;
+  const means = await openMeans();
+  const place = await orClose(means, enter);
+  await speak(place, means);
+}
+
+/** Beside the person's other devices, where only one of them has a live voice. */
+export async function joinCall(conversationId: string, callId: string): Promise<void> {
+  if (isDemoCall({ conversationId, callId })) return;
+  const means = await openMeans();
+  const call = await orClose(means, () => rpc.call('calls.start', { conversationId, callId, join: true }));
+  if (!call.joined) return speak({ conversationId, callId }, means);
+  closeMeans(means);
+  await speakFree({ conversationId, callId });
+}
+
+/** Takes a running call over from another device of the person. */
+export async function moveCallHere(conversationId: string, callId: string): Promise<void> {
+  const enter = async () => {
+    await rpc.call('calls.start', { conversationId, callId, takeover: true });
+    return { conversationId, callId };
+  };
+  await runOrNotify(() => startCallVoice(conversationId, callId, enter), 'Call not moved');
+}
+
+/** Answers a call that rings, or joins one. */
+export async function takeCall(conversationId: string, callId: string, join = false): Promise<void> {
+  const enter = join ? joinCall : startCallVoice;
+  await runOrNotify(() => enter(conversationId, callId), join ? 'Call not joined' : 'Call not taken');
+}
+
+export async function joinOrStartCall(conversationId: string, callId?: string): Promise<void> {
+  if (callId) await takeCall(conversationId, callId, true);
+  else await startCallVoice(conversationId);
+}
+
+/** The call itself ends with the last device in it. */
+export function endCallVoice(conversationId: string): void {
+  stopShare(conversationId);
+  if (liveConversation.value === conversationId) stopVoiceSession();
+  stopVoiceConversation(conversationId);
+}
+
+async function openMeans(): Promise<VoiceMeans> {
+  if (limitedApp) throw new Error('Voice calls are unavailable in this app.');
+  unlockSpeech();
+  const output = new AudioContext();
+  void output.resume();
+  try {
+    return { output, microphone: await CallMicrophone.open() };
+  } catch (error) {
+    closeOutput(output);
+    throw new Error(captureErrorText(error));
+  }
+}
+
+function closeMeans({ microphone, output }: VoiceMeans): void {
+  microphone.close();
+  closeOutput(output);
+}
+
+async function orClose<Result>(means: VoiceMeans, work: () => Result | Promise<Result>): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    closeMeans(means);
+    throw error;
+  }
+}
+
+async function speak(place: CallPlace, means: VoiceMeans): Promise<void> {
+  const { conversationId, callId } = place;
+  voiceMissLine.value = undefined;
+  const pick = await pickVoice(conversationId).catch(() => undefined);
+  if (!pick || pick.kind === 'free') {
+    closeMeans(means);
+    return speakFree(place, pick?.miss);
+  }
+  const { kind, engine } = pick;
+  // Two voices would hear the one person.
+  for (const talk of voiceConversations.peek()) stopVoiceConversation(talk.conversationId);
+  const start = kind === 'live' ? startLiveVoice : startRelayedVoice;
+  const ended = (id: string, reason?: string) => void speakOn({ conversationId, callId: id }, reason);
+  try {
+    await start(conversationId, { ...means, callId, ended });
+  } catch (error) {
+    const begun = error instanceof LiveFailed ? error.callId : callId;
+    const why = errorText(error) || 'the live voice did not connect';
+    await speakFree({ conversationId, callId: begun }, { engine, why });
+  }
+}
+
+/** A call that this window has opened must not run on without anybody in it. */
+async function speakFree({ conversationId, callId: given }: CallPlace, miss?: VoiceMiss): Promise<void> {
+  stopVoiceSession();
+  let callId = given;
+  // The runtime lets the free voice speak in a call that it meant for another one only when it hears of the miss.
+  if (miss) {
+    callId ??= (await rpc.call('calls.start', { conversationId })).callId;
+    await reportVoiceMiss(conversationId, miss, callId);
+  }
+  const speaks = await startVoiceConversation(conversationId, callId).catch(() => false);
+  if (!speaks && callId) rpc.call('calls.end', { callId }).catch(() => {});
+}
+
+/** A live voice has ended by itself. */
+async function speakOn(place: CallPlace, reason?: string): Promise<void> {
+  if (reason === callMovedReason) return;
+  const { calls } = await rpc.call('calls.live').catch(() => ({ calls: undefined }));
+  const goesOn = calls?.some(({ callId, state }) => callId === place.callId && state === 'running');
+  if (calls && !goesOn) return;
+  if (reason) showToast({ title: 'Live voice ended', body: reason, tone: 'error' });
+  if (goesOn) await speakFree(place);
+}

@@ -1,0 +1,101 @@
+import '../call-marks.css';
+import type { LiveCallAgent, LiveCallState } from '../../../../common/records/call.ts';
+import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
+import { classes } from '../../controls/classes.ts';
+import { Icon } from '../../controls/icon.tsx';
+import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { agentsIn } from '../labels/call-agents.ts';
+import { gateLine } from '../labels/call-stop.ts';
+import { setAgentRole } from '../state/call-actions.ts';
+import { ListeningList } from './listening-list.tsx';
+import { shownWork } from './shown-work.ts';
+
+export function CallRoster({ state, compact }: { state: LiveCallState; compact: boolean }) {
+  const agents = agentsIn(state);
+  const size = compact ? 44 : agents.length > 2 ? 56 : 72;
+  const people = state.people
+    .filter((person) => person.state !== 'left')
+    .map(({ name, state: is }) => (is === 'ringing' ? `${name} (ringing)` : name));
+  const gate = gateLine(state);
+  return (
+    <>
+      <ul class="call-roster" aria-label="In the call">
+        {agents.map((agent) => (
+          <RosterAgent key={agent.agentId} agent={agent} state={state} size={size} />
+        ))}
+      </ul>
+      <div class="call-around">
+        {people.length > 0 && (
+          <span>
+            <Icon name="user" size={16} />
+            {people.join(' · ')}
+          </span>
+        )}
+        <ListeningList state={state} />
+        {gate && (
+          <span role="status">
+            <Icon name="sparkle" size={16} />
+            {gate}
+          </span>
+        )}
+      </div>
+    </>
+  );
+}
+
+function RosterAgent({ agent, state, size }: { agent: LiveCallAgent; state: LiveCallState; size: number }) {
+  const { agentId, name, speaking, held, working, by, why } = agent;
+  const { callId, lead, floor, stop } = state;
+  const isNext = !speaking && floor?.next?.agentId === agentId;
+  const canShowWork = canCall('agents.log');
+  const showWork = () => goTo.work(agentId);
+  const menu = useContextMenu(() => {
+    const change = canCall('calls.role');
+    return [
+      sectionOf([
+        change && { label: 'Send to background', onSelect: () => setAgentRole(callId, agentId, 'listening') },
+        canShowWork && { label: 'Show work', onSelect: showWork },
+      ]),
+      sectionOf([
+        change && { label: 'Remove from call', danger: true, onSelect: () => setAgentRole(callId, agentId, 'out') },
+      ]),
+    ];
+  });
+  const doing = shownWork(agent, stop?.doing[agentId]);
+  return (
+    <li class={classes(speaking && 'speaking', isNext && 'next', held && 'held')} {...menu}>
+      <AgentAvatar agentId={agentId} size={size} working={working} class={speaking ? 'speaking' : undefined} />
+      <div>
+        <span>
+          <b>{name}</b>
+          {agentId === lead && (
+            <span class="muted" title="Picks up first">
+              {' · lead'}
+            </span>
+          )}
+        </span>
+        {canShowWork ? (
+          <button
+            type="button"
+            class="ellipsis touch-target"
+            title={`What ${name} does now – open the work`}
+            onClick={showWork}
+          >
+            {doing}
+          </button>
+        ) : (
+          <small class="ellipsis">{doing}</small>
+        )}
+        {by !== 'start' && why && <small class="ellipsis" title={why}>{`${broughtBy(by)} – ${why}`}</small>}
+      </div>
+    </li>
+  );
+}
+
+function broughtBy(by: string): string {
+  if (by === 'gate') return 'Raze';
+  return by.startsWith('agent:') ? 'brought in' : 'added';
+}

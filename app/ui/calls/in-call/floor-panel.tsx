@@ -1,0 +1,38 @@
+import type { LiveCallState } from '../../../../common/records/call.ts';
+import { Button } from '../../controls/button.tsx';
+import { canCall } from '../../foundation/link/session.ts';
+import { tapFloor } from '../state/call-actions.ts';
+import { floorRows } from './floor-rows.ts';
+
+export function FloorPanel({ state }: { state: LiveCallState }) {
+  const { next, wanting } = floorRows(state);
+  if (!next && wanting.length === 0) return null;
+  const notNow = (agentId: string) => (
+    <Button variant="ghost" onClick={() => tapFloor(state.callId, 'dismiss', agentId)}>
+      Not now
+    </Button>
+  );
+  const canTap = canCall('calls.floorTap');
+  return (
+    <section class="call-floor" aria-label="Who speaks next" data-answers>
+      {next && (
+        <div>
+          <p>
+            <b>{next.name} is next</b>
+            {next.about && ` – “${next.about}”`}
+          </p>
+          {canTap && notNow(next.agentId)}
+        </div>
+      )}
+      {wanting.map(({ agentId, name, about }) => (
+        <div key={agentId}>
+          <p>
+            <b>{name}</b> wants to speak{about && ` – “${about}”`}
+          </p>
+          {canTap && <Button onClick={() => tapFloor(state.callId, 'grant', agentId)}>Let speak</Button>}
+          {canTap && notNow(agentId)}
+        </div>
+      ))}
+    </section>
+  );
+}

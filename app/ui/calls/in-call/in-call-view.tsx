@@ -1,0 +1,74 @@
+import './in-call-view.css';
+import { useEffect } from 'preact/hooks';
+import { aiVoiceLabel } from '../../../../common/calls/call-constants.ts';
+import type { LiveCallState } from '../../../../common/records/call.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { IconButton } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import { usePopover } from '../../controls/layers/use-popover.ts';
+import { useNow } from '../../controls/use-now.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { voiceMissLine } from '../../voice/talk/talk-state.ts';
+import { requestAudioRoutes } from '../audio/audio-routes.ts';
+import { phaseIn } from '../enter/phase-in.ts';
+import { agentsKnocking } from '../labels/call-agents.ts';
+import { phaseLabels, titledDuration } from '../labels/call-phase.ts';
+import { ShareStrip } from '../share/share-strip.tsx';
+import { AddPeopleSheet } from './add-people-sheet.tsx';
+import { CallControls } from './call-controls.tsx';
+import { CallRoster } from './call-roster.tsx';
+import { Captions } from './captions.tsx';
+import { EngineBadge } from './engine-badge.tsx';
+import { FloorPanel } from './floor-panel.tsx';
+import { KnockRow } from './knock-row.tsx';
+
+interface InCallViewProps {
+  state: LiveCallState;
+  layout: 'phone' | 'panel';
+  onShrink?(): void;
+  onHangUp(): void;
+}
+
+/** The running call: who is in it, what was said last, and all that the person can do about it. */
+export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProps) {
+  const now = useNow(secondMs);
+  const people = usePopover('dialog');
+  useEffect(() => void requestAudioRoutes(), []);
+  const { callId, conversationId, voice, stop, startedAt } = state;
+  const chat = chatsById.get(conversationId);
+  const title = chat ? chatTitle(chat) : 'Call';
+  const isQuiet = voice?.mode === 'quiet';
+  const size = layout === 'phone' ? 'normal' : 'small';
+  const miss = voiceMissLine.value;
+  const hasMissed = miss?.conversationId === conversationId && voice?.transport !== 'webrtc';
+  return (
+    <section class={classes('in-call', layout, stop && 'stopped', isQuiet && 'quiet')} aria-label={`Call in ${title}`}>
+      <header>
+        {onShrink && <IconButton icon="arrows-in-simple" size={size} label="Shrink the call" onClick={onShrink} />}
+        <h2 class="ellipsis">{titledDuration(title, startedAt, now)}</h2>
+        <EngineBadge chatId={conversationId} voice={voice} elapsedMs={now - startedAt} />
+        {canCall('calls.invite') && (
+          <IconButton icon="user-plus" size={size} label="Add to the call" {...people.button} />
+        )}
+        <AddPeopleSheet state={state} {...people.popover} />
+      </header>
+      <small>
+        {aiVoiceLabel}
+        {isQuiet ? ' · the voice listens quietly' : ` · ${phaseLabels[phaseIn(conversationId)]}`}
+      </small>
+      {hasMissed && <small role="status">{miss.line}</small>}
+      <div class="in-call-body">
+        <ShareStrip chatId={conversationId} />
+        <CallRoster state={state} compact={layout === 'panel'} />
+        {agentsKnocking(state).map((agent) => (
+          <KnockRow key={agent.agentId} callId={callId} agent={agent} />
+        ))}
+        <FloorPanel state={state} />
+        <Captions state={state} />
+      </div>
+      <CallControls chatId={conversationId} onHangUp={onHangUp} />
+    </section>
+  );
+}

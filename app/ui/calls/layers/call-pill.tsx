@@ -1,0 +1,58 @@
+import '../call-marks.css';
+import './call-pill.css';
+import type { LiveCallState } from '../../../../common/records/call.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { IconButton } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import { Icon } from '../../controls/icon.tsx';
+import { useNow } from '../../controls/use-now.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { sharedView } from '../../voice/snapshots/shared-view.ts';
+import { microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
+import { endCallVoice } from '../enter/call-voice.ts';
+import { callClock, shareLabel } from '../labels/call-phase.ts';
+
+/** The way back to a call that is not open. */
+export function CallPill({ call, onOpen }: { call: LiveCallState; onOpen(): void }) {
+  const now = useNow(secondMs);
+  const { conversationId, stop } = call;
+  const muted = microphoneMuted.value;
+  const view = sharedView.value;
+  const shown = view?.conversationId === conversationId ? view.kind : undefined;
+  const chat = chatsById.get(conversationId);
+  const unread = chat?.settings.room && chat.unread > 0 ? chat.unread : 0;
+  const label = presentTexts(['Back to the call', stop && '(work stopped)', shown && `(sharing your ${shown})`]).join(
+    ' ',
+  );
+  return (
+    <div class={classes('call-pill', stop && 'stopped')}>
+      <button type="button" aria-label={label} onClick={onOpen}>
+        <i class="live-mark" />
+        <span class="ellipsis">{callClock(call, now)}</span>
+        {shown && <Icon name={shown === 'screen' ? 'monitor' : 'camera'} size={14} title={shareLabel(shown).what} />}
+        {unread > 0 && <span class="count">{unread} unread</span>}
+        {stop && (
+          <span class="line">
+            <Icon name="stop" size={14} />
+            Stopped
+          </span>
+        )}
+      </button>
+      <IconButton
+        icon="microphone"
+        size="small"
+        label={muted ? 'Unmute' : 'Mute'}
+        pressed={muted}
+        onClick={() => setMicrophoneMuted(!muted)}
+      />
+      <IconButton
+        class="tone-error"
+        icon="phone-disconnect"
+        size="small"
+        label="End call"
+        onClick={() => endCallVoice(conversationId)}
+      />
+    </div>
+  );
+}

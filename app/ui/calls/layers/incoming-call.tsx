@@ -1,0 +1,86 @@
+import '../call-marks.css';
+import './incoming-call.css';
+import { createPortal } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { aiVoiceLabel } from '../../../../common/calls/call-constants.ts';
+import type { ListedCall } from '../../../../common/records/call.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { classes } from '../../controls/classes.ts';
+import { topDialog } from '../../controls/layers/layers.ts';
+import { showInTopLayer } from '../../controls/layers/top-layer.ts';
+import { useNow } from '../../controls/use-now.ts';
+import { activeAgentList } from '../../data/organisation.ts';
+import { compactLayout } from '../../foundation/layout.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { isVoiceActive } from '../../voice/talk/talk-state.ts';
+import { RoundButton } from '../round-button.tsx';
+import { CallAvatar } from '../sheet/call-avatar.tsx';
+import { liveCalls } from '../state/call-store.ts';
+import { acceptCall, answerByText, declineCall } from './answer-ring.ts';
+import { incomingTexts } from './incoming-texts.ts';
+
+/** An agent rings. Of several, the first that was not answered here. */
+export function IncomingCall() {
+  const [dismissed, setDismissed] = useState<readonly string[]>([]);
+  const ringing = liveCalls.items.value.filter(
+    ({ state, callId, conversationId }) =>
+      state === 'ringing' && !dismissed.includes(callId) && !isVoiceActive(conversationId),
+  );
+  if (ringing.length === 0) return null;
+  const dialog = topDialog.value?.element;
+  const card = <Rings key={dialog} rings={ringing} onDismiss={(id) => setDismissed([...dismissed, id])} />;
+  // All else is inert while a dialog is open.
+  return dialog ? createPortal(card, dialog) : card;
+}
+
+function Rings({ rings, onDismiss }: { rings: readonly ListedCall[]; onDismiss(callId: string): void }) {
+  const now = useNow(secondMs);
+  const card = useRef<HTMLElement>(null);
+  useLayoutEffect(() => (card.current ? showInTopLayer(card.current) : undefined), []);
+  const ring = rings.find(({ until = 0 }) => until > now);
+  if (!ring) return null;
+  const { title, reason, others, opening, quiet } = incomingTexts(ring);
+  const { agentName: name = 'Agent' } = ring;
+  const agent = activeAgentList.value.find((one) => one.name === ring.agentName);
+
+  const answer = (how: (ring: ListedCall) => Promise<void>) => () => {
+    onDismiss(ring.callId);
+    void how(ring);
+  };
+  return (
+    <section
+      ref={card}
+      class={classes('incoming-call', compactLayout.value && 'full')}
+      role="alertdialog"
+      aria-label={title}
+      data-answers
+    >
+      <div>
+        <CallAvatar
+          id={agent?.id ?? name}
+          name={name}
+          size={compactLayout.value ? 96 : 48}
+          class={quiet ? undefined : 'ringing'}
+        />
+        <div>
+          <h2>{title}</h2>
+          {reason && <p>{reason}</p>}
+          {others && <small>{others}</small>}
+          {opening && <small>{opening}</small>}
+          <small>{quiet ? `${aiVoiceLabel} · ${quiet}` : aiVoiceLabel}</small>
+        </div>
+      </div>
+      <footer>
+        {canCall('calls.decline') && (
+          <RoundButton icon="phone-disconnect" caption="Decline" kind="end" onClick={answer(declineCall)} />
+        )}
+        {canCall('calls.decline') && (
+          <RoundButton icon="chat-text" caption="Answer by text" onClick={answer(answerByText)} />
+        )}
+        {canCall('calls.start') && (
+          <RoundButton icon="phone" caption="Accept" kind="take" onClick={answer(acceptCall)} />
+        )}
+      </footer>
+    </section>
+  );
+}

@@ -1,0 +1,66 @@
+import '../call-marks.css';
+import { Button } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import { Icon } from '../../controls/icon.tsx';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { compactLayout } from '../../foundation/layout.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { isVoiceActive } from '../../voice/talk/talk-state.ts';
+import { joinOrStartCall } from '../enter/call-voice.ts';
+import { acceptCall } from '../layers/answer-ring.ts';
+import type { CalledChat } from '../recent/calls-by-day.ts';
+import { liveCallIn, openCallView } from '../state/call-store.ts';
+import { openCall } from './call-chat.ts';
+import { CallChatButton, CallRow } from './call-row.tsx';
+
+export function CallEntry({ entry }: { entry: CalledChat }) {
+  const { conversationId, variant, last, count, state, line, incoming, unseen } = entry;
+  const chat = chatsById.get(conversationId);
+  const title = chat ? chatTitle(chat) : last.title || 'Call';
+  const isLive = state === 'running' || state === 'ringing';
+  const device = last.devices?.join(', ') || liveCallIn(conversationId)?.device;
+  const place = state === 'running' && !compactLayout.value && device ? ` · on ${device}` : '';
+  return (
+    <CallRow
+      chatId={conversationId}
+      chat={chat}
+      title={title}
+      count={count > 1 ? String(count) : undefined}
+      messageId={last.itemId}
+      unseen={unseen}
+      second={variant === 'bar'}
+      line={
+        <span class={classes('line ellipsis', state === 'missed' && 'toned tone-error')}>
+          {isLive ? <i class="live-mark" /> : <Icon name={incoming ? 'phone-incoming' : 'phone-outgoing'} size={14} />}
+          <span class="ellipsis">{line + place}</span>
+        </span>
+      }
+      actions={<EntryAction entry={entry} title={title} />}
+    />
+  );
+}
+
+function EntryAction({ entry: { conversationId, last, state }, title }: { entry: CalledChat; title: string }) {
+  const live = liveCallIn(conversationId);
+  if (state === 'ringing' && live?.state === 'ringing' && canCall('calls.start'))
+    return (
+      <Button variant="primary" onClick={() => acceptCall(live)}>
+        Accept
+      </Button>
+    );
+  if (state !== 'running') return <CallChatButton again chat={chatsById.get(conversationId)} title={title} />;
+  if (isVoiceActive(conversationId))
+    return (
+      <Button
+        onClick={() => {
+          openCallView.value = last.callId;
+          openCall(conversationId, last.itemId);
+        }}
+      >
+        Open
+      </Button>
+    );
+  if (!canCall('calls.start')) return null;
+  return <Button onClick={() => joinOrStartCall(conversationId, live?.callId ?? last.callId)}>Join</Button>;
+}

@@ -1,0 +1,59 @@
+import './call-row.css';
+import type { ComponentChildren } from 'preact';
+import { IconButton } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { route } from '../../foundation/routes/router.ts';
+import { chatCallable } from '../enter/call-voice.ts';
+import { callAgain, openCall } from './call-chat.ts';
+import { ChatFaces } from './chat-faces.tsx';
+
+interface CallRowProps {
+  chatId: string;
+  chat?: Chat;
+  title: string;
+  /** After the title: how many calls, how many unread lines. */
+  count?: string;
+  line: ComponentChildren;
+  /** The call's line in the chat, at which it opens. */
+  messageId?: string;
+  unseen?: boolean;
+  /** Another row stands for the chat when that is open. */
+  second?: boolean;
+  /** They stand under the words when there are several. */
+  actions?: ComponentChildren;
+  below?: boolean;
+}
+
+export function CallRow({ chatId, chat, title, count, line, messageId, unseen, second, actions, below }: CallRowProps) {
+  const shown = !second && route.value.view === 'calls' && route.value.chat === chatId;
+  return (
+    <li class={classes('call-row', shown && 'current', unseen && 'unseen', below && 'below')}>
+      <button type="button" aria-current={shown ? 'page' : undefined} onClick={() => openCall(chatId, messageId)}>
+        <ChatFaces chat={chat} title={title} />
+        <span class="grow">
+          <b class="ellipsis" dir="auto">
+            {title}
+            {count && ` · ${count}`}
+          </b>
+          {line && <small>{line}</small>}
+        </span>
+      </button>
+      {actions && <span class="call-actions">{actions}</span>}
+    </li>
+  );
+}
+
+export function CallChatButton({ chat, title, again }: { chat?: Chat; title: string; again?: boolean }) {
+  if (!chat || !chatCallable(chat) || !canCall('calls.start')) return null;
+  return (
+    <IconButton
+      icon="phone"
+      size="small"
+      label={again ? `Call ${title} again` : `Call ${title}`}
+      title={again ? 'Call again' : 'Call'}
+      onClick={() => callAgain(chat.id)}
+    />
+  );
+}

@@ -1,0 +1,129 @@
+import './calls-page.css';
+import { useEffect, useState } from 'preact/hooks';
+import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
+import { Button } from '../../controls/button.tsx';
+import { EmptyState } from '../../controls/empty-state.tsx';
+import { Icon } from '../../controls/icon.tsx';
+import { ListHeading } from '../../controls/layout/list-row.tsx';
+import { useNow } from '../../controls/use-now.ts';
+import { rowPreview } from '../../conversation/chat-list/row-preview.ts';
+import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts';
+import { recentByDay } from '../recent/calls-by-day.ts';
+import {
+  callsSeenAt,
+  markCallsSeen,
+  recentCallList,
+  recentCallsNote,
+  reloadRecentCalls,
+} from '../recent/recent-calls.ts';
+import { CallSheet } from '../sheet/call-sheet.tsx';
+import { liveCalls } from '../state/call-store.ts';
+import { createRoom } from './call-chat.ts';
+import { CallEntry } from './call-entry.tsx';
+import { CallChatButton, CallRow } from './call-row.tsx';
+import { callSearch, newCallAnchor, toggleNewCall } from './calls-header.tsx';
+import { RoomEntry } from './room-entry.tsx';
+
+export function CallsPage() {
+  const now = useNow(liveCalls.items.value.length > 0 ? secondMs : minuteMs);
+  // What was missed stays marked until the next visit.
+  const [seenAt] = useState(() => callsSeenAt.peek());
+  const recent = recentCallList.value;
+  useEffect(() => {
+    void reloadRecentCalls();
+    return () => {
+      callSearch.value = { open: false, query: '' };
+      newCallAnchor.value = null;
+    };
+  }, []);
+  useEffect(markCallsSeen, [recent]);
+
+  const query = callSearch.value.query.trim();
+  const titleOf = (id: string, last: { title: string }) => {
+    const chat = chatsById.get(id);
+    return chat ? chatTitle(chat) : last.title;
+  };
+  const days = recentByDay(recent ?? [], (id) => chatsById.get(id), now, { title: titleOf, query, seenAt });
+  const wanted = { query, title: chatTitle };
+  const rooms = roomsForCalls(chatList.value, wanted);
+  const uncalled = recent ? directChatsWithoutCalls(chatList.value, recent, wanted) : [];
+  const isEmpty = recent !== undefined && days.length + rooms.length + uncalled.length === 0;
+
+  return (
+    <nav class="calls-page" aria-label="Calls">
+      {!recent && <EmptyState>Loading…</EmptyState>}
+      {recentCallsNote.value && <p role="status">{recentCallsNote.value}</p>}
+      {isEmpty && (query ? <EmptyState>{`No calls with “${query}”`}</EmptyState> : <NoCalls />)}
+      <section aria-label="Rooms">
+        <header>
+          <ListHeading>Rooms</ListHeading>
+          {canStartChats() && (
+            <Button variant="ghost" onClick={createRoom}>
+              + New room
+            </Button>
+          )}
+        </header>
+        <ul>
+          {rooms.map((chat) => (
+            <RoomEntry key={chat.id} chat={chat} />
+          ))}
+        </ul>
+      </section>
+      {days.map(({ title, entries }) => (
+        <section key={title} aria-label={title}>
+          <ListHeading>{title}</ListHeading>
+          <ul>
+            {entries.map((entry) => (
+              <CallEntry key={entry.conversationId} entry={entry} />
+            ))}
+          </ul>
+        </section>
+      ))}
+      {uncalled.length > 0 && (
+        <section aria-label="Not called yet">
+          <ListHeading>Not called yet</ListHeading>
+          <ul>
+            {uncalled.map((chat) => (
+              <UncalledEntry key={chat.id} chat={chat} />
+            ))}
+          </ul>
+        </section>
+      )}
+      <CallSheet
+        wholeSystem
+        open={newCallAnchor.value !== null}
+        anchor={newCallAnchor.value}
+        onClose={() => (newCallAnchor.value = null)}
+      />
+    </nav>
+  );
+}
+
+function UncalledEntry({ chat }: { chat: Chat }) {
+  const title = chatTitle(chat);
+  const preview = rowPreview(chat, false).text;
+  return (
+    <CallRow
+      chatId={chat.id}
+      chat={chat}
+      title={title}
+      line={preview && <span class="ellipsis">{preview}</span>}
+      actions={<CallChatButton chat={chat} title={title} />}
+    />
+  );
+}
+
+function NoCalls() {
+  return (
+    <div class="no-calls">
+      <Icon name="phone" size={24} />
+      <b>No calls yet</b>
+      <small>Tap the phone in any chat to call. Every call shows up here.</small>
+      {canCall('calls.start') && <Button onClick={toggleNewCall}>New call</Button>}
+    </div>
+  );
+}

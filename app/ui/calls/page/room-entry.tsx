@@ -1,0 +1,47 @@
+import { Button } from '../../controls/button.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { isVoiceActive } from '../../voice/talk/talk-state.ts';
+import { chatCallable, joinOrStartCall, moveCallHere } from '../enter/call-voice.ts';
+import { liveCallIn, openCallView } from '../state/call-store.ts';
+import { openCall } from './call-chat.ts';
+import { CallRow } from './call-row.tsx';
+
+export function RoomEntry({ chat }: { chat: Chat }) {
+  const live = liveCallIn(chat.id);
+  const call = live?.state === 'running' ? live : undefined;
+  const members = call?.members?.map(({ name, device }) => (device ? `${name} (${device})` : name)).join(', ');
+  const isHere = call !== undefined && isVoiceActive(chat.id);
+  const canJoin = !isHere && chatCallable(chat) && canCall('calls.start');
+
+  function open(): void {
+    openCallView.value = call?.callId;
+    openCall(chat.id);
+  }
+
+  const join = () => runOrNotify(() => joinOrStartCall(chat.id, call?.callId), 'Call not started');
+
+  return (
+    <CallRow
+      chatId={chat.id}
+      chat={chat}
+      title={chatTitle(chat)}
+      count={chat.unread > 0 ? `${chat.unread} unread` : undefined}
+      line={<span class="ellipsis">{call ? members || call.device || 'In call' : 'No one in call'}</span>}
+      below={canJoin && call?.move}
+      actions={
+        <>
+          {isHere && <Button onClick={open}>Open</Button>}
+          {canJoin && (
+            <Button variant={call ? 'primary' : 'secondary'} onClick={join}>
+              Join
+            </Button>
+          )}
+          {canJoin && call?.move && <Button onClick={() => moveCallHere(chat.id, call.callId)}>Move call here</Button>}
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,114 @@
+import { useState } from 'preact/hooks';
+import { listText } from '../../../../common/text/present-texts.ts';
+import { Button } from '../../controls/button.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { Icon } from '../../controls/icon.tsx';
+import { chatPartner } from '../../data/chats/chat-members.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { activeAgentList, authorName } from '../../data/organisation.ts';
+import { goTo, route } from '../../foundation/routes/router.ts';
+import { AudioLine } from '../audio/audio-line.tsx';
+import { openCall } from '../page/call-chat.ts';
+import { callEngines } from '../state/call-engines.ts';
+import { demoCalls } from '../state/demo-mark.ts';
+import { startCall } from '../state/start-call.ts';
+import { CallAvatar } from './call-avatar.tsx';
+import { EngineLine } from './engine-line.tsx';
+import { MemberPicker } from './member-picker.tsx';
+import { PickRow } from './member-row.tsx';
+import { callMemberRows } from './member-rows.ts';
+import { SheetFrame, type SheetProps } from './sheet-frame.tsx';
+import { callLabel, razeLine } from './sheet-texts.ts';
+
+interface CallSheetProps extends SheetProps {
+  chat?: Chat;
+  /** Begins with the whole company instead of the chat's members. */
+  wholeSystem?: boolean;
+}
+
+const facesShown = 5;
+
+/** Where a call is started. */
+export function CallSheet(props: CallSheetProps) {
+  // Each opening begins afresh.
+  return props.open ? <OpenSheet key={props.chat?.id} {...props} /> : null;
+}
+
+function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }: CallSheetProps) {
+  const [wholeSystem, setWholeSystem] = useState(startsWhole);
+  const [picked, setPicked] = useState<string[]>([]);
+  const [busy, run] = useBusyAction();
+  const { data: engines } = useLoad(() => callEngines(chat?.id), []);
+
+  const rows = callMemberRows(chat);
+  const partner = chat && chatPartner(chat);
+  const isDirect = chat?.settings.direct === true && partner !== undefined;
+  const agents = wholeSystem ? activeAgentList.value.length : rows.filter(({ kind }) => kind === 'agent').length;
+  const label = callLabel({
+    name: partner && authorName(partner.memberId),
+    wholeSystem,
+    picked: picked.map(authorName),
+  });
+  const raze = razeLine(agents, wholeSystem, picked.length);
+  const faces = picked.length > 0 ? picked : wholeSystem || isDirect ? [] : rows.map(({ id }) => id);
+  const disabled = busy || (!wholeSystem && rows.length === 0 && picked.length === 0);
+
+  function toggle(id: string): void {
+    setPicked(picked.includes(id) ? picked.filter((other) => other !== id) : [...picked, id]);
+  }
+
+  function changeScope(on: boolean): void {
+    setWholeSystem(on);
+    setPicked([]);
+  }
+
+  async function start(): Promise<void> {
+    if (disabled) return;
+    const scope =
+      picked.length > 0
+        ? ({ kind: 'pick', members: picked } as const)
+        : wholeSystem
+          ? ({ kind: 'system' } as const)
+          : undefined;
+    const chatId = await run(() => startCall({ conversationId: chat?.id ?? '', scope }), 'Call not started');
+    if (!chatId) return;
+    onClose();
+    if (chatId !== chat?.id) (route.peek().view === 'calls' ? openCall : goTo.chat)(chatId);
+  }
+
+  const title = isDirect ? label : chat && !wholeSystem ? `Call · ${chatTitle(chat)}` : 'Call';
+  return (
+    <SheetFrame {...frame} onClose={onClose} title={title} onEnter={start}>
+      {faces.length > 0 && (
+        <div class="call-faces-picked">
+          {faces.slice(0, facesShown).map((id) => (
+            <CallAvatar key={id} id={id} name={authorName(id)} size={36} />
+          ))}
+          <span class="ellipsis">{listText(faces.map(authorName))}</span>
+        </div>
+      )}
+      {raze && (
+        <p class="raze-line">
+          <Icon name="sparkle" size={14} />
+          {raze}
+        </p>
+      )}
+      {!isDirect && (
+        <MemberPicker chatRows={rows} wholeSystem={wholeSystem} onWholeSystem={changeScope}>
+          {(row) => <PickRow key={row.id} row={row} picked={picked.includes(row.id)} onPick={() => toggle(row.id)} />}
+        </MemberPicker>
+      )}
+      <div class="call-lines">
+        <AudioLine />
+        {engines && <EngineLine {...engines} />}
+        {engines?.note && <p role="status">{engines.note}</p>}
+      </div>
+      <Button large variant="primary" icon="phone" class="start-call" disabled={disabled} busy={busy} onClick={start}>
+        <span class="ellipsis">{label}</span>
+      </Button>
+      {demoCalls.value && <p class="muted">Demo call – nothing rings.</p>}
+    </SheetFrame>
+  );
+}

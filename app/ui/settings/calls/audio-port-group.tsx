@@ -1,0 +1,74 @@
+import { useEffect, useState } from 'preact/hooks';
+import type { Result } from '../../../../common/methods/methods.ts';
+import { callErrorText } from '../../calls/state/call-errors.ts';
+import { Button } from '../../controls/button.tsx';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { canEditSettings } from '../settings-lock.ts';
+import { saveCallSettings } from './save-call-settings.ts';
+
+interface Port {
+  answer?: Result<'calls.audioPort'>;
+  /** Why it is not known. */
+  note?: string;
+}
+
+/** Where other programs on the PC send and hear a call's sound. */
+export function AudioPortGroup({ on }: { on: boolean }) {
+  const [{ answer, note }, setPort] = useState<Port>({});
+  useEffect(() => {
+    setPort({});
+    if (on) void ask();
+  }, [on]);
+  if (!canCall('calls.audioPort')) return null;
+
+  async function ask(rotate?: true): Promise<void> {
+    try {
+      const port = await rpc.call('calls.audioPort', { rotate });
+      setPort({ answer: port.on ? port : undefined });
+    } catch (error) {
+      setPort((before) => ({ ...before, note: callErrorText(error) }));
+    }
+  }
+
+  const copy = (text = '') => runOrNotify(() => navigator.clipboard.writeText(text), 'Not copied');
+  const { url, token } = (on && answer) || {};
+  return (
+    <SettingsGroup
+      title="Connect other apps (Audio Port)"
+      hint="Other apps on this PC can send and hear a call's audio – only from this PC, only with the token"
+    >
+      <SettingsRow label="Audio Port" hint={on ? note : undefined}>
+        <Switch
+          label="Audio Port"
+          checked={on}
+          disabled={!canEditSettings()}
+          onChange={(audioPort) => saveCallSettings({ audioPort })}
+        />
+      </SettingsRow>
+      {url && (
+        <SettingsRow label="Address" hint={url}>
+          <Button variant="ghost" onClick={() => copy(url)}>
+            Copy
+          </Button>
+        </SettingsRow>
+      )}
+      {url && (
+        <SettingsRow label="Token" hint="••••••••">
+          {token && (
+            <Button variant="ghost" onClick={() => copy(token)}>
+              Copy
+            </Button>
+          )}
+          <Button variant="ghost" onClick={() => ask(true)}>
+            New token
+          </Button>
+        </SettingsRow>
+      )}
+    </SettingsGroup>
+  );
+}

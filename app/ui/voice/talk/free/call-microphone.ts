@@ -1,0 +1,44 @@
+import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
+import { audioLimits } from '../../../../../common/sound/pcm.ts';
+import { callMicrophoneConstraints, readCallAudio } from '../../devices/call-audio.ts';
+import { captureErrorText } from '../../devices/capture-error-text.ts';
+import { openMicrophone } from '../../sound/open-microphone.ts';
+import { openRecordingInput, type RecordingInput } from '../../sound/recording-input.ts';
+
+export interface CallMicrophone extends RecordingInput {
+  /** The browser takes out what it plays itself. */
+  readonly cancelsEcho: boolean;
+}
+
+/** The microphone chosen for calls, and the next one when it is gone. */
+export async function openCallMicrophone(
+  onSamples: OnSamples,
+  onLost: (error: unknown) => void,
+): Promise<CallMicrophone> {
+  let cancelsEcho = false;
+  const open = async (samples: OnSamples) => {
+    const microphone = await openChosen(samples).catch((error) => {
+      throw new Error(captureErrorText(error), { cause: error });
+    });
+    cancelsEcho = microphone.stream.getAudioTracks()[0]?.getSettings().echoCancellation === true;
+    return microphone;
+  };
+  const input = await openRecordingInput(onSamples, open, onLost, { withPhoneAudio: false });
+  return {
+    close: () => input.close(),
+    get cancelsEcho() {
+      return cancelsEcho;
+    },
+  };
+}
+
+function openChosen(onSamples: OnSamples): ReturnType<typeof openMicrophone> {
+  const usual = { sampleRate: audioLimits.sampleRate, blockMs: 32 };
+  const { input } = readCallAudio();
+  if (!input) return openMicrophone(onSamples, usual);
+  return openMicrophone(onSamples, { ...usual, constraints: callMicrophoneConstraints(input) }).catch((error) => {
+    const isMissing = error instanceof Error && ['OverconstrainedError', 'NotFoundError'].includes(error.name);
+    if (!isMissing) throw error;
+    return openMicrophone(onSamples, usual);
+  });
+}

@@ -1,0 +1,146 @@
+import { errorText } from '../../../../../common/errors.ts';
+import type { Message } from '../../../../../common/records/message.ts';
+import type { CallMicrophone } from './call-microphone.ts';
+import { MicLoop, type MicLoopNeeds } from './mic-loop.ts';
+import { TurnMeter } from './turn-meter.ts';
+import { ConversationCancelled, type TalkNeeds, VoiceTalk } from './voice-talk.ts';
+
+const echoMs = 450;
+
+export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
+  voice: TalkNeeds['voice'] & { warm(): void };
+  /** What comes out of this window's speaker. */
+  output: { speaking(lookBackMs: number): boolean; echoes(): boolean; pause(on: boolean): void };
+  microphone: Pick<MicLoopNeeds, 'hear' | 'hearsForFree' | 'turnModels'> & {
+    /** Why there is none. */
+    problem(): string | undefined;
+    open(onSamples: Parameters<MicLoopNeeds['open']>[0], onLost: (error: unknown) => void): Promise<CallMicrophone>;
+    /** The person muted it, or nothing that is heard could be sent. */
+    isOff(): boolean;
+  };
+  /** Runs while the microphone is open. Gives what ends it. */
+  whileOpen(stopAll: (why?: string) => void): () => void;
+}
+
+/** All that this window says and hears by the free voice: one microphone, for as long as any conversation runs. */
+export class CallVoiceSessions {
+  readonly #talk: VoiceTalk;
+  readonly #meter: TurnMeter;
+  #loop?: MicLoop;
+  #opening?: Promise<void>;
+  #release = () => {};
+  /** A start that sees it change was cancelled. */
+  #stops = 0;
+
+  constructor(private readonly needs: SessionNeeds) {
+    const { rpc, voice } = needs;
+    this.#meter = new TurnMeter(Date.now, (turn) => void rpc.call('calls.turn', turn).catch(() => {}));
+    const see = (line: Message) => this.#meter.seen(line);
+    rpc.on('message.created', see);
+    rpc.on('message.updated', see);
+    this.#talk = new VoiceTalk({
+      ...needs,
+      sent: (line) => this.#meter.sent(line),
+      voice: {
+        ...voice,
+        speak: (text, done) => {
+          this.#meter.spoken();
+          voice.speak(text, done);
+        },
+      },
+      changed: (conversations, why) => {
+        if (conversations.length === 0) this.#close();
+        needs.changed(conversations, why);
+      },
+    });
+  }
+
+  get isActive(): boolean {
+    return this.#loop !== undefined;
+  }
+
+  /** The microphone serves this chat from now on. */
+  async start(chatId: string, callId?: string): Promise<void> {
+    const stops = this.#stops;
+    const isFirst = !this.#opening;
+    this.#opening ??= this.#open();
+    try {
+      await this.#opening;
+      if (stops !== this.#stops) throw new ConversationCancelled();
+      await this.#talk.start(chatId, callId);
+      if (isFirst) this.needs.voice.warm();
+    } catch (error) {
+      if (!this.#talk.isActive) this.#close();
+      throw stops === this.#stops ? error : new ConversationCancelled();
+    }
+  }
+
+  add(chatId: string, text: string): boolean {
+    return this.#talk.add(chatId, text);
+  }
+
+  /** Without a chat, the one that listens. */
+  stop(chatId?: string): void {
+    this.#stops++;
+    this.#talk.stop(chatId);
+    if (!this.#talk.isActive) this.#close();
+  }
+
+  stopAll(why?: string): void {
+    this.#stops++;
+    this.#talk.stopAll(why);
+    this.#close();
+  }
+
+  async #open(): Promise<void> {
+    const { microphone, output, whileOpen } = this.needs;
+    const problem = microphone.problem();
+    if (problem) throw new Error(problem);
+    let opened: CallMicrophone | undefined;
+    const fail = (error: unknown) => {
+      if (this.#loop === loop) this.stopAll(errorText(error) || 'The utterance could not be sent.');
+    };
+    const loop = new MicLoop(
+      {
+        ...{ hear: microphone.hear, hearsForFree: microphone.hearsForFree, turnModels: microphone.turnModels },
+        open: async (onSamples) => {
+          opened = await microphone.open(onSamples, fail);
+          return opened;
+        },
+        isDeaf: () => {
+          const hearsItself = !opened?.cancelsEcho || output.echoes();
+          return microphone.isOff() || (hearsItself && output.speaking(echoMs));
+        },
+        isReading: () => this.#talk.isReading || output.speaking(echoMs),
+        hush: (on) => output.pause(on),
+        now: Date.now,
+      },
+      {
+        speaking: (on) => this.#talk.speaking(on),
+        interrupts: () => this.#talk.interrupt(),
+        said: (utterance) => {
+          this.#meter.spoke(utterance.endedAt);
+          utterance.heard.then(
+            ({ by }) => this.#meter.heard(by),
+            () => {},
+          );
+          this.#talk.said(utterance).catch(fail);
+        },
+      },
+    );
+    this.#loop = loop;
+    await loop.open();
+    if (this.#loop !== loop) throw new ConversationCancelled();
+    this.#release = whileOpen((why) => this.stopAll(why));
+  }
+
+  #close(): void {
+    const loop = this.#loop;
+    this.#loop = undefined;
+    this.#opening = undefined;
+    loop?.close();
+    this.needs.voice.cancel();
+    this.#release();
+    this.#release = () => {};
+  }
+}

@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest';
+import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
+import type { Heard } from './hear-speech.ts';
+import { MicLoop, type Utterance } from './mic-loop.ts';
+
+const rate = 16_000;
+const blockMs = 32;
+
+/** A loop whose microphone says what the test wants. The app reads until the loop has told it to stop. */
+async function listening({ hearsForFree = false } = {}) {
+  const log: string[] = [];
+  const said: Utterance[] = [];
+  const heard: number[] = [];
+  const app = { isReading: false, isDeaf: false };
+  let give: OnSamples = () => {};
+  let at = 0;
+  const loop = new MicLoop(
+    {
+      async open(onSamples) {
+        give = onSamples;
+        return { close: () => log.push('closed') };
+      },
+      async hear({ size }) {
+        heard.push(Math.round(size / 2 / rate / 0.1) / 10);
+        return { fileId: `f${heard.length}` } as Heard;
+      },
+      hearsForFree: () => hearsForFree,
+      isDeaf: () => app.isDeaf,
+      isReading: () => app.isReading,
+      hush: (on) => log.push(on ? 'hush' : 'go on'),
+      now: () => (at / rate) * 1000,
+    },
+    {
+      speaking: (on) => log.push(on ? 'speaks' : 'silent'),
+      interrupts() {
+        log.push('interrupts');
+        app.isReading = false;
+      },
+      said: (utterance) => said.push(utterance),
+    },
+  );
+  await loop.open();
+  const sound = (ms: number, level: number) => {
+    for (let block = 0; block < ms / blockMs; block++) {
+      give(
+        Float32Array.from(
+          { length: (rate * blockMs) / 1000 },
+          () => level * Math.sin((2 * Math.PI * 200 * at++) / rate),
+        ),
+        rate,
+      );
+    }
+  };
+  const fileIds = () => Promise.all(said.map(async (one) => (await one.heard).fileId));
+  return {
+    log,
+    said,
+    heard,
+    app,
+    loop,
+    speak: (ms: number) => sound(ms, 0.2),
+    wait: (ms: number) => sound(ms, 0),
+    fileIds,
+  };
+}
+
+test('an utterance is handed over with what was said before anybody was sure', async () => {
+  const { log, said, heard, speak, wait } = await listening();
+  wait(1000);
+  speak(1000);
+  expect(log).toEqual(['speaks']);
+  wait(2000);
+  expect(log).toEqual(['speaks', 'silent']);
+  expect(heard[0]).toBeGreaterThan(2);
+  expect(said[0]?.endedAt).toBeCloseTo(2048, -2);
+});
+
+test.each([
+  ['a person who speaks on', 1500, ['hush', 'speaks', 'interrupts', 'go on', 'silent'], [undefined]],
+  ['a cough, or "Stop"', 150, ['hush', 'go on'], [true]],
+])('the app falls silent for %s', async (_, ms, told, doubts) => {
+  const { log, said, app, speak, wait } = await listening();
+  app.isReading = true;
+  wait(1000);
+  speak(ms);
+  wait(2000);
+  expect(log).toEqual(told);
+  expect(said.map(({ isDoubtful }) => isDoubtful)).toEqual(doubts);
+});
+
+test('an echo that comes again and again stops the app less and less', async () => {
+  const { log, app, speak, wait } = await listening();
+  app.isReading = true;
+  for (let burst = 0; burst < 20; burst++) {
+    speak(150);
+    wait(850);
+  }
+  expect(log).toEqual(['hush', 'go on']);
+});
+
+test('words are heard at the first pause, and again only when the person goes on', async () => {
+  const { heard, speak, wait, fileIds } = await listening({ hearsForFree: true });
+  speak(1000);
+  wait(200);
+  await Promise.resolve();
+  expect(heard).toHaveLength(1);
+  wait(2000);
+  expect(await fileIds()).toEqual(['f1']);
+
+  speak(1000);
+  wait(300);
+  speak(1000);
+  wait(2000);
+  expect(await fileIds()).toEqual(['f1', 'f3']);
+});
+
+test('nothing of what is said to a muted microphone is sent later', async () => {
+  const { log, said, app, loop, speak, wait } = await listening();
+  speak(1000);
+  app.isDeaf = true;
+  speak(1000);
+  app.isDeaf = false;
+  wait(3000);
+  loop.close();
+  speak(1000);
+  wait(3000);
+  expect([log, said]).toEqual([['speaks', 'silent', 'closed'], []]);
+});

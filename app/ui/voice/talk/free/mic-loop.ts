@@ -1,0 +1,191 @@
+import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
+import { audioLimits, pcm16ToFloat } from '../../../../../common/sound/pcm.ts';
+import { Resampler } from '../../../../../common/sound/resampler.ts';
+import { pcm16Wav } from '../../../../../common/sound/wav.ts';
+import type { TurnModels } from '../../turn/turn-models.ts';
+import { UtteranceDetector } from '../../turn/utterance-detector.ts';
+import { EchoGate } from './echo-gate.ts';
+import type { Heard } from './hear-speech.ts';
+
+const bytesPerMs = (2 * audioLimits.sampleRate) / 1000;
+/** What was said before the detector was sure. */
+const preRollMs = 300;
+/** Words may be over by then. Whether the turn is takes longer to tell. */
+const earlyMs = 96;
+/** A longer one costs a slow link too much. */
+const longestEarlyMs = 20_000;
+
+export interface MicLoopNeeds {
+  /** The loop closes what it gives. */
+  open(onSamples: OnSamples): Promise<{ close(): void }>;
+  hear(recording: Blob): Promise<Heard>;
+  /** Whether a recording may be heard in vain. */
+  hearsForFree(): boolean;
+  /** Nothing is to be heard now: the microphone is muted, say. */
+  isDeaf(): boolean;
+  /** The app reads aloud, or has just ended. */
+  isReading(): boolean;
+  /** Lets the app's voice pause. */
+  hush(on: boolean): void;
+  now(): number;
+  turnModels?(): Promise<TurnModels>;
+}
+
+export interface Utterance {
+  heard: Promise<Heard>;
+  /** When the person had said it. */
+  endedAt: number;
+  /** It is short, and the app was speaking: a cough, or "Stop". */
+  isDoubtful?: true;
+}
+
+interface MicLoopSink {
+  /** The person begins or ends to speak. */
+  speaking(on: boolean): void;
+  /** They speak over what is being read. */
+  interrupts(): void;
+  said(utterance: Utterance): void;
+}
+
+interface Take {
+  pcm: Uint8Array[];
+  isDoubtful?: true;
+  /** What was heard up to a pause, as long as nothing was said since. */
+  early?: { spokenMs: number; heard: Promise<Heard> };
+}
+
+/** Listens for as long as a conversation lasts, and hands over what the person says, utterance by utterance. */
+export class MicLoop {
+  #input?: { close(): void };
+  #isClosed = false;
+  #resampler?: Resampler;
+  #detector = new UtteranceDetector();
+  /** Loaded, and not in use yet. */
+  #models?: TurnModels;
+  readonly #gate = new EchoGate();
+  #recent: Uint8Array[] = [];
+  #take?: Take;
+  #silentMs = 0;
+  #isHearingEarly = false;
+
+  constructor(
+    private readonly needs: MicLoopNeeds,
+    private readonly sink: MicLoopSink,
+  ) {}
+
+  async open(): Promise<void> {
+    this.needs.turnModels?.().then(
+      (models) => (this.#models = models),
+      (error) => warnOfModels(error),
+    );
+    const input = await this.needs.open((samples, rate) => this.#hear(samples, rate));
+    if (this.#isClosed) input.close();
+    else this.#input = input;
+  }
+
+  close(): void {
+    this.#forget();
+    this.#isClosed = true;
+    this.#input?.close();
+  }
+
+  #hear(samples: Float32Array, rate: number): void {
+    if (this.#isClosed) return;
+    if (this.needs.isDeaf()) {
+      this.#forget();
+      return;
+    }
+    if (this.#resampler?.inputRate !== rate) this.#resampler = new Resampler(rate, undefined, { lowPass: true });
+    const pcm = this.#resampler.push(samples);
+    this.#keep(pcm);
+    this.#useModels();
+    const edge = this.#detector.feed(pcm16ToFloat(pcm));
+    const speech = this.#detector.utterance;
+    this.#silentMs = speech?.silentMs ?? this.#silentMs;
+    if (edge === 'start') this.#begin();
+    if (this.#gate.isJudging || this.needs.isReading()) this.#judge(pcm.length / bytesPerMs, speech);
+    else this.#gate.reset();
+    if (edge === 'end') this.#end();
+    else if (this.#take && speech) this.#hearEarly(this.#take, speech);
+  }
+
+  #begin(): void {
+    const isDoubtful = this.needs.isReading();
+    this.#take = { pcm: [...this.#recent], ...(isDoubtful && { isDoubtful }) };
+    if (!isDoubtful) this.sink.speaking(true);
+  }
+
+  #end(): void {
+    const take = this.#take;
+    this.#take = undefined;
+    // A sound for which the app did not even fall silent.
+    if (!take || (take.isDoubtful && !this.#gate.isJudging)) return;
+    this.#handOver(take);
+    if (!take.isDoubtful) this.sink.speaking(false);
+  }
+
+  #judge(ms: number, speech: UtteranceDetector['utterance']): void {
+    const take = this.#take;
+    if (take && !take.isDoubtful) return;
+    const verdict = this.#gate.feed(ms, speech);
+    if (!verdict) return;
+    if (verdict === 'person' && take) {
+      delete take.isDoubtful;
+      this.sink.speaking(true);
+      this.sink.interrupts();
+    } else if (verdict === 'nobody') {
+      if (take) this.#handOver(take);
+      this.#take = undefined;
+      this.#detector.reset();
+    }
+    this.needs.hush(verdict === 'hush');
+  }
+
+  #handOver({ pcm, early, isDoubtful }: Take): void {
+    const heard = early?.heard ?? this.needs.hear(recordingOf(pcm));
+    this.sink.said({ heard, endedAt: this.needs.now() - this.#silentMs, ...(isDoubtful && { isDoubtful }) });
+  }
+
+  #hearEarly(take: Take, { spokenMs, silentMs }: { spokenMs: number; silentMs: number }): void {
+    if (take.early && take.early.spokenMs !== spokenMs) take.early = undefined;
+    const isWorthIt = silentMs >= earlyMs && spokenMs <= longestEarlyMs && !take.early && !take.isDoubtful;
+    if (!isWorthIt || this.#isHearingEarly || !this.needs.hearsForFree()) return;
+    this.#isHearingEarly = true;
+    const heard = this.needs.hear(recordingOf(take.pcm));
+    take.early = { spokenMs, heard };
+    const done = () => (this.#isHearingEarly = false);
+    heard.then(done, done);
+  }
+
+  #keep(pcm: Uint8Array): void {
+    this.#take?.pcm.push(pcm);
+    this.#recent.push(pcm);
+    const kept = () => this.#recent.reduce((sum, { length }) => sum + length, 0);
+    while (kept() - (this.#recent[0]?.length ?? 0) >= preRollMs * bytesPerMs) this.#recent.shift();
+  }
+
+  #useModels(): void {
+    if (!this.#models || this.#take || this.#detector.speaking) return;
+    this.#detector = new UtteranceDetector({ models: this.#models, onModelError: warnOfModels });
+    this.#models = undefined;
+  }
+
+  /** What was being said is lost. */
+  #forget(): void {
+    const take = this.#take;
+    this.#take = undefined;
+    this.#recent = [];
+    this.#detector.reset();
+    if (this.#gate.isJudging) this.needs.hush(false);
+    this.#gate.reset();
+    if (take && !take.isDoubtful) this.sink.speaking(false);
+  }
+}
+
+function recordingOf(pcm: readonly Uint8Array[]): Blob {
+  return new Blob([pcm16Wav(pcm)], { type: 'audio/wav' });
+}
+
+function warnOfModels(error: unknown): void {
+  console.warn('[ostrel] turn models off, the level detector decides:', error);
+}

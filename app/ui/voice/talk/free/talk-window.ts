@@ -1,0 +1,112 @@
+// The free voice of this window, for whoever starts or ends it.
+
+import { humanId } from '../../../../../common/ids.ts';
+import { showToast, toastError } from '../../../controls/notices/toasts.ts';
+import { chatsById, currentChatId } from '../../../data/chats/chat-store.ts';
+import { chatTitle } from '../../../data/chats/chat-title.ts';
+import { authorName, runsInChat } from '../../../data/organisation.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall, session } from '../../../foundation/link/session.ts';
+import { limitedApp } from '../../../foundation/platform.ts';
+import { cancelDictation, endDictation } from '../../dictation/dictation.ts';
+import { shownFrames } from '../../snapshots/frames.ts';
+import { cannotSpeak, speechChannel, speechQueue, unlockSpeech } from '../../speech-out/speech-channel.ts';
+import { dictationProblem } from '../../takes/voice-problem.ts';
+import { loadTurnModels } from '../../turn/turn-models.ts';
+import { dictatingChat, startingDictation } from '../../voice-state.ts';
+import { microphoneMuted, setMicrophoneMuted, type VoiceConversation, voiceConversations } from '../talk-state.ts';
+import { openCallMicrophone } from './call-microphone.ts';
+import { CallVoiceSessions } from './call-voice-sessions.ts';
+import { hearSpeech, hearsForFree } from './hear-speech.ts';
+import { ConversationCancelled } from './voice-talk.ts';
+import { whileTalking } from './while-talking.ts';
+
+let host: CallVoiceSessions | undefined;
+
+export function canTalk(): boolean {
+  const methods = ['voice.transcribe', 'messages.send', 'files.upload', 'chats.get'] as const;
+  return methods.every(canCall) && !dictationProblem();
+}
+
+/** To be called in a press. True when the conversation runs; else the person was told why not. */
+export async function startVoiceConversation(chatId: string, callId?: string): Promise<boolean> {
+  if (limitedApp) return false;
+  unlockSpeech();
+  if (dictatingChat.peek()) endDictation();
+  else if (startingDictation.peek()) cancelDictation();
+  if (voiceConversations.peek().length === 0) {
+    setMicrophoneMuted(false);
+    cannotSpeak.value = false;
+  }
+  try {
+    host ??= makeHost();
+    await host.start(chatId, callId);
+    return true;
+  } catch (error) {
+    if (!(error instanceof ConversationCancelled)) toastError(error, 'Conversation could not start');
+    return false;
+  }
+}
+
+/** False when nobody talks with the chat. */
+export function addToVoiceConversation(chatId: string, text: string): boolean {
+  return host?.add(chatId, text) ?? false;
+}
+
+/** The microphone serves this chat again, if it is one that the person talks with. */
+export async function resumeListening(chatId: string): Promise<void> {
+  const talk = voiceConversations.peek().find(({ conversationId }) => conversationId === chatId);
+  if (!talk || talk.listening) return;
+  await host?.start(chatId).catch((error) => toastError(error));
+}
+
+/** Without a chat, the one that listens. */
+export function stopVoiceConversation(chatId?: string): void {
+  host?.stop(chatId);
+}
+
+function makeHost(): CallVoiceSessions {
+  rpc.on('voice.pull', ({ state }) => {
+    if (state === 'done') cannotSpeak.value = false;
+  });
+  const sessions = new CallVoiceSessions({
+    rpc,
+    voice: speechChannel(),
+    output: speechQueue,
+    microphone: {
+      problem: dictationProblem,
+      open: openCallMicrophone,
+      // A call waits for the link, and all that was said meanwhile would arrive at once.
+      isOff: () => microphoneMuted.peek() || !rpc.isOpen,
+      hear: hearSpeech,
+      hearsForFree,
+      turnModels: loadTurnModels,
+    },
+    whileOpen: whileTalking,
+    changed: show,
+    isOwn: ({ authorId }) => authorId === (session.peek()?.person?.id ?? humanId),
+    nameOf: authorName,
+    titleOf,
+    isAtWork: (chatId) => runsInChat(chatId).length > 0,
+    shown: shownFrames,
+  });
+  // What is dictated is not for the chats that are talked with.
+  startingDictation.subscribe((key) => key && sessions.stopAll());
+  currentChatId.subscribe((chatId) => chatId && void resumeListening(chatId));
+  return sessions;
+}
+
+function show(conversations: VoiceConversation[], why?: string): void {
+  const before = voiceConversations.peek();
+  voiceConversations.value = conversations;
+  if (!why) return;
+  const gone = before.filter(({ conversationId: id }) => !conversations.some((talk) => talk.conversationId === id));
+  const [only] = gone.length === 1 && conversations.length > 0 ? gone : [];
+  const title = only ? `Conversation in ${titleOf(only.conversationId)} ended` : 'Conversation ended';
+  showToast({ title, body: why, tone: 'error' }, 10_000);
+}
+
+function titleOf(chatId: string): string {
+  const chat = chatsById.peek(chatId);
+  return chat ? chatTitle(chat) : '';
+}

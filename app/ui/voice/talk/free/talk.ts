@@ -1,0 +1,81 @@
+import { callKey, callParticipants } from '../../../../../common/calls/call-participants.ts';
+import { keepNewest } from '../../../../../common/keep-newest.ts';
+import type { StartedCall } from '../../../../../common/methods/calls.ts';
+import type { CallRecord } from '../../../../../common/records/call.ts';
+import type { Message } from '../../../../../common/records/message.ts';
+import { speakableText } from '../../speech-text/speakable-text.ts';
+import { SpokenReplies } from './spoken-replies.ts';
+
+const latelyKept = 4;
+
+/** The person's conversation with one chat. */
+export class Talk {
+  isStarting = true;
+  isEnded = false;
+  callId?: string;
+  /** This device's key in the call. */
+  holder?: string;
+  /** Another device holds the call. */
+  joined = false;
+  /** Words that are not sent yet. */
+  pending: string[] = [];
+  /** How many lines are on their way. */
+  sending = 0;
+  /** Stands for the line whose answer is expected. */
+  awaited?: object;
+  /** The person spoke over an answer, which their next line tells. */
+  wasCut = false;
+  /** Who was read last. */
+  speaker?: string;
+  /** When the person last stopped all work by a word or button. */
+  stoppedAt?: number;
+  readonly replies = new SpokenReplies();
+  /** The last lines of the call, which a microphone may hear again. */
+  readonly #lately = new Map<string, string>();
+  #sentSeq?: number;
+  #heardSeq?: number;
+
+  constructor(readonly chatId: string) {}
+
+  get lately(): string[] {
+    return [...this.#lately.values()];
+  }
+
+  note({ id, body }: Message): void {
+    this.#lately.delete(id);
+    this.#lately.set(id, speakableText(body));
+    keepNewest(this.#lately, latelyKept);
+  }
+
+  get isIdle(): boolean {
+    return this.sending === 0 && this.pending.length === 0 && !this.isEnded;
+  }
+
+  join({ callId, holder, joined }: StartedCall): void {
+    Object.assign(this, { callId, holder, joined: joined === true });
+  }
+
+  sent({ seq, meta }: Message): void {
+    this.#sentSeq = Math.max(seq, this.#sentSeq ?? 0);
+    this.callId = meta.call?.id ?? this.callId;
+  }
+
+  /** A line of the person in this call. */
+  heard({ seq }: Message): void {
+    this.#heardSeq = Math.max(seq, this.#heardSeq ?? 0);
+  }
+
+  /** The person speaks to the call through another device, which reads the answers too. */
+  get isElsewhere(): boolean {
+    if (this.sending > 0) return false;
+    if (this.#heardSeq === undefined) return this.joined && this.#sentSeq === undefined;
+    return this.#heardSeq > (this.#sentSeq ?? 0);
+  }
+
+  /** This device is out of the call: it was moved, or ended. */
+  isLeft(record: CallRecord): boolean {
+    if (!this.holder) return false;
+    if (this.joined) return record.endedAt !== undefined;
+    return !callParticipants(record).some((device) => callKey(device) === this.holder);
+  }
+}

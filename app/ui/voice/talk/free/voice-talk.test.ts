@@ -1,0 +1,248 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { Method } from '../../../../../common/methods/methods.ts';
+import type { CallRecord } from '../../../../../common/records/call.ts';
+import type { Message, MessageMeta } from '../../../../../common/records/message.ts';
+import { linkLost, RpcError } from '../../../foundation/link/rpc-error.ts';
+import type { VoiceConversation } from '../talk-state.ts';
+import { type TalkNeeds, VoiceTalk } from './voice-talk.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+});
+
+const device = { participant: 'device:pc', name: 'Desk', pc: 'pc1' };
+const record = (changes: Partial<CallRecord> = {}): CallRecord => ({
+  ...{ id: 'c1', startedAt: 0, lines: [], ...device, ...changes },
+});
+
+/** A page that talks with chats, whose runtime and voice the test plays. */
+async function talking(...chats: string[]) {
+  const said: string[] = [];
+  const calls: [Method, Record<string, unknown>][] = [];
+  const answers: Partial<Record<Method, () => unknown>> = {
+    'calls.start': () => ({ callId: 'c1', holder: 'pc1/device:pc' }),
+    'calls.live': () => ({ calls: [{ callId: 'c1' }] }),
+  };
+  const listeners = new Map<string, (data: never, isNew?: boolean) => void>();
+  let seq = 0;
+  let shown: VoiceConversation[] = [];
+  let why: string | undefined;
+  let end: (() => void) | undefined;
+  const on = (event: string, listener: (data: never) => void) => {
+    listeners.set(event, listener);
+    return () => {};
+  };
+  const rpc = {
+    on,
+    onOpen: (listener: () => void) => on('open', listener),
+    subscribe() {},
+    unsubscribe() {},
+    async call(method: Method, params: Record<string, unknown> = {}) {
+      calls.push([method, params]);
+      if (method === 'messages.send') await Promise.resolve(answers[method]?.());
+      return method === 'messages.send' ? { seq: ++seq, meta: { call: { id: 'c1' } } } : answers[method]?.();
+    },
+  };
+  const talk = new VoiceTalk({
+    rpc: rpc as unknown as TalkNeeds['rpc'],
+    voice: {
+      speak(text, done) {
+        said.push(text);
+        end = done;
+      },
+      cancel() {
+        end = undefined;
+        return 10;
+      },
+      ahead() {},
+    },
+    changed(conversations, reason) {
+      shown = conversations;
+      why = reason ?? why;
+    },
+    isOwn: ({ authorId }) => authorId === 'human',
+    nameOf: (id) => id.toUpperCase(),
+    titleOf: (chatId) => `Room ${chatId}`,
+    isAtWork: () => false,
+    shown: async () => [],
+  });
+  for (const chatId of chats) await talk.start(chatId);
+  const lines = new Map<string, Message>();
+  const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+  return {
+    talk,
+    said,
+    answers,
+    pass,
+    status: () => shown.map(({ status, hint }) => hint ?? status),
+    why: () => why,
+    tell: (event: string, data?: object) => listeners.get(event)?.(data as never),
+    asked: (method: Method) => calls.flatMap(([name, params]) => (name === method ? [params] : [])),
+    /** The voice has read its line. */
+    async read() {
+      end?.();
+      await pass();
+    },
+    /** An agent's line, as it stands now. */
+    async line(
+      by: string,
+      body: string,
+      { id = by, state = 'final', chat = 'a', ...more }: Partial<Message> & { chat?: string } = {},
+    ) {
+      const known = lines.get(id);
+      const meta: MessageMeta = { call: { id: 'c1', voice: 'talker' } };
+      const message = { kind: 'text', authorKind: 'agent', seq: known?.seq ?? ++seq, meta, ...more } as Message;
+      lines.set(id, message);
+      const data = { ...message, id, state, body, conversationId: chat, authorId: by };
+      listeners.get(known ? 'message.updated' : 'message.created')?.(data as never);
+      await pass();
+    },
+    /** The person says it, and it is heard at once. */
+    async hears(text?: string, isDoubtful?: true) {
+      void talk.said({ heard: Promise.resolve({ fileId: 'f1', text }), endedAt: 0, ...(isDoubtful && { isDoubtful }) });
+      await pass();
+    },
+  };
+}
+
+test('an answer is read while it is written, and nothing of it twice', async () => {
+  const { said, line, read, asked, talk } = await talking('a');
+  await line('ann', 'It comes on Thursday. It ho', { state: 'streaming' });
+  await line('ann', 'It comes on Thursday. It holds twelve boxes. And', { state: 'streaming' });
+  await read();
+  await line('ann', 'It comes on Thursday. It holds twelve boxes. And paper.');
+  await read();
+  await read();
+  await line('ann', 'It comes on Thursday. It holds twelve boxes. And paper.', { editedAt: 1 });
+  expect(said).toEqual(['It comes on Thursday.', 'It holds twelve boxes.', 'And paper.']);
+  const reading = { callId: 'c1', messageId: 'ann' };
+  expect(asked('calls.reading')).toEqual([
+    { ...reading, on: true },
+    { ...reading, on: false },
+  ]);
+  expect(talk.isReading).toBe(false);
+});
+
+test('speaking over an answer leaves out its rest, and what others want to say comes afterwards', async () => {
+  const { talk, said, line, hears, asked } = await talking('a');
+  await line('ann', 'It comes on Thursday. It ho', { state: 'streaming' });
+  await line('ben', 'I have the bill.');
+  talk.speaking(true);
+  talk.interrupt();
+  await line('ann', 'It comes on Thursday. It holds twelve boxes.');
+  await line('cleo', 'I have the keys.');
+  expect(said).toEqual(['It comes on Thursday.']);
+  talk.speaking(false);
+  await hears('Which Thursday?');
+  await hears('And when?');
+  expect(said).toEqual(['It comes on Thursday.', 'BEN: I have the bill.']);
+  expect(asked('calls.reading')[1]).toEqual({ callId: 'c1', messageId: 'ann', on: false, heardChars: 10 });
+  const speech = { source: 'endpoint', live: true, call: 'c1' };
+  expect(asked('messages.send')).toMatchObject([
+    { body: 'Which Thursday?', speech: { ...speech, cut: true } },
+    { body: 'And when?', speech },
+  ]);
+});
+
+test.each<[what: string, text: string | undefined, stops: boolean]>([
+  ['a cough', '', false],
+  ['its own echo', 'comes on thursday', false],
+  ['a word', 'Stop!', true],
+])('over an answer, %s counts for what it is', async (_, text, stops) => {
+  const { talk, line, hears, asked, status } = await talking('a');
+  await line('ann', 'It comes on Thursday.');
+  await hears(text, true);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([talk.isReading, asked('messages.send').length, status()]).toEqual(
+    stops ? [false, 1, ['responding']] : [true, 0, ['speaking']],
+  );
+});
+
+test('"Stop" takes what was still to be said, and a chat that ends its own lines alone', async () => {
+  const { talk, said, line, read, tell } = await talking('b', 'a');
+  await line('ann', 'One thing first.');
+  await line('ben', 'Never heard.');
+  await line('dan', 'News from here.', { chat: 'b' });
+  tell('calls.state', { conversationId: 'a', callId: 'c1', stop: { at: 1 } });
+  expect(said).toEqual(['One thing first.', 'Room b: News from here.']);
+  talk.stop('b');
+  await line('cleo', 'Stopped.');
+  await read();
+  expect(said.slice(2)).toEqual(['CLEO: Stopped.']);
+});
+
+test('nobody waits for ever for words that nobody hears', async () => {
+  const { talk, said, line, pass } = await talking('a');
+  void talk.said({ heard: new Promise(() => {}), endedAt: 0 });
+  await line('ann', 'Are you there?');
+  expect(said).toEqual([]);
+  await pass(3000);
+  expect(said).toEqual(['Are you there?']);
+});
+
+test('what was said while a line is on its way goes out after it, as one', async () => {
+  const { hears, answers, asked, pass } = await talking('a');
+  let arrive = () => {};
+  answers['messages.send'] = () => new Promise<void>((resolve) => (arrive = resolve));
+  for (const words of ['One.', 'Two.', 'Three.']) await hears(words);
+  arrive();
+  await pass();
+  expect(asked('messages.send').map(({ body }) => body)).toEqual(['One.', 'Two.\nThree.']);
+});
+
+test('a line that is lost with the link is asked for again, and a chat that takes none ends the talk', async () => {
+  const { hears, answers, status, why } = await talking('a');
+  answers['messages.send'] = () => Promise.reject(linkLost());
+  await hears('Hello?');
+  expect(status()).toEqual(['I did not catch that. Please say it again.']);
+  answers['messages.send'] = () => Promise.reject(new RpcError({ code: 'forbidden', message: 'You have left.' }));
+  await hears('Hello?');
+  expect([status(), why()]).toEqual([[], 'You have left.']);
+});
+
+test('answers to what was said to another device are read there', async () => {
+  const { said, line, hears, read } = await talking('a');
+  const mine = { authorKind: 'human', chat: 'a' } as const;
+  await line('human', 'From the kitchen.', { ...mine, id: 'l1' });
+  await line('ann', 'Heard there.');
+  expect(said).toEqual([]);
+  await hears('Back at the desk.');
+  await line('ben', 'Heard here.');
+  await read();
+  expect(said).toEqual(['Heard here.']);
+});
+
+test.each<[what: string, changes: Partial<CallRecord>, ends: boolean, why?: string]>([
+  ['goes on', {}, false],
+  ['was moved to a phone', { participant: 'device:phone' }, true],
+  ['has ended', { endedAt: 9 }, true, 'The connection dropped and the call ended. Tap Talk to call again.'],
+])('a call that %s', async (_, changes, ends, reason) => {
+  const { line, status, why, asked } = await talking('a');
+  await line('system', '', { kind: 'status', meta: { call: record(changes) } as MessageMeta });
+  expect([status(), why(), asked('calls.end')]).toEqual([ends ? [] : ['listening'], reason, []]);
+});
+
+test('after a break, a call that is gone ends the talk', async () => {
+  const { answers, tell, pass, status } = await talking('a');
+  tell('open');
+  await pass();
+  expect(status()).toEqual(['listening']);
+  answers['calls.live'] = () => ({ calls: [] });
+  tell('open');
+  await pass();
+  expect(status()).toEqual([]);
+});
+
+test('what an agent says as the call is taken is read once the call stands', async () => {
+  const { talk, answers, line, said, asked, pass } = await talking();
+  let stand = () => {};
+  answers['calls.start'] = () =>
+    new Promise((resolve) => (stand = () => resolve({ callId: 'c1', holder: 'pc1/device:pc' })));
+  void talk.start('a', 'c1');
+  await line('ann', 'The delivery is here.');
+  expect(said).toEqual([]);
+  stand();
+  await pass();
+  expect([said, asked('calls.reading').length]).toEqual([['The delivery is here.'], 1]);
+});

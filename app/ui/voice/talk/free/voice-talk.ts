@@ -1,0 +1,250 @@
+import type { Message } from '../../../../../common/records/message.ts';
+import { secondMs } from '../../../../../common/time/durations.ts';
+import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
+import type { RpcClient } from '../../../foundation/link/rpc-client.ts';
+import { isPassingFailure } from '../../../foundation/link/rpc-error.ts';
+import type { SpeechChannel } from '../../speech-out/speech-queue.ts';
+import { isEcho } from '../../speech-text/is-echo.ts';
+import { speakableText } from '../../speech-text/speakable-text.ts';
+import type { VoiceConversation } from '../talk-state.ts';
+import { ChatFollower } from './follow-chat.ts';
+import type { Heard } from './hear-speech.ts';
+import type { Utterance } from './mic-loop.ts';
+import { PersonLines, type PersonLinesNeeds } from './person-lines.ts';
+import { ReadingAloud } from './reading-aloud.ts';
+import { Talk } from './talk.ts';
+
+const mostTalks = 3;
+/** What was said may change what is read next, but nobody waits longer for it. */
+const unheardMs = 3 * secondMs;
+const notCaught = 'I did not catch that. Please say it again.';
+export const callDropped = 'The connection dropped and the call ended. Tap Talk to call again.';
+
+export class ConversationCancelled extends Error {
+  override readonly name = 'ConversationCancelled';
+  override readonly message = 'Voice conversation was cancelled.';
+}
+
+export interface TalkNeeds extends PersonLinesNeeds {
+  rpc: Pick<RpcClient, 'call' | 'on' | 'onOpen' | 'subscribe' | 'unsubscribe'>;
+  voice: Pick<SpeechChannel, 'speak' | 'cancel' | 'ahead'>;
+  /** `why` tells the person that a conversation ended by itself. */
+  changed(conversations: VoiceConversation[], why?: string): void;
+  isOwn(line: Message): boolean;
+  nameOf(memberId: string): string;
+  titleOf(chatId: string): string;
+}
+
+/** What the person says to chats, and what they hear of them. The microphone serves the first; the others are read along. */
+export class VoiceTalk {
+  #talks: Talk[] = [];
+  readonly #reading: ReadingAloud;
+  readonly #lines: PersonLines;
+  #hint?: string;
+  #speaks = false;
+  /** Utterances whose words are not known yet. */
+  #unheard = 0;
+  #taken: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly needs: TalkNeeds) {
+    const { rpc, voice, isOwn, nameOf } = needs;
+    const changed = () => this.#changed();
+    this.#reading = new ReadingAloud({
+      voice,
+      opening: ({ talk, name }) => this.#opening(talk, name),
+      report: (reading) => void rpc.call('calls.reading', reading).catch(() => {}),
+      changed,
+    });
+    this.#lines = new PersonLines(needs, {
+      changed,
+      missed: () => (this.#hint = notCaught),
+      refused: (talk, why) => this.#end(talk, why),
+    });
+    const follower = new ChatFollower({
+      ...{ reading: this.#reading, isOwn, nameOf, changed },
+      isFirst: (talk) => talk === this.#talks[0],
+      ended: (talk, isLeft) => this.#callEnded(talk, isLeft ? undefined : callDropped),
+    });
+    const follow = (line: Message, isNew: boolean) => {
+      const talk = this.#talkIn(line.conversationId);
+      if (talk) follower.line(talk, line, isNew);
+    };
+    rpc.on('message.created', (line) => follow(line, true));
+    rpc.on('message.updated', (line) => follow(line, false));
+    rpc.on('calls.state', (state) => {
+      const talk = this.#talkIn(state.conversationId);
+      if (talk) follower.call(talk, state);
+    });
+    rpc.onOpen(() => void this.#findEnded());
+  }
+
+  get isActive(): boolean {
+    return this.#talks.length > 0;
+  }
+
+  get isReading(): boolean {
+    return this.#reading.now !== undefined;
+  }
+
+  /** Talks with the chat from now on; the microphone serves it. */
+  async start(chatId: string, callId?: string): Promise<void> {
+    const known = this.#talkIn(chatId);
+    if (!known && this.#talks.length >= mostTalks)
+      throw new Error(`At most ${mostTalks} voice conversations run at once. End one to start another.`);
+    const talk = known ?? new Talk(chatId);
+    this.#talks = [talk, ...this.#talks.filter((one) => one !== talk)];
+    this.#hint = undefined;
+    this.#changed();
+    if (known) return;
+    const { rpc } = this.needs;
+    rpc.subscribe([`chat:${chatId}`]);
+    try {
+      const started = await rpc.call('calls.start', { conversationId: chatId, callId }).catch((error) => {
+        // Without a call the chat still answers.
+        if (callId !== undefined) throw error;
+      });
+      if (started) talk.join(started);
+      if (talk.isEnded) {
+        this.#leaveCall(talk);
+        throw new ConversationCancelled();
+      }
+      talk.isStarting = false;
+      this.#hold();
+      this.#changed();
+    } catch (error) {
+      this.#end(talk);
+      throw error;
+    }
+  }
+
+  /** Without a chat, the one that listens. */
+  stop(chatId = this.#talks[0]?.chatId): void {
+    const talk = this.#talks.find((one) => one.chatId === chatId);
+    if (talk) this.#end(talk);
+  }
+
+  stopAll(why?: string): void {
+    for (const talk of [...this.#talks]) this.#end(talk, this.#talks.length === 1 ? why : undefined);
+  }
+
+  /** The person begins or ends to speak. */
+  speaking(on: boolean): void {
+    this.#speaks = on;
+    this.#hold();
+  }
+
+  /** The person speaks over what is being read. */
+  interrupt(): void {
+    const talk = this.#reading.now?.talk;
+    if (!talk) return;
+    talk.wasCut = true;
+    this.#reading.cut();
+    this.#changed();
+  }
+
+  /** Takes what was said, in the order in which it was said. Fails when it cannot be sent. */
+  async said({ heard, isDoubtful }: Utterance): Promise<void> {
+    const target = this.#talks[0];
+    this.#unheard++;
+    this.#hint = undefined;
+    this.#hold();
+    this.#changed();
+    const take = async () => {
+      const said = await heard;
+      const talk = target?.isEnded ? this.#talks[0] : target;
+      if (talk) this.#take(talk, said, isDoubtful);
+    };
+    const taking = this.#taken.then(take);
+    this.#taken = taking.catch(() => {});
+    void waitAtMost(unheardMs, this.#taken).then(() => {
+      this.#unheard--;
+      this.#hold();
+      this.#changed();
+    });
+    await taking.catch((error) => {
+      if (!isPassingFailure(error)) throw error;
+      this.#hint = notCaught;
+    });
+  }
+
+  /** Typed words go the way of the spoken ones. False when nobody talks with the chat. */
+  add(chatId: string, text: string): boolean {
+    const talk = this.#talkIn(chatId);
+    if (!talk || talk.isStarting || !text.trim()) return false;
+    void this.#lines.say(talk, text.trim());
+    return true;
+  }
+
+  #take(talk: Talk, { fileId, text }: Heard, isDoubtful?: boolean): void {
+    if (isDoubtful) {
+      if (!text || isEcho(text, talk.lately)) return;
+      this.interrupt();
+    }
+    if (text === undefined) void this.#lines.sendRecording(talk, fileId);
+    else if (!text) this.#hint = notCaught;
+    // The call heard the same words through another device.
+    else if (!talk.isElsewhere || !isEcho(text, talk.lately)) void this.#lines.say(talk, text);
+  }
+
+  /** After a loss of the link: a call may have ended meanwhile. */
+  async #findEnded(): Promise<void> {
+    const before = this.#talks.map((talk) => ({ talk, callId: talk.callId })).filter(({ callId }) => callId);
+    if (before.length === 0) return;
+    const live = await this.needs.rpc.call('calls.live').catch(() => undefined);
+    for (const { talk, callId } of live ? before : []) {
+      const isLive = live?.calls.some((call) => call.callId === callId);
+      if (!isLive && talk.isIdle && talk.callId === callId) this.#callEnded(talk, callDropped);
+    }
+  }
+
+  #callEnded(talk: Talk, why?: string): void {
+    talk.callId = undefined;
+    this.#end(talk, why);
+  }
+
+  #end(talk: Talk, why?: string): void {
+    if (talk.isEnded) return;
+    talk.isEnded = true;
+    this.#talks = this.#talks.filter((one) => one !== talk);
+    this.#reading.drop(talk);
+    this.#leaveCall(talk);
+    this.needs.rpc.unsubscribe([`chat:${talk.chatId}`]);
+    this.#changed(why);
+  }
+
+  #leaveCall({ callId }: Talk): void {
+    if (callId) this.needs.rpc.call('calls.end', { callId }).catch(() => {});
+  }
+
+  #hold(): void {
+    this.#reading.hold(this.#speaks || this.#unheard > 0);
+  }
+
+  #talkIn(chatId: string): Talk | undefined {
+    return this.#talks.find((talk) => talk.chatId === chatId);
+  }
+
+  #opening(talk: Talk, name = ''): string {
+    const title = talk === this.#talks[0] ? '' : speakableText(this.needs.titleOf(talk.chatId), 80) || 'Another chat';
+    const parts = [title, speakableText(name, 60)].filter(Boolean);
+    return parts.length > 0 ? `${parts.join(', ')}: ` : '';
+  }
+
+  #changed(why?: string): void {
+    const conversations = this.#talks.map((talk, at) => ({
+      conversationId: talk.chatId,
+      status: this.#statusOf(talk),
+      listening: at === 0,
+      queued: this.#reading.queued(talk),
+      ...(at === 0 && this.#hint && { hint: this.#hint }),
+    }));
+    this.needs.changed(conversations, why);
+  }
+
+  #statusOf(talk: Talk): VoiceConversation['status'] {
+    if (talk.isStarting) return 'starting';
+    if (this.#reading.now?.talk === talk) return 'speaking';
+    if (talk === this.#talks[0] && this.#unheard > 0) return 'transcribing';
+    return talk.sending > 0 || talk.awaited ? 'responding' : 'listening';
+  }
+}

@@ -1,0 +1,43 @@
+import { secondMs } from '../../../../../common/time/durations.ts';
+import { desktopBridge, phoneHostPort } from '../../../foundation/hosts.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { callDropped } from './voice-talk.ts';
+
+/** The runtime gives the call up by then. */
+const lostMs = 10 * secondMs;
+
+/** Keeps the screen on, and ends all talk with the page or its link. Gives what ends that. */
+export function whileTalking(stopAll: (why?: string) => void): () => void {
+  const over = new AbortController();
+  addEventListener('pagehide', () => stopAll(), { signal: over.signal });
+  over.signal.addEventListener(
+    'abort',
+    onLongLoss(() => stopAll(callDropped)),
+  );
+  // A browser in the background stops the microphone without a word.
+  const onHide = () => document.hidden && stopAll();
+  if (!desktopBridge && !phoneHostPort) document.addEventListener('visibilitychange', onHide, { signal: over.signal });
+  void keepScreenOn(over.signal);
+  return () => over.abort();
+}
+
+function onLongLoss(end: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const unfollow = rpc.status.subscribe((status) => {
+    if (status === 'open') {
+      clearTimeout(timer);
+      timer = undefined;
+    } else timer ??= setTimeout(end, lostMs);
+  });
+  return () => {
+    unfollow();
+    clearTimeout(timer);
+  };
+}
+
+async function keepScreenOn(over: AbortSignal): Promise<void> {
+  const lock = await (navigator.wakeLock as WakeLock | undefined)?.request('screen').catch(() => undefined);
+  const release = () => void lock?.release().catch(() => {});
+  if (over.aborted) release();
+  else over.addEventListener('abort', release, { once: true });
+}

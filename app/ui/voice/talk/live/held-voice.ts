@@ -1,0 +1,70 @@
+import { listen } from '../../../controls/listen.ts';
+import { type LivePhase, liveConversation, livePhase, setMicrophoneMuted } from '../talk-state.ts';
+import type { CallMicrophone } from './call-microphone.ts';
+
+/** What a live voice needs of the window. */
+export interface VoiceMeans {
+  /** Open already: a call in which nobody speaks must not begin. */
+  microphone: CallMicrophone;
+  /** Made in a press, since browsers let no other play. */
+  output: AudioContext;
+}
+
+interface Session {
+  /** Resolves when nothing of it needs the output any more. */
+  close(): Promise<void> | void;
+  useOutput?(): void;
+}
+
+/** The window's one live voice, from the press on. A new one takes the place of the one before. */
+export class HeldVoice {
+  static current?: HeldVoice;
+  session?: Session;
+  /** Tells the runtime that this window leaves the call. */
+  leave?: () => void;
+
+  constructor(
+    conversationId: string,
+    readonly means: VoiceMeans,
+  ) {
+    HeldVoice.current?.stop();
+    HeldVoice.current = this;
+    liveConversation.value = conversationId;
+    livePhase.value = 'connecting';
+    setMicrophoneMuted(false);
+  }
+
+  get isCurrent(): boolean {
+    return HeldVoice.current === this;
+  }
+
+  readonly phase = (phase: LivePhase) => {
+    if (this.isCurrent) livePhase.value = phase;
+  };
+
+  /** The person ends it. */
+  stop(): void {
+    this.leave?.();
+    void this.close();
+  }
+
+  /** It has ended, or did not start. The window stays in the call. */
+  async close(): Promise<void> {
+    if (this.isCurrent) {
+      HeldVoice.current = undefined;
+      liveConversation.value = undefined;
+      setMicrophoneMuted(false);
+    }
+    const { microphone, output } = this.means;
+    microphone.close();
+    await this.session?.close();
+    closeOutput(output);
+  }
+}
+
+export function closeOutput(output: AudioContext): void {
+  if (output.state !== 'closed') void output.close();
+}
+
+// A closed page says goodbye, or a paid voice would run on until the runtime misses it.
+listen(globalThis, 'pagehide', () => HeldVoice.current?.stop());

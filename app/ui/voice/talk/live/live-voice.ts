@@ -1,0 +1,90 @@
+import { errorText } from '../../../../../common/errors.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { writeCallAudio } from '../../devices/call-audio.ts';
+import { HeldVoice, type VoiceMeans } from './held-voice.ts';
+import { LiveSession } from './live-session.ts';
+import { RelayedSession } from './relayed-session.ts';
+
+interface VoiceStart extends VoiceMeans {
+  callId?: string;
+  /** The voice ended by itself. The call may go on. */
+  ended(callId: string, reason?: string): void;
+}
+
+/** The call stands, but its live voice does not. */
+export class LiveFailed extends Error {
+  override readonly name = 'LiveFailed';
+
+  constructor(
+    message: string,
+    readonly callId: string,
+  ) {
+    super(message);
+  }
+}
+
+/** Ends this window's live voice, and its part in the call. */
+export function stopVoiceSession(): void {
+  HeldVoice.current?.stop();
+}
+
+/** Without an id, the system's microphone. */
+export async function setCallInput(input = ''): Promise<void> {
+  writeCallAudio({ input });
+  await HeldVoice.current?.means.microphone.change();
+}
+
+export function setCallOutput(output = ''): void {
+  writeCallAudio({ output });
+  HeldVoice.current?.session?.useOutput?.();
+}
+
+/** A voice that this window hears straight from its provider. Fails as `LiveFailed` once there is a call. */
+export async function startLiveVoice(conversationId: string, { ended, ...start }: VoiceStart): Promise<void> {
+  const voice = new HeldVoice(conversationId, start);
+  let { callId } = start;
+  try {
+    const call = await rpc.call('calls.start', { conversationId, ...(callId && { callId }) });
+    callId = call.callId;
+    voice.leave = () => void rpc.call('calls.end', { callId: call.callId }).catch(() => {});
+    if (!voice.isCurrent) return voice.leave();
+    if (call.joined) throw new Error('This device is in the call beside another one.');
+    if (call.voice && call.voice.transport !== 'webrtc') throw new Error('The call runs on another voice.');
+    const session = new LiveSession({
+      ...{ call, phase: voice.phase, ...start },
+      ended(reason) {
+        void voice.close();
+        ended(call.callId, reason);
+      },
+    });
+    voice.session = session;
+    await session.start();
+  } catch (error) {
+    if (!voice.isCurrent) return;
+    void voice.close();
+    throw callId ? new LiveFailed(errorText(error) || 'The live voice did not connect.', callId) : error;
+  }
+}
+
+/** A voice whose sound goes through the runtime. */
+export async function startRelayedVoice(conversationId: string, { ended, ...start }: VoiceStart): Promise<void> {
+  const voice = new HeldVoice(conversationId, start);
+  const { callId: given } = start;
+  try {
+    const opened = await rpc.call('calls.realtimeOpen', { conversationId, ...(given && { callId: given }) });
+    const { sessionId, callId } = opened;
+    voice.leave = () => void rpc.call('calls.realtimeClose', { sessionId }).catch(() => {});
+    if (!voice.isCurrent) return voice.leave();
+    voice.session = new RelayedSession({
+      ...{ sessionId, phase: voice.phase, ...start },
+      ended(reason) {
+        void voice.close();
+        ended(callId, reason);
+      },
+    });
+  } catch (error) {
+    if (!voice.isCurrent) return;
+    void voice.close();
+    throw error;
+  }
+}

@@ -1,0 +1,110 @@
+import type { RealtimeEvent } from '../../../../../common/methods/calls.ts';
+import { Resampler } from '../../../../../common/sound/resampler.ts';
+import { secondMs } from '../../../../../common/time/durations.ts';
+import { liveVoiceLine } from '../../../calls/labels/engine-names.ts';
+import { base64OfBytes, bytesOfBase64 } from '../../../data/files/base64.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import type { LivePhase } from '../talk-state.ts';
+import { AnswerPlayer } from './answer-player.ts';
+import type { VoiceMeans } from './held-voice.ts';
+import { clearLevels } from './levels.ts';
+
+const sampleRate = 24_000;
+/** A cough is over by then, and the voice goes on. */
+const coughMs = 350;
+/** The runtime keeps the voice for so long when it hears nothing. */
+const linkLostMs = 10 * secondMs;
+const retryMs = 500;
+
+interface RelayedSessionNeeds extends VoiceMeans {
+  sessionId: string;
+  phase(phase: LivePhase): void;
+  /** It ended by itself. */
+  ended(reason: string): void;
+}
+
+/** A voice whose sound goes through the runtime, which speaks with the provider. */
+export class RelayedSession {
+  readonly #player: AnswerPlayer;
+  #resampler?: Resampler;
+  #closed = false;
+  #cough?: ReturnType<typeof setTimeout>;
+
+  constructor(private readonly needs: RelayedSessionNeeds) {
+    this.#player = new AnswerPlayer(needs.output);
+    needs.microphone.listener = {
+      sound: (samples, rate) => this.#send(samples, rate),
+      speech: (speaks) => this.#heard(speaks),
+      lost: () => this.#end('The microphone is gone.'),
+    };
+    needs.phase('listening');
+    void this.#pull();
+  }
+
+  close(): void {
+    this.#closed = true;
+    clearTimeout(this.#cough);
+    this.#player.cut();
+    clearLevels();
+  }
+
+  #end(reason: string): void {
+    if (this.#closed) return;
+    this.close();
+    this.needs.ended(reason);
+  }
+
+  #send(samples: Float32Array, rate: number): void {
+    // What waits for a lost link comes in a burst, long after it was said.
+    if (!rpc.isOpen) return;
+    if (this.#resampler?.inputRate !== rate) this.#resampler = new Resampler(rate, sampleRate, { lowPass: true });
+    const audio = base64OfBytes(this.#resampler.push(samples));
+    rpc.call('calls.realtimeSend', { sessionId: this.needs.sessionId, audio }).catch(() => {});
+  }
+
+  async #pull(): Promise<void> {
+    const { sessionId } = this.needs;
+    let failingSince: number | undefined;
+    for (let after = 0; !this.#closed; ) {
+      try {
+        const { events, next, closed } = await rpc.call('calls.realtimePull', { sessionId, after });
+        failingSince = undefined;
+        after = next;
+        for (const event of events) if (!this.#closed) this.#take(event);
+        if (closed !== undefined) this.#end(closed);
+      } catch {
+        failingSince ??= Date.now();
+        if (Date.now() - failingSince > linkLostMs) this.#end(liveVoiceLine('ended', 'talker'));
+        else await new Promise((resolve) => setTimeout(resolve, retryMs));
+      }
+    }
+  }
+
+  #take(event: RealtimeEvent): void {
+    const { phase } = this.needs;
+    if (event.type === 'audio') this.#player.play(bytesOfBase64(event.data));
+    else if (event.type === 'speaking') {
+      this.#player.begin();
+      phase('speaking');
+    } else if (event.type === 'done') {
+      this.#player.done();
+      phase('listening');
+    }
+    if (event.type === 'interrupted') this.#cut();
+  }
+
+  /** The provider notices the person later than this window does, and a cough just as well. */
+  #heard(speaks: boolean): void {
+    clearTimeout(this.#cough);
+    void this.#player.hush(speaks);
+    if (speaks) this.#cough = setTimeout(() => this.#cut(), coughMs);
+  }
+
+  #cut(): void {
+    clearTimeout(this.#cough);
+    this.needs.phase('listening');
+    const playedMs = this.#player.cut();
+    if (playedMs === undefined) return;
+    rpc.call('calls.realtimeInterrupt', { sessionId: this.needs.sessionId, playedMs }).catch(() => {});
+  }
+}

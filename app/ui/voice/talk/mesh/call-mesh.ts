@@ -1,0 +1,155 @@
+import { backoffDelay, backoffTable } from '../../../../../common/backoff.ts';
+import type { CallSignal } from '../../../../../common/calls/call-signal.ts';
+import { secondMs } from '../../../../../common/time/durations.ts';
+import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
+import { gathered } from '../live/provider-line.ts';
+import { speechSdp } from './opus-sdp.ts';
+
+const gatherMs = 1500;
+/** An answer may get lost. */
+const connectMs = 10 * secondMs;
+const mostRestarts = 3;
+const maxBitrate = 40_000;
+
+interface Link {
+  peer: RTCPeerConnection;
+  sound: HTMLAudioElement;
+  sender?: RTCRtpSender;
+  /** This side made the offer. */
+  offers: boolean;
+  restarts: number;
+}
+
+interface MeshNeeds {
+  iceServers: RTCIceServer[];
+  /** Without one, this window only listens. */
+  microphone(): Promise<MediaStreamTrack | undefined>;
+  send(to: string, signal: CallSignal): Promise<unknown>;
+}
+
+/** Carries the sound between this window and those of the other people in a call. */
+export class CallMesh {
+  #me = '';
+  #peers: ReadonlySet<string> = new Set();
+  readonly #links = new Map<string, Link>();
+  #closed = false;
+
+  constructor(private readonly needs: MeshNeeds) {}
+
+  /** Who is in the call now. */
+  update(me: string, ids: readonly string[]): void {
+    if (this.#closed) return;
+    this.#me = me;
+    const before = this.#peers;
+    this.#peers = new Set(ids.filter((id) => id !== me));
+    for (const id of this.#links.keys()) if (!this.#peers.has(id)) this.#leave(id);
+    for (const id of this.#peers) {
+      if (before.has(id)) continue;
+      if (this.#makesOffers(id)) void this.#offer(id);
+      else this.#send(id, { op: 'hello' });
+    }
+  }
+
+  receive(from: string, signal: CallSignal): void {
+    if (this.#closed || !this.#peers.has(from)) return;
+    if (signal.op === 'hello') {
+      if (this.#makesOffers(from)) void this.#offer(from);
+    } else if (signal.op === 'offer') void this.#answer(from, signal.sdp);
+    else if (signal.op === 'answer') void this.#answered(from, signal.sdp);
+    else this.#drop(from);
+  }
+
+  useTrack(track: MediaStreamTrack): void {
+    for (const { sender } of this.#links.values()) void sender?.replaceTrack(track).catch(() => {});
+  }
+
+  close(): void {
+    this.#closed = true;
+    for (const id of [...this.#links.keys()]) this.#leave(id);
+  }
+
+  /** One side alone, so that their offers never cross. */
+  #makesOffers(id: string): boolean {
+    return this.#me < id;
+  }
+
+  async #offer(id: string, restarts = 0): Promise<void> {
+    const link = await this.#open(id, true, restarts);
+    await this.#exchange(id, link, 'offer').catch(() => {});
+    setTimeout(() => link.peer.connectionState !== 'connected' && void this.#again(id, link), connectMs);
+  }
+
+  async #answer(id: string, sdp: string): Promise<void> {
+    const link = await this.#open(id, false);
+    try {
+      await link.peer.setRemoteDescription({ type: 'offer', sdp });
+      await this.#exchange(id, link, 'answer');
+    } catch {
+      // The other side offers again.
+    }
+  }
+
+  async #answered(id: string, sdp: string): Promise<void> {
+    const { offers, peer } = this.#links.get(id) ?? {};
+    if (offers && peer?.signalingState === 'have-local-offer')
+      await peer.setRemoteDescription({ type: 'answer', sdp }).catch(() => {});
+  }
+
+  async #open(id: string, offers: boolean, restarts = 0): Promise<Link> {
+    this.#drop(id);
+    const peer = new RTCPeerConnection({ iceServers: this.needs.iceServers, bundlePolicy: 'max-bundle' });
+    const link: Link = { peer, sound: new Audio(), offers, restarts };
+    this.#links.set(id, link);
+    link.sound.autoplay = true;
+    peer.ontrack = ({ track, streams: [stream = new MediaStream([track])] }) => (link.sound.srcObject = stream);
+    peer.onconnectionstatechange = () => peer.connectionState === 'failed' && void this.#again(id, link);
+    const track = await this.needs.microphone();
+    if (this.#links.get(id) !== link) return link;
+    if (track) {
+      link.sender = peer.addTrack(track, new MediaStream([track]));
+      await preferSpeech(link.sender).catch(() => {});
+    } else if (offers) peer.addTransceiver('audio', { direction: 'recvonly' });
+    return link;
+  }
+
+  async #exchange(id: string, { peer }: Link, op: 'offer' | 'answer'): Promise<void> {
+    await peer.setLocalDescription();
+    await waitAtMost(gatherMs, gathered(peer));
+    const sdp = peer.localDescription?.sdp;
+    if (sdp && this.#links.get(id)?.peer === peer) this.#send(id, { op, sdp: speechSdp(sdp) });
+  }
+
+  async #again(id: string, link: Link): Promise<void> {
+    const isCurrent = () => this.#links.get(id) === link;
+    if (!isCurrent() || !link.offers || link.restarts >= mostRestarts) return;
+    const restarts = link.restarts + 1;
+    link.restarts = mostRestarts;
+    await new Promise((resolve) => setTimeout(resolve, backoffDelay(restarts, backoffTable.link)));
+    if (isCurrent()) await this.#offer(id, restarts);
+  }
+
+  #leave(id: string): void {
+    this.#send(id, { op: 'bye' });
+    this.#drop(id);
+  }
+
+  #drop(id: string): void {
+    const link = this.#links.get(id);
+    if (!link) return;
+    this.#links.delete(id);
+    link.peer.ontrack = link.peer.onconnectionstatechange = null;
+    link.peer.close();
+    link.sound.srcObject = null;
+  }
+
+  #send(to: string, signal: CallSignal): void {
+    this.needs.send(to, signal).catch(() => {});
+  }
+}
+
+async function preferSpeech(sender: RTCRtpSender): Promise<void> {
+  const parameters = sender.getParameters();
+  const wished = { maxBitrate, priority: 'high', networkPriority: 'high' } as const;
+  const encodings = parameters.encodings?.length ? parameters.encodings : [{}];
+  await sender.setParameters({ ...parameters, encodings: encodings.map((one) => ({ ...one, ...wished })) });
+}

@@ -1,0 +1,94 @@
+import { effect, untracked } from '@preact/signals';
+import type { ListedCall } from '../../../../../common/records/call.ts';
+import { liveCalls } from '../../../calls/state/call-store.ts';
+import { together } from '../../../controls/listen.ts';
+import { settingsValue } from '../../../data/settings.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { CallMicrophone } from '../live/call-microphone.ts';
+import { isVoiceActive } from '../talk-state.ts';
+import { CallMesh } from './call-mesh.ts';
+
+const publicStun = 'stun:stun.cloudflare.com:3478';
+
+interface RunningMesh {
+  /** Another one means that somebody came or left. */
+  devices: string;
+  refresh(): void;
+  stop(): void;
+}
+
+/** While this window talks in a call, it hears the other people in it directly. */
+export function followMeshes(): () => void {
+  if (!('RTCPeerConnection' in globalThis)) return () => {};
+  const running = new Map<string, RunningMesh>();
+  const stop = (callId: string) => {
+    running.get(callId)?.stop();
+    running.delete(callId);
+  };
+  const follow = (calls: readonly ListedCall[]) => {
+    for (const callId of running.keys()) if (!calls.some((call) => call.callId === callId)) stop(callId);
+    for (const call of calls) {
+      const devices = `${call.holder} ${call.device}`;
+      const mesh = running.get(call.callId);
+      if (!mesh) running.set(call.callId, { devices, ...startMesh(call) });
+      else if (mesh.devices !== devices) {
+        mesh.devices = devices;
+        mesh.refresh();
+      }
+    }
+  };
+  const unfollow = effect(() => {
+    const isSpokenIn = ({ state, conversationId }: ListedCall) => state === 'running' && isVoiceActive(conversationId);
+    const calls = liveCalls.items.value.filter(isSpokenIn);
+    untracked(() => follow(calls));
+  });
+  return together(unfollow, () => [...running.keys()].forEach(stop));
+}
+
+function startMesh({ conversationId, callId }: ListedCall): Omit<RunningMesh, 'devices'> {
+  const place = { conversationId, callId };
+  let microphone: Promise<CallMicrophone | undefined> | undefined;
+  let stopped = false;
+  const mesh = new CallMesh({
+    iceServers: iceServers(),
+    async microphone() {
+      microphone ??= CallMicrophone.open().catch(() => undefined);
+      const opened = await microphone;
+      if (stopped) opened?.close();
+      else if (opened) opened.listener = { changed: (track) => mesh.useTrack(track) };
+      return opened?.track;
+    },
+    send: (to, data) => rpc.call('calls.signal', { ...place, to, data }),
+  });
+  const refresh = async () => {
+    if (!canCall('calls.peers')) return;
+    const found = await rpc.call('calls.peers', place).catch(() => undefined);
+    if (found)
+      mesh.update(
+        found.me,
+        found.peers.map(({ id }) => id),
+      );
+  };
+  const unfollow = together(
+    rpc.on('calls.signal', (signal) => {
+      if (signal.callId === callId && signal.conversationId === conversationId) mesh.receive(signal.from, signal.data);
+    }),
+    rpc.onOpen(refresh),
+  );
+  void refresh();
+  return {
+    refresh,
+    stop() {
+      stopped = true;
+      unfollow();
+      mesh.close();
+      void microphone?.then((opened) => opened?.close());
+    },
+  };
+}
+
+function iceServers(): RTCIceServer[] {
+  const { rtc = true, stun = [publicStun] } = settingsValue.peek()?.devices ?? {};
+  return rtc && stun.length > 0 ? [{ urls: stun }] : [];
+}

@@ -1,0 +1,151 @@
+import type { WebSocket } from 'ws';
+import { audioPortFormat } from '../../../common/calls/call-constants.ts';
+import { errorText, OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import type { VoiceCandidate } from '../voices/voice-engine.ts';
+import { engineLabels, voiceTransports } from '../voices/voice-offers.ts';
+import { type AttachFrame, type PortSource, parseControlFrame } from './control-frame.ts';
+import { liveLeg } from './live-leg.ts';
+import type { PortEvent, PortLeg, PortProgram } from './port-leg.ts';
+import { everyFrame, SoundQueue, silentFrame } from './port-sound.ts';
+import { relayedLeg } from './relayed-leg.ts';
+
+const mostUnsentBytes = 1_000_000;
+const goodbyeMs = secondMs;
+
+type LinkEvent =
+  | PortEvent
+  | { t: 'attached'; callId: string; conversationId: string; rate: number; frameBytes: number }
+  | { t: 'ended'; reason?: string };
+
+interface LinkNeeds {
+  /** Speaks for this agent. */
+  agentId?: string;
+  /** Another program carries the sound of a call in this chat. */
+  isTaken(chatId: string): boolean;
+  gone(link: AudioPortLink): void;
+}
+
+/** A program of this PC that sends the sound of one call, and hears it. */
+export class AudioPortLink {
+  chatId?: string;
+  #leg?: PortLeg;
+  #isMuted = false;
+  #isClosed = false;
+  readonly #left = new AbortController();
+  readonly #spoken = new SoundQueue();
+  readonly #heard = new SoundQueue();
+  #stopSound = () => {};
+
+  constructor(
+    private readonly socket: WebSocket,
+    private readonly services: Services,
+    private readonly needs: LinkNeeds,
+  ) {
+    socket.on('message', (data, isBinary) => {
+      if (isBinary) this.#speak(data as Buffer);
+      else void this.#control(data.toString());
+    });
+    socket.on('error', () => this.close());
+    socket.once('close', () => this.close());
+  }
+
+  close(reason?: string): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#stopSound();
+    this.#left.abort();
+    this.#leg?.close(reason !== undefined && reason !== 'ended');
+    this.#tell({ t: 'ended', ...(reason !== undefined && { reason }) });
+    this.socket.close(1000);
+    setTimeout(() => this.socket.terminate(), goodbyeMs).unref();
+    this.needs.gone(this);
+  }
+
+  #speak(pcm: Buffer): void {
+    if (this.#leg && !this.#isMuted && pcm.length % 2 === 0) this.#spoken.push(pcm);
+  }
+
+  async #control(text: string): Promise<void> {
+    if (this.#isClosed) return;
+    const frame = parseControlFrame(text);
+    if (typeof frame === 'string') this.#tell({ t: 'error', message: frame });
+    else if (frame.t === 'end') this.close('ended');
+    else if (frame.t === 'mute') {
+      this.#isMuted = frame.on;
+      this.#spoken.clear();
+    } else if (this.chatId !== undefined) {
+      const message = 'This connection is already attached; open another for another call.';
+      this.#tell({ t: 'error', message });
+    } else
+      try {
+        await this.#attach(frame);
+      } catch (error) {
+        this.#tell({ t: 'error', message: errorText(error) || 'The call could not start.' });
+        this.close('attach failed');
+      }
+  }
+
+  async #attach({ chatId: given, callId, source: asked }: AttachFrame): Promise<void> {
+    const { chats, calls } = this.services;
+    const running = calls.log.running().find((call) => call.callId === callId);
+    if (callId !== undefined && !running) throw new OstrelError('not_found', 'That call is not running on this PC.');
+    const chatId = running?.conversationId ?? given ?? '';
+    if (!chats.get(chatId)) throwNotFound('Chat');
+    if (this.needs.isTaken(chatId))
+      throw new OstrelError('conflict', 'Another program already carries the sound of the call in this chat.');
+    this.chatId = chatId;
+
+    const source = this.#sourceOf(asked);
+    const candidates = calls.voices.candidates();
+    const transport = voiceTransports[candidates.find(({ offer }) => offer.available)?.offer.id ?? 'talker'];
+    if (transport === 'device-speech') throw new OstrelError('unavailable', noVoiceText(candidates));
+    if (transport === 'socket' && source !== 'person')
+      throw new OstrelError(
+        'unavailable',
+        'This voice cannot carry a caller yet: it takes everything it hears for your own voice. Audio of a caller or an app needs ChatGPT Live or GPT-Live; your own voice attaches with source "person".',
+      );
+    const place = { chatId, ...(callId !== undefined && { callId }), source, signal: this.#left.signal };
+    const leg = await (transport === 'webrtc' ? liveLeg : relayedLeg)(this.services, place, this.#program());
+    if (this.#isClosed) return leg.close(true);
+    this.#leg = leg;
+    this.#stopSound = everyFrame(() => this.#flow(leg));
+    const { rate, frameBytes } = audioPortFormat;
+    this.#tell({ t: 'attached', callId: leg.callId, conversationId: chatId, rate, frameBytes });
+  }
+
+  /** An agent is nobody's own voice. */
+  #sourceOf(asked: PortSource): PortSource {
+    const { agentId } = this.needs;
+    if (agentId === undefined || (asked !== 'person' && asked !== 'app:port')) return asked;
+    return `app:${this.services.org.get(agentId)?.name ?? agentId}`;
+  }
+
+  #program(): PortProgram {
+    return {
+      sound: (pcm) => this.#heard.push(pcm),
+      cut: () => this.#heard.clear(),
+      tell: (event) => this.#tell(event),
+      closed: (reason) => this.close(reason),
+    };
+  }
+
+  /** 20 ms each way. A program that does not read is not waited for. */
+  #flow(leg: PortLeg): void {
+    leg.send(this.#spoken.next() ?? silentFrame);
+    const heard = this.#heard.next();
+    if (heard && this.socket.bufferedAmount < mostUnsentBytes) this.socket.send(heard);
+  }
+
+  #tell(event: LinkEvent): void {
+    if (this.socket.readyState === this.socket.OPEN) this.socket.send(JSON.stringify(event));
+  }
+}
+
+function noVoiceText(candidates: readonly VoiceCandidate[]): string {
+  const plan = candidates.find(({ offer }) => offer.id === 'codex-live');
+  if (plan?.account && plan.offer.why)
+    return `No live voice is free for the Audio Port: ${engineLabels['codex-live']} – ${plan.offer.why}. End one of those calls and try again.`;
+  return 'The Audio Port needs a live voice: turn on "Live voice with my ChatGPT plan" on your ChatGPT account, or allow realtime voice with an API key. The free voice has no port leg yet.';
+}

@@ -1,0 +1,151 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { SpeechEdges } from '../providers/speech-edges.ts';
+import type { VoiceLeg } from '../voices/held-voice.ts';
+import type { VoiceEvents } from '../voices/voice-engine.ts';
+import { audioPortSeat, leaveCall, type OpenLeg, type PortLeg, type PortPlace, type PortProgram } from './port-leg.ts';
+import { everyFrame, silentFrame } from './port-sound.ts';
+import { WebRtcLeg } from './webrtc-leg.ts';
+
+/** Shorter than the provider's: while the person speaks, its answer would be silenced. */
+const pauseMs = 200;
+const lastWordsMs = 2.5 * secondMs;
+
+/** To a voice that is heard straight from its provider. */
+export const liveLeg: OpenLeg = async (services, place, program) => {
+  const { log } = services.calls;
+  const { chatId, callId: given, signal } = place;
+  const callId =
+    given === undefined
+      ? log.start(chatId, audioPortSeat, signal)
+      : log.attach(chatId, given, audioPortSeat, { signal }).callId;
+  const line = new LiveLine(services, callId, place, program);
+  try {
+    await line.open();
+    return line;
+  } catch (error) {
+    line.close(true);
+    throw error;
+  }
+};
+
+class LiveLine implements PortLeg {
+  #media: WebRtcLeg;
+  #isCut = false;
+  #isRenewing = false;
+  #isClosed = false;
+  readonly #edges: SpeechEdges;
+
+  constructor(
+    private readonly services: Services,
+    readonly callId: string,
+    private readonly place: PortPlace,
+    private readonly program: PortProgram,
+  ) {
+    this.#media = this.#newMedia();
+    const tell = (type: string) => () =>
+      void guarded(services.log, 'audio port: speech not told', () =>
+        services.calls.voices.main(callId)?.feed({ type }),
+      );
+    this.#edges = new SpeechEdges(tell('tamsel.speech_started'), tell('tamsel.speech_stopped'), pauseMs);
+  }
+
+  async open(): Promise<void> {
+    const { voices } = this.services.calls;
+    const { sdp } = await voices.connect(this.callId, this.#leg(), await this.#media.offer());
+    const voice = voices.main(this.callId);
+    if (this.place.signal.aborted || !voice)
+      throw new OstrelError('conflict', 'The call ended while its voice opened.');
+    voice.listeners.push(this.#heard());
+    await this.#media.answer(sdp);
+  }
+
+  send(pcm: Uint8Array): void {
+    this.#edges.push(pcm);
+    this.#media.send(pcm);
+  }
+
+  close(atOnce: boolean): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#edges.close();
+    const voice = this.services.calls.voices.main(this.callId);
+    leaveCall(this.services, this.callId);
+    const media = this.#media;
+    if (atOnce || !voice || voice.isClosed) {
+      media.close();
+      return;
+    }
+    // The provider still puts the last words down.
+    media.setOutputCut(true);
+    const stop = everyFrame(() => media.send(silentFrame));
+    const end = () => {
+      stop();
+      media.close();
+    };
+    setTimeout(end, lastWordsMs).unref();
+  }
+
+  #newMedia(): WebRtcLeg {
+    const media: WebRtcLeg = new WebRtcLeg({
+      sound: (pcm) => this.program.sound(pcm),
+      closed: (reason) => {
+        if (media === this.#media) this.program.closed(reason);
+      },
+    });
+    return media;
+  }
+
+  #leg(): VoiceLeg {
+    const { key, name } = audioPortSeat;
+    return {
+      ...{ key, name, source: this.place.source },
+      cut: (on) => {
+        this.#isCut = on;
+        this.#media.setOutputCut(on);
+        if (on) this.program.cut();
+      },
+      renew: () =>
+        void guardedAsync(this.services.log, 'audio port: voice not renewed', () => this.#renew(), {
+          callId: this.callId,
+        }),
+    };
+  }
+
+  /** The voice stays mute: on a new line it may speak. */
+  async #renew(): Promise<void> {
+    if (this.#isClosed || this.#isRenewing) return;
+    this.#isRenewing = true;
+    const media = this.#newMedia();
+    try {
+      const { sdp } = await this.services.calls.voices.renew(this.callId, this.#leg(), await media.offer());
+      if (this.#isClosed) return media.close();
+      await media.answer(sdp);
+      media.setOutputCut(this.#isCut);
+      const before = this.#media;
+      this.#media = media;
+      before.close();
+    } catch (error) {
+      media.close();
+      throw error;
+    } finally {
+      this.#isRenewing = false;
+    }
+  }
+
+  #heard(): Partial<VoiceEvents> {
+    const { program } = this;
+    const transcript = (who: 'person' | 'voice', final: boolean) => (text: string) =>
+      program.tell({ t: 'transcript', who, text, final });
+    return {
+      heardPartial: transcript('person', false),
+      heard: transcript('person', true),
+      said: transcript('voice', true),
+      answerStarted: () => program.tell({ t: 'speaking', who: 'voice' }),
+      answerDone: () => program.tell({ t: 'speaking', who: null }),
+      closed: (reason) => program.closed(reason),
+    };
+  }
+}

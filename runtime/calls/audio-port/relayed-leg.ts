@@ -1,0 +1,44 @@
+import { attempt } from '../../../common/attempt.ts';
+import type { RealtimeEvent } from '../../../common/methods/calls.ts';
+import type { Services } from '../../services.ts';
+import { audioPortSeat, leaveCall, type OpenLeg, type PortProgram } from './port-leg.ts';
+
+/** To a voice whose sound flows over this runtime. */
+export const relayedLeg: OpenLeg = async (services, { chatId, callId: given, signal }, program) => {
+  const { sessions } = services.calls;
+  const { key } = audioPortSeat;
+  const options = { ...(given !== undefined && { callId: given }), source: 'person' as const };
+  const { sessionId, callId } = await sessions.open(chatId, audioPortSeat, signal, options);
+  follow(services, sessionId, program, signal).catch(() => program.closed('The realtime session ended.'));
+  return {
+    callId,
+    // It may have ended a moment ago, which is told of in its own time.
+    send: (pcm) => void attempt(() => sessions.send(sessionId, key, Buffer.from(pcm).toString('base64'))),
+    close() {
+      attempt(() => sessions.close(sessionId, key));
+      leaveCall(services, callId);
+    },
+  };
+};
+
+async function follow(services: Services, sessionId: string, program: PortProgram, signal: AbortSignal): Promise<void> {
+  const { sessions } = services.calls;
+  for (let after = 0; !signal.aborted; ) {
+    const { events, next, closed } = await sessions.pull(sessionId, audioPortSeat.key, after, signal);
+    for (const event of events) give(event, program);
+    if (closed !== undefined) {
+      program.closed(closed);
+      return;
+    }
+    after = next;
+  }
+}
+
+function give(event: RealtimeEvent, program: PortProgram): void {
+  if (event.type === 'audio') program.sound(Buffer.from(event.data, 'base64'));
+  else if (event.type === 'error') program.tell({ t: 'error', message: event.message });
+  else {
+    if (event.type === 'interrupted') program.cut();
+    program.tell({ t: 'speaking', who: event.type === 'speaking' ? 'voice' : null });
+  }
+}

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { openVoicePage } from './voice-page.ts';
+
+test('two people hear each other, also when an answer between their windows got lost', async () => {
+  const page = await openVoicePage();
+  await page.mouse.click(1, 1);
+  const heard = await page.evaluate(async () => {
+    const context = new AudioContext();
+    const sounds: HTMLAudioElement[] = [];
+    globalThis.Audio = class extends Audio {
+      constructor() {
+        super();
+        sounds.push(this);
+      }
+    };
+    const sent: string[] = [];
+    const ids = ['ann/device:pc', 'ben/device:pc'];
+    const meshes = new Map(ids.map((id, place) => [id, open(id, 500 * (place + 1))]));
+
+    function open(me: string, frequency: number) {
+      const tone = new OscillatorNode(context, { frequency });
+      const out = new MediaStreamAudioDestinationNode(context);
+      tone.connect(out);
+      tone.start();
+      return new voiceGround.CallMesh({
+        iceServers: [],
+        microphone: async () => out.stream.getAudioTracks()[0],
+        async send(to, signal) {
+          const isLost = signal.op === 'answer' && !sent.includes('answer');
+          sent.push(signal.op);
+          if (!isLost) meshes.get(to)?.receive(me, signal);
+        },
+      });
+    }
+
+    /** The loudest frequency of what is played. */
+    async function pitch(sound: HTMLAudioElement): Promise<number> {
+      const ear = new AnalyserNode(context, { fftSize: 4096 });
+      context.createMediaStreamSource(sound.srcObject as MediaStream).connect(ear);
+      const powers = new Float32Array(ear.frequencyBinCount);
+      for (;;) {
+        await new Promise((done) => setTimeout(done, 100));
+        ear.getFloatFrequencyData(powers);
+        const loudest = Math.max(...powers);
+        if (loudest > -60) return (powers.indexOf(loudest) * context.sampleRate) / ear.fftSize;
+      }
+    }
+
+    for (const [id, mesh] of meshes) mesh.update(id, ids);
+    const playing = () => sounds.filter(({ srcObject }) => srcObject);
+    while (sent.filter((op) => op === 'answer').length < 2 || playing().length < 2)
+      await new Promise((done) => setTimeout(done, 100));
+    const pitches = await Promise.all(playing().map(pitch));
+    for (const mesh of meshes.values()) mesh.close();
+    return { sent, pitches: pitches.sort((a, b) => a - b), stillPlaying: playing().length };
+  });
+  const wished = [500, 1000].map((hz) => expect.closeTo(hz, -2));
+  expect(heard).toMatchObject({ pitches: wished, stillPlaying: 0 });
+  // Only one side makes offers, so that they never cross.
+  expect(heard.sent.slice(0, 5).sort()).toEqual(['answer', 'answer', 'hello', 'offer', 'offer']);
+});

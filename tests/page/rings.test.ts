@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { openPage } from './browser.ts';
+import { firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { keepTrack, say, silence, speakingProfile } from './microphone.ts';
+
+const pad = (hour: number) => String(hour % 24).padStart(2, '0');
+
+test("an agent's ring sounds in every window, until one of them takes it", async () => {
+  const runtime = await launchSetUpRuntime();
+  // At night it would only show.
+  const hour = new Date().getUTCHours();
+  const quietHours = { from: `${pad(hour + 6)}:00`, to: `${pad(hour + 7)}:00` };
+  await runtime.call('settings.update', { notifications: { quietHours } });
+  const { chatId } = await firstChat(runtime);
+  say(silence(1));
+  const profile = await speakingProfile();
+  // Nothing has downloaded the models that hear when somebody has finished.
+  await profile.route('**/turn/*.onnx', (request) => request.fulfill({ body: '' }));
+  const windows = [await openPage(runtime, { route: '/tasks', profile }), await openPage(runtime, { profile })];
+  for (const page of windows) {
+    await page.evaluate(keepTrack);
+    await page.locator('nav').first().waitFor();
+  }
+  const ring = { to: 'human', why: 'The printer needs the number of guests' };
+  const line = { conversationId: chatId, body: `[[tool:chat.call ${JSON.stringify(ring)}]]` };
+  await runtime.call('messages.send', line);
+
+  const text = 'Manager calls · AI voice (machine-generated) · The printer needs the number of guests';
+  for (const page of windows) {
+    await page.getByText(text, { exact: true }).waitFor();
+    await expect.poll(() => page.evaluate('stillOpen()')).toEqual(['a graph running']);
+  }
+  const [first, second] = windows;
+  await first?.getByRole('button', { name: 'Accept' }).click();
+  await first?.getByRole('button', { name: 'End voice' }).waitFor();
+  await expect.poll(() => second?.getByText(text).count()).toBe(0);
+  await expect.poll(() => second?.evaluate('stillOpen()')).toEqual([]);
+});
