@@ -191,7 +191,9 @@ export class TalkerVoice {
     if (calls.live.bridge.voiceRead(callId, agentId, text, mode)) return;
     const note = passOnNote(this.services, mode, chatId, { lines, told, text });
     const coalesceKey = chatCoalesceKey(chatId);
-    wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy: [{ id: humanId }] });
+    // Whoever spoke last is whose word the work follows.
+    const wokenBy = [{ id: lines.at(-1)?.authorId ?? humanId }];
+    wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy });
   }
 
   /** The agent's own work answers. */
