@@ -37,10 +37,11 @@ export class LiveVoice {
   /** For tests: the HTTP status with which it turns away whoever comes. */
   refuses?: number;
   baseUrl = '';
-  /** Whoever connects an account asks for its models. */
-  readonly #http = createServer(({ url = '' }, response) =>
-    response.writeHead(url.endsWith('/models') ? 200 : 404).end('{"data":[{"id":"gpt-realtime"}]}'),
-  );
+  readonly #http = createServer(({ url }, response) => {
+    const models = JSON.stringify({ object: 'list', data: [{ id: 'gpt-realtime-2.1', object: 'model' }] });
+    if (url?.endsWith('/models')) response.writeHead(200, { 'content-type': 'application/json' }).end(models);
+    else response.writeHead(404).end();
+  });
   readonly #sockets = new WebSocketServer({ noServer: true });
 
   private constructor(mind: Mind) {

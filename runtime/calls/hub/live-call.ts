@@ -63,6 +63,13 @@ export class LiveCall {
     else this.#timer ??= this.needs.timers.set(() => this.#publish(), waitMs);
   }
 
+  /** The roles of now are those it begins with. */
+  begin(): void {
+    this.everIn.clear();
+    this.everListened.clear();
+    this.#noteRoles();
+  }
+
   agent(agentId: string): LiveCallAgent | undefined {
     return this.state.agents.find((agent) => agent.agentId === agentId);
   }

@@ -15,7 +15,8 @@ export function listedCall(
   const { ring, lines } = record;
   const nameOf = (id: string) => knownMemberName(services, id) ?? 'Agent';
   const isRinging = state === 'ringing';
-  const last = lines.at(-1);
+  // Who came and went stands in `members`.
+  const last = lines.findLast(({ from }) => !from.startsWith('system:'));
   return dropUndefined({
     ...{ callId: record.id, rowId: row.id, conversationId: row.conversationId },
     state: isRinging ? 'ringing' : 'running',

@@ -1,3 +1,4 @@
+import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
@@ -73,6 +74,15 @@ export class Rings {
     return ringPhones(this.services, postRing(this.services, this.calls.rows, request, begins), request);
   }
 
+  /** The person is in a call that another PC of theirs holds. */
+  isBusyElsewhere(): boolean {
+    const { pcs } = this.services;
+    const own = callPersonId(this.services);
+    return this.#inState('running').some(
+      ({ record }) => !pcs.isThisPc(record.pc) && callParticipants(record).some(({ personId }) => personId === own),
+    );
+  }
+
   /** The call that rings now, with all who ring. */
   ringing(): { callId: string; conversationId: string; agents: string[] } | undefined {
     const found = this.#inState('ringing')[0];
@@ -119,15 +129,15 @@ export class Rings {
     throw new OstrelError('conflict', 'This call no longer rings.', { details: { callId } });
   }
 
-  /** After an answer: posts what the agent says first, and gives it. */
-  answered(chatId: string, callId: string): { say: string; by: string } | undefined {
+  /** After an answer: posts what the agent says first, and gives it. `inCall`: where the person talks. */
+  answered(chatId: string, callId: string, inCall = callId): { say: string; by: string } | undefined {
     const ring = this.calls.record(chatId, callId)?.ring;
     if (!ring) return undefined;
     const { by } = ring;
     const { chats, secrets, log } = this.services;
     const say = secrets.redact(ring.say ?? ring.why);
     const name = ringerName(this.services, by);
-    const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
+    const call = { id: inCall, participant: `agent:${by}`, name, voice: 'talker' } as const;
     const post = () => chats.send({ conversationId: chatId, authorId: by, body: say, meta: { via: 'voice', call } });
     guarded(log, 'call opening line not stored', post, { callId });
     return { say, by };
@@ -135,11 +145,7 @@ export class Rings {
 
   /** What rings or runs now. */
   live(personId = callPersonId(this.services)): ListedCall[] {
-    const isMembers = this.services.pcs.hasEmployer();
-    const listed = [...this.#inState('ringing'), ...this.#inState('running')].filter(
-      ({ state }) => !isMembers || state === 'running',
-    );
-    return listed.map((followed) => {
+    return [...this.#inState('ringing'), ...this.#inState('running')].map((followed) => {
       const { id, present = [], ring } = followed.record;
       const isChosen = ring?.alert ?? ring?.devices ?? ring?.urgent;
       const alert = ring && isChosen !== undefined ? alertInPages(this.services, ring) : undefined;
@@ -173,15 +179,30 @@ export class Rings {
     if (state === 'ringing' && ring) {
       const left = Math.max(0, ring.until - services.clock.now());
       this.#followed.set(id, { ...found, timer: timers.set(() => this.#follow(rowId), left) });
-      if (!before && isNews && !services.pcs.hasEmployer()) this.#ringHere(found, ring);
-    } else if (state === 'running') this.#followed.set(id, found);
-    else this.#followed.delete(id);
+      if (!before && isNews && calls.isOwnRing(record)) this.#ringHere(found, ring);
+    } else if (state === 'running') {
+      this.#followed.set(id, found);
+      if (!before && isNews) this.#meet(found);
+    } else this.#followed.delete(id);
 
     if (state === 'missed' && record.endedAt === undefined) {
       // The PC that rang writes down that nobody came.
       if (services.pcs.isThisPc(record.pc)) calls.rows.update(rowId, (now) => ({ ...now, endedAt: ring?.until }));
-    } else if (ring && state !== 'ringing') this.#over(found, ring);
+    } else if (ring && state !== 'ringing' && calls.isOwnRing(record)) this.#over(found, ring);
     this.emit();
+  }
+
+  /** The person opened a call in a chat where one rings: the agent has them, and a chat has one call. */
+  #meet({ row: { conversationId: chatId }, record: { id: callId } }: CallRow): void {
+    const { pcs, clock } = this.services;
+    const isHere = ({ row, record }: Followed) => row.conversationId === chatId && pcs.isThisPc(record.pc);
+    for (const { row, record } of this.#inState('ringing').filter(isHere)) {
+      const at = clock.now();
+      const met = (now: CallRecord) =>
+        now.ring ? { ...now, endedAt: at, ring: { ...now.ring, answeredAt: at } } : now;
+      this.calls.rows.update(row.id, met);
+      queueMicrotask(() => void this.answered(chatId, record.id, callId));
+    }
   }
 
   #forget(rowId: string): void {
@@ -227,9 +248,10 @@ export class Rings {
     return [...this.#followed.values()].filter((found) => found.state === state && this.#goesOn(found));
   }
 
-  #goesOn({ state, record: { pc, ring } }: Followed): boolean {
+  #goesOn({ state, record }: Followed): boolean {
     const { pcs, devices, clock } = this.services;
-    if (state === 'ringing') return clock.now() < (ring?.until ?? 0);
+    const { pc, ring } = record;
+    if (state === 'ringing') return clock.now() < (ring?.until ?? 0) && this.calls.isOwnRing(record);
     return pcs.isThisPc(pc) || (pc !== undefined && devices.isOnline(pc));
   }
 

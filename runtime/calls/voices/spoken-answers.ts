@@ -4,6 +4,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 
 const bytesPerMs = 48;
+const msPerChar = 65;
 const beatMs = secondMs;
 // The sound's way to the device, and what the device keeps ready.
 const lagMs = 150;
@@ -75,6 +76,8 @@ export class SpokenAnswers {
   /** The voice has ended. */
   close(): void {
     this.cut();
+    // Its words may all be there, and most of its sound not.
+    if (this.#making) this.#making.ms = Math.max(this.#making.ms, this.#making.text.length * msPerChar);
     this.made();
   }
 
@@ -127,7 +130,7 @@ export class SpokenAnswers {
 }
 
 /** Up to the end of the word that was being spoken. */
-function wholeWords(text: string, chars: number): number {
+export function wholeWords(text: string, chars: number): number {
   const end = text.indexOf(' ', Math.floor(chars));
   return end < 0 ? text.length : end;
 }

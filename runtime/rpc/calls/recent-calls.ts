@@ -22,14 +22,14 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
   const record = callRecordOf(row);
   const chat = services.chats.get(row.conversationId);
   if (!record || !chat) return undefined;
-  const { id: callId, startedAt, endedAt, summary, agents = [], ring } = record;
+  const { id: callId, startedAt, endedAt, summary, agents = [], present = [], ring } = record;
   const nameOf = (id: string) => services.org.get(id)?.name ?? id;
   const state = callStateAt(record, services.clock.now());
   const verdicts = Object.entries(summary?.verdicts ?? {}).map(([name, verdict]) => `${name}: ${verdict}`);
   const shown = ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
   return dropUndefined({
     ...{ callId, conversationId: chat.id, title: chat.title, startedAt, endedAt, state, itemId: row.id },
-    agents: summary?.in.length ? summary.in : agents.map(nameOf),
+    agents: summary?.in.length ? summary.in : [...new Set([...agents, ...present])].map(nameOf),
     outcome: verdicts.length > 0 ? cutText(verdicts.join(' · '), 200) : undefined,
     ring: shown,
     devices: state === 'running' ? callParticipants(record).map(({ name }) => name) : undefined,

@@ -17,10 +17,13 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   const seat = callSeatOf(context);
   const { log, rings, voices } = services.calls;
   const move = takeover && !join;
-  if (callId !== undefined) {
-    const { taken } = log.attach(conversationId, callId, seat, { move, signal });
+  const current = callId === undefined && !scope ? rings.current(conversationId) : undefined;
+  // Whoever calls a chat in which an agent rings is put through.
+  const known = callId ?? (current?.state === 'ringing' ? current.callId : undefined);
+  if (known !== undefined) {
+    const { taken } = log.attach(conversationId, known, seat, { move, signal });
     const say = taken?.answered ? answer(services, conversationId, taken.record) : undefined;
-    return started(services, callId, seat, { ...(say && { say }), voice: voices.choice(engine) });
+    return started(services, known, seat, { ...(say && { say }), voice: voices.choice(engine) });
   }
   const plan = callPlan(services, conversationId, scope);
   let isNew = false;
@@ -68,5 +71,6 @@ function started(
   const live = calls.live.hub.get(callId)?.state;
   const isJoined = calls.log.holder(callId) !== holder;
   const { voice, ...rest } = more;
+  if (!isJoined && voice?.engine === 'talker') calls.voices.useTalker(callId);
   return { callId, holder, ...rest, ...(isJoined && { joined: true }), ...(live && { live }), ...(voice && { voice }) };
 }

@@ -1,9 +1,9 @@
 import { useEffect } from 'preact/hooks';
 import { IconButton } from '../../controls/button.tsx';
 import { type RunAction, useBusyAction } from '../../controls/hooks/use-busy-action.ts';
-import type { Chat } from '../../data/chats/chat-store.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { lazyView } from '../../controls/lazy.tsx';
+import type { Chat } from '../../data/chats/chat-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { isCallRoom } from '../recent/call-chats.ts';

@@ -8,12 +8,12 @@ const idsAtOnce = 1000;
 /** By table and id: the cells of columns that only a newer version of the app has. */
 const newer = 'sync.newer';
 
-/** Stores a new row, and gives it as it stands then, with its place in the table. */
+/** Stores a new row, and gives its place in the table. */
 export type InsertWhole = (
   id: string,
   state: JsonObject,
   local: Record<string, SqlValue>,
-) => (JsonObject & { rowid: number }) | undefined;
+) => number | bigint | undefined;
 
 /** The columns of one shared table that travel. */
 export class TableColumns {
@@ -84,8 +84,7 @@ export class TableColumns {
   }
 
   /**
-   * One statement for all new rows, as they stand then. Nothing when the state is not that of a whole row in the form that
-   * this version has.
+   * One statement for all new rows. Nothing when the state is not that of a whole row in the form that this version has.
    */
   readonly insertWhole: InsertWhole = (id, state, local) => {
     if (this.#hasNewer) return undefined;
@@ -98,15 +97,14 @@ export class TableColumns {
     }
     for (const name in state) if (!this.#known.has(name) && state[name] !== undefined) return undefined;
     cells.push(...Object.values(local));
-    return this.db.get(this.#wholeSql(Object.keys(local)), cells);
+    return this.db.run(this.#wholeSql(Object.keys(local)), cells).lastInsertRowid;
   };
 
   #wholeSql(local: readonly string[]): string {
     const known = this.#insertWhole.get(local.join());
     if (known) return known;
     const names = [...this.#names, ...local].map(quoted);
-    const sql = `INSERT INTO ${this.table} (${names}) VALUES (${names.map(() => '?')})
-      RETURNING rowid, ${this.#names.map(quoted)}`;
+    const sql = `INSERT INTO ${this.table} (${names}) VALUES (${names.map(() => '?')})`;
     this.#insertWhole.set(local.join(), sql);
     return sql;
   }
