@@ -5,6 +5,7 @@ import { closeAtOnce, listenOnLoopback } from '../loopback.ts';
 import { geminiVoice } from './gemini-voice.ts';
 import { gptVoice } from './gpt-voice.ts';
 import { hearTones, speakTones } from './tone-speech.ts';
+import { voiceModels } from './voice-models.ts';
 
 /** What the voice says, or the function that it calls first. Without an answer it stays silent. */
 export type Reply = string | { call: string; args: JsonObject } | undefined;
@@ -38,9 +39,8 @@ export class LiveVoice {
   refuses?: number;
   baseUrl = '';
   readonly #http = createServer(({ url }, response) => {
-    const models = JSON.stringify({ object: 'list', data: [{ id: 'gpt-realtime-2.1', object: 'model' }] });
-    if (url?.endsWith('/models')) response.writeHead(200, { 'content-type': 'application/json' }).end(models);
-    else response.writeHead(404).end();
+    if (!url?.endsWith('/models')) return response.writeHead(404).end();
+    response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(voiceModels));
   });
   readonly #sockets = new WebSocketServer({ noServer: true });
 

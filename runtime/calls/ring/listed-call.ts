@@ -5,6 +5,7 @@ import { brief } from '../../../common/text/cut-text.ts';
 import { knownMemberName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { CallRow } from '../log/call-rows.ts';
+import { phoneAlerts } from './ring-alerts.ts';
 
 /** A call as pages list it. `present` are the agents that are in now. */
 export function listedCall(
@@ -22,7 +23,8 @@ export function listedCall(
     state: isRinging ? 'ringing' : 'running',
     ...(!isRinging && running(services, record, personId, present)),
     ...(ring && { agentName: nameOf(ring.by), why: ring.why, until: ring.until }),
-    ...(ring && isRinging && { alert, also: ring.also?.map(nameOf), say: ring.say }),
+    ...(ring &&
+      isRinging && { alert, phones: phoneAlerts(services, ring), also: ring.also?.map(nameOf), say: ring.say }),
     last: last && { name: last.name, text: brief(last.text, 140) },
   });
 }

@@ -5,15 +5,16 @@ import type { CallRecord, CallRing, ListedCall } from '../../../common/records/c
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
-import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { listedCall } from './listed-call.ts';
-import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
+import { alertHere, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import type { RungDevice } from './ring-plan.ts';
 import { ringBody, ringTag } from './ring-push.ts';
+import { sayFirst } from './say-first.ts';
 import { postRing, type RingRequest, ringPhones, type StartedRing } from './start-ring.ts';
 import { tellRinger } from './tell-ringer.ts';
 
@@ -77,10 +78,7 @@ export class Rings {
   /** The person is in a call that another PC of theirs holds. */
   isBusyElsewhere(): boolean {
     const { pcs } = this.services;
-    const own = callPersonId(this.services);
-    return this.#inState('running').some(
-      ({ record }) => !pcs.isThisPc(record.pc) && callParticipants(record).some(({ personId }) => personId === own),
-    );
+    return this.#inState('running').some(({ record }) => !pcs.isThisPc(record.pc) && this.#hasPerson(record));
   }
 
   /** The call that rings now, with all who ring. */
@@ -129,18 +127,10 @@ export class Rings {
     throw new OstrelError('conflict', 'This call no longer rings.', { details: { callId } });
   }
 
-  /** After an answer: posts what the agent says first, and gives it. `inCall`: where the person talks. */
-  answered(chatId: string, callId: string, inCall = callId): { say: string; by: string } | undefined {
+  /** After an answer: posts what the agent says first, and gives it. */
+  answered(chatId: string, callId: string): { say: string; by: string } | undefined {
     const ring = this.calls.record(chatId, callId)?.ring;
-    if (!ring) return undefined;
-    const { by } = ring;
-    const { chats, secrets, log } = this.services;
-    const say = secrets.redact(ring.say ?? ring.why);
-    const name = ringerName(this.services, by);
-    const call = { id: inCall, participant: `agent:${by}`, name, voice: 'talker' } as const;
-    const post = () => chats.send({ conversationId: chatId, authorId: by, body: say, meta: { via: 'voice', call } });
-    guarded(log, 'call opening line not stored', post, { callId });
-    return { say, by };
+    return ring && { say: sayFirst(this.services, { chatId, callId }, ring), by: ring.by };
   }
 
   /** What rings or runs now. */
@@ -148,7 +138,7 @@ export class Rings {
     return [...this.#inState('ringing'), ...this.#inState('running')].map((followed) => {
       const { id, present = [], ring } = followed.record;
       const isChosen = ring?.alert ?? ring?.devices ?? ring?.urgent;
-      const alert = ring && isChosen !== undefined ? alertInPages(this.services, ring) : undefined;
+      const alert = ring && isChosen !== undefined ? (alertHere(this.services, ring) ?? 'display') : undefined;
       return listedCall(this.services, followed, { personId, present: this.present?.(id) ?? present, alert });
     });
   }
@@ -182,7 +172,7 @@ export class Rings {
       if (!before && isNews && calls.isOwnRing(record)) this.#ringHere(found, ring);
     } else if (state === 'running') {
       this.#followed.set(id, found);
-      if (!before && isNews) this.#meet(found);
+      if (isNews && this.#hasPerson(record)) this.#putThrough(found.row.conversationId, id);
     } else this.#followed.delete(id);
 
     if (state === 'missed' && record.endedAt === undefined) {
@@ -192,16 +182,15 @@ export class Rings {
     this.emit();
   }
 
-  /** The person opened a call in a chat where one rings: the agent has them, and a chat has one call. */
-  #meet({ row: { conversationId: chatId }, record: { id: callId } }: CallRow): void {
+  /** The person is in this call of a chat where agents ring them: those have them now, and a chat has one call. */
+  #putThrough(chatId: string, callId: string): void {
     const { pcs, clock } = this.services;
-    const isHere = ({ row, record }: Followed) => row.conversationId === chatId && pcs.isThisPc(record.pc);
-    for (const { row, record } of this.#inState('ringing').filter(isHere)) {
-      const at = clock.now();
-      const met = (now: CallRecord) =>
-        now.ring ? { ...now, endedAt: at, ring: { ...now.ring, answeredAt: at } } : now;
-      this.calls.rows.update(row.id, met);
-      queueMicrotask(() => void this.answered(chatId, record.id, callId));
+    const at = clock.now();
+    for (const { row, record } of this.#inState('ringing')) {
+      const { ring, pc } = record;
+      if (row.conversationId !== chatId || !ring || !pcs.isThisPc(pc)) continue;
+      this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: at, ring: { ...ring, answeredAt: at } }));
+      queueMicrotask(() => sayFirst(this.services, { chatId, callId }, ring));
     }
   }
 
@@ -242,6 +231,11 @@ export class Rings {
 
     const began = this.#begun.delete(callId) || (services.pcs.isThisPc(pc) && participant.startsWith('agent:'));
     if (began) tellRinger(services, { row, record, state }, ring);
+  }
+
+  #hasPerson(record: CallRecord): boolean {
+    const own = callPersonId(this.services);
+    return callParticipants(record).some(({ personId }) => personId === own);
   }
 
   #inState(state: 'ringing' | 'running'): Followed[] {

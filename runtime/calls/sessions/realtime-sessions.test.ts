@@ -24,7 +24,6 @@ test.each(engines)('%s: who speaks over an answer hears no more of it, and of th
   await page.say('Tell me.');
   await page.hears('audio');
   await page.say('Enough.');
-  await page.call('calls.realtimeInterrupt', { sessionId: page.sessionId, playedMs: 400 });
   await page.hears('done');
   expect(page.kinds()).toEqual(['interrupted', 'speaking', 'audio', 'interrupted', 'speaking', 'audio', 'done']);
   const second = page.heard.slice(page.heard.findLastIndex(({ type }) => type === 'interrupted'));

@@ -1,4 +1,3 @@
-import { OstrelError } from '../../../common/errors.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -24,8 +23,8 @@ export interface TalkerCallNeeds {
   /** The agent speaks, and so takes part. */
   speaks(agentId: string): void;
   passOn(agentId: string, answer: VoiceAnswer, lines: readonly Message[], told: string): void;
-  /** No model can answer now. */
-  unavailable(): void;
+  /** The model gave no answer. */
+  failed(): void;
 }
 
 interface Attempt {
@@ -150,7 +149,7 @@ export class TalkerCall {
     } catch (error) {
       if (this.#attempt !== attempt) return undefined;
       this.services.log.info('call voice gave no answer', { callId: this.needs.callId, error });
-      if (error instanceof OstrelError && error.code === 'unavailable') this.needs.unavailable();
+      this.needs.failed();
       return undefined;
     }
   }

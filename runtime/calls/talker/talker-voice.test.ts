@@ -134,3 +134,13 @@ test('after the call the model that spoke says who has something to do, and what
     ...{ in: ['Mara', 'Ben'], text: 'A room is needed.', verdicts: { Ben: 'books the room' } },
   });
 });
+
+test('who calls while no model can run hears so', async () => {
+  const { hear, asked, lines } = await spokenCall();
+  await hear('When do we meet?');
+  await (await asked()).end({ stop: 'error', error: { code: 'rate_limited', message: 'Too many requests' } });
+  expect(lines().slice(1)).toEqual([
+    'system: One moment, please – the answer is coming.',
+    expect.stringMatching(/^system: Mara cannot answer yet\./),
+  ]);
+});

@@ -1,19 +1,19 @@
-import { isAgentTextLine, isPersonTextLine } from '../../../common/chats/line-rules.ts';
-import { humanId, systemId } from '../../../common/ids.ts';
+import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import type { Run } from '../../../common/records/run.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import type { ConversationOpener, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
-import { hasColleagues } from '../../turns/answer/answer-rule.ts';
-import { heardAloudText, momentText, passOnNote, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
+import { momentText, passOnNote } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
+import { followAgents } from './follow-agents.ts';
 import { keepHeard } from './keep-heard.ts';
+import { excuseWait } from './say-in-call.ts';
 import { TalkerCall } from './talker-call.ts';
 import { type TalkerSpeaker, talkerSpeaker } from './talker-team.ts';
 
@@ -37,7 +37,7 @@ export class TalkerVoice {
     this.#stops = [
       bus.on('message.created', follow),
       bus.on('message.updated', follow),
-      bus.on('run.upserted', (run) => this.#runEnded(run)),
+      followAgents(services, this.#calls),
     ];
   }
 
@@ -139,13 +139,14 @@ export class TalkerVoice {
       this.services,
       {
         ...{ chatId, callId },
-        moment: () => this.#moment(callId),
+        moment: () => this.#moment(call),
         deliver: (line, agentId) => this.#deliver(line, agentId),
         speaks: (agentId) => this.#speaks(callId, agentId),
         passOn: (agentId, answer, lines, told) => this.#passOn(call, agentId, answer, lines, told),
-        unavailable: () => {
-          if (!wasExcused) this.#excuse(chatId, callId);
-          wasExcused = true;
+        failed: () => {
+          const isHeld = this.services.dispatcher.heldWork(call.speaker.agentId) !== undefined;
+          if (!wasExcused && !isHeld) excuseWait(this.services, { chatId, callId });
+          wasExcused ||= !isHeld;
         },
       },
       speaker,
@@ -156,11 +157,12 @@ export class TalkerVoice {
     return call;
   }
 
-  #moment(callId: string): string {
+  #moment({ needs, speaker }: TalkerCall): string {
     const { hub, digest } = this.services.calls.live;
-    const present = hub.get(callId)?.withRole('in') ?? [];
+    const present = hub.get(needs.callId)?.withRole('in') ?? [];
     return momentText(
       this.services,
+      speaker.agentId,
       present.flatMap(({ agentId, name, held }) => (held ? [] : (digest.line(agentId, name) ?? []))),
     );
   }
@@ -197,31 +199,9 @@ export class TalkerVoice {
     guarded(this.services.log, 'call voice line not delivered', deliver, { messageId: line.id });
   }
 
-  #excuse(conversationId: string, callId: string): void {
-    const { chats, settings, log } = this.services;
-    const isGerman = settings.get().profile.language.startsWith('de');
-    const body = isGerman ? 'Einen Moment bitte – die Antwort kommt.' : 'One moment, please – the answer is coming.';
-    const call = { id: callId, participant: 'system', name: 'Tamsel' };
-    const post = () => chats.send({ conversationId, authorId: systemId, body, meta: { call }, deliver: false });
-    guarded(log, 'no-lane call line not stored', post, { callId });
-  }
-
   #follow(line: Message): void {
-    const { calls } = this.services;
-    const { id, conversationId: chatId, meta, state, body, authorId, runId, silent } = line;
-    const callId = meta.call?.id;
-    if (meta.call?.relay && callId && isPersonTextLine(line) && calls.log.holds(callId)) {
-      this.#relayed(line, callId);
-      return;
-    }
-    const call = this.#calls.get(chatId);
-    const isWritten = isAgentTextLine(line) && state === 'final' && body.trim() !== '' && !meta.call?.voice;
-    if (!call || !isWritten || call.told.has(id)) return;
-    if (silent && !this.#speaksFor(call, authorId)) return;
-    call.told.add(id);
-    if (runId) call.told.add(runId);
-    if (silent) call.note(quietLineText(this.services, authorId, body), { say: true });
-    else call.note(heardAloudText(this.services, authorId, body));
+    const { id: callId, relay } = line.meta.call ?? {};
+    if (relay && callId && isPersonTextLine(line) && this.services.calls.log.holds(callId)) this.#relayed(line, callId);
   }
 
   /** Said on another PC. The line comes once more with each change to it. */
@@ -231,23 +211,6 @@ export class TalkerVoice {
     if (!isNew) return;
     if (this.serves(callId)) this.heard(line);
     else this.#deliver(line);
-  }
-
-  #runEnded({ id, agentId, endedAt, summary, splitId, conversationId }: Run): void {
-    if (endedAt === undefined || !summary || splitId) return;
-    for (const call of this.#calls.values()) {
-      const { chatId } = call.needs;
-      const isElsewhere = conversationId !== chatId && this.#speaksFor(call, agentId) && !call.told.has(id);
-      // Colleagues hear the call, and not what the agents do for others.
-      if (!isElsewhere || hasColleagues(this.services, chatId)) continue;
-      call.told.add(id);
-      call.note(stepDoneText(this.services, agentId, summary), { say: true });
-    }
-  }
-
-  #speaksFor({ needs, speaker }: TalkerCall, agentId: string): boolean {
-    const call = this.services.calls.live.hub.get(needs.callId);
-    return agentId === speaker.agentId || call?.agent(agentId)?.role === 'in';
   }
 
   /** After the call: which agents it gave something to do. The model that spoke knows the call. */

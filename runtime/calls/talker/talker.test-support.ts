@@ -1,3 +1,4 @@
+import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { callsOn } from '../log/calls.test-support.ts';
@@ -23,7 +24,7 @@ export async function spokenCall(agentsOf: (company: Company) => string[] = ({ m
     if (!attempt) throw new Error('Nobody is asked.');
     return attempt;
   };
-  const nameOf = (id: string) => services.org.get(id)?.name ?? 'Dana';
+  const nameOf = (id: string) => services.org.get(id)?.name ?? (id === humanId ? 'Dana' : id);
   return {
     ...{ ...company, timers, chatId, callId, steered },
     /** The person says it. With `cut` they spoke over an answer. */

@@ -141,9 +141,11 @@ export class VoiceHub {
   /** From now on the free voice speaks in the call. */
   useTalker(callId: string): void {
     const { log, talker, live } = this.services.calls;
-    if (!log.holds(callId)) return;
+    const main = this.main(callId);
+    const isComing = !main && talker.isIn(callId);
+    if (!log.holds(callId) || isComing) return;
     this.#opener.giveUp(callId);
-    if (this.main(callId)?.transport !== 'device-speech') this.#voices.close(callId);
+    if (main?.transport !== 'device-speech') this.#voices.close(callId);
     this.#free.add(callId);
     talker.started(live.hub.need(callId).state.conversationId, callId);
   }
@@ -154,7 +156,14 @@ export class VoiceHub {
     const talker = this.candidates().find(({ offer }) => offer.id === 'talker');
     if (!talker || this.main(callId) || !calls.log.holds(callId)) return;
     const leg: VoiceLeg = { key: 'device', name: 'Call', source: 'person-mic', cut() {} };
-    const open = () => this.#opener.open(talker, { chatId, callId, leg });
+    const open = async () => {
+      try {
+        await this.#opener.open(talker, { chatId, callId, leg });
+      } catch (error) {
+        calls.talker.ended(chatId, callId, false);
+        throw error;
+      }
+    };
     void guardedAsync(log, 'call talker voice not attached', open, { callId });
   }
 

@@ -91,7 +91,9 @@ export class VoiceOpener {
     const isSpeech = (text: string) => text.trim() !== '' && !isOnlyAccountName(text, accountTerms(services));
     const voice = new HeldVoice(plan, { ...this.needs, log: services.log, isSpeech });
     const answer = await voice.connect(voiceEngineFor(services, plan), sdp, signal);
-    if (!hub.has(call) || !isNewest()) {
+    const { log } = services.calls;
+    const isHere = voice.transport === 'device-speech' || log.holder(callId) === log.who(leg.key);
+    if (!hub.has(call) || !isNewest() || !isHere) {
       voice.close();
       throw new OstrelError('conflict', 'The call ended while its voice opened.');
     }

@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
 import type { callMethods } from '../../../common/methods/calls.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { admitColleague, pairPhone } from '../../../tests/support/test-server.ts';
 import { callingCompany, inCall } from '../../calls/log/calls.test-support.ts';
 import { mayHear } from '../../security/others-chats.ts';
+import { eventDataFor } from '../../server/rpc/events/event-filter.ts';
 
 async function companyInCall() {
   const company = await callingCompany();
@@ -111,6 +114,34 @@ test('the person gives agents their roles, and asks others in', async () => {
   await expect(callMethod(services, 'calls.role', { callId: own, agentId: ben, role: 'in' })).rejects.toThrow(
     'This agent cannot come in: this call is in a private 1:1 chat – start a group call.',
   );
+});
+
+test('whoever is rung into a running call joins that one, and whoever calls back answers', async () => {
+  const { services, chatId, calls, seat, mara } = await callingCompany();
+  const { rings } = services.calls;
+  const start = (callId?: string) => callMethod(services, 'calls.start', { conversationId: chatId, callId });
+  const anns = calls.start(chatId, { ...seat('guest', 'user:9') }, new AbortController().signal);
+  const { callId: rung } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Ann asks for you' });
+  expect(await start(rung)).toMatchObject({ callId: anns, joined: true });
+  await Promise.resolve();
+  expect(rings.live().map((call) => [call.callId, call.last?.text])).toEqual([[anns, 'Ann asks for you']]);
+  calls.end(anns);
+
+  const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Lunch' });
+  expect(await start()).toMatchObject({ callId, say: 'Lunch' });
+});
+
+test('a phone rings as it may, and not as the PC does', async () => {
+  const { services, mara, chatId } = await callingCompany();
+  for (const id of ['dev_phone001', 'dev_tablet01']) pairPhone(services, id);
+  services.settings.update({ calls: { devices: { dev_phone001: 'display' } } });
+  await toolsOf(services, mara, { conversationId: chatId })('chat.call', { to: 'human' });
+  const ask = async (scope?: CallerScope) => (await callMethod(services, 'calls.live', {}, scope)).calls;
+  const tablet = { kind: 'device', deviceId: 'dev_tablet01', secure: true } as const;
+  const scopes = [callers.window, callers.phone, tablet];
+  expect((await Promise.all(scopes.map(ask))).map(([call]) => call?.alert)).toEqual(['sound', 'display', 'sound']);
+  const event = eventDataFor(callers.phone, 'calls.live', { calls: await ask() });
+  expect(event).toMatchObject({ calls: [{ alert: 'display' }] });
 });
 
 test('a voice that did not come up is told of once', async () => {

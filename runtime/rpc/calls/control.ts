@@ -1,8 +1,8 @@
+import { callsForPhone } from '../../../common/calls/calls-for-phone.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { LookFrame } from '../../../common/methods/calls.ts';
 import type { LiveCall } from '../../calls/hub/live-call.ts';
-import { callPersonId } from '../../calls/log/person-id.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
@@ -20,8 +20,10 @@ export const declineCall: Handler<'calls.decline'> = ({ callId }, context) => {
 };
 
 export const listLiveCalls: Handler<'calls.live'> = (_, context) => {
-  callSeatOf(context);
-  return { calls: context.services.calls.rings.live(callPersonId(context.services)) };
+  const { personId } = callSeatOf(context);
+  const { scope, services } = context;
+  const calls = services.calls.rings.live(personId);
+  return { calls: scope.kind === 'device' ? callsForPhone(calls, scope.deviceId) : calls };
 };
 
 export const noteTurn: Handler<'calls.turn'> = (turn, context) => {

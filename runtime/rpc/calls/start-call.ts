@@ -17,9 +17,7 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   const seat = callSeatOf(context);
   const { log, rings, voices } = services.calls;
   const move = takeover && !join;
-  const current = callId === undefined && !scope ? rings.current(conversationId) : undefined;
-  // Whoever calls a chat in which an agent rings is put through.
-  const known = callId ?? (current?.state === 'ringing' ? current.callId : undefined);
+  const known = scope ? callId : knownCall(services, conversationId, callId);
   if (known !== undefined) {
     const { taken } = log.attach(conversationId, known, seat, { move, signal });
     const say = taken?.answered ? answer(services, conversationId, taken.record) : undefined;
@@ -33,6 +31,14 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   rings.emit();
   return started(services, id, seat, { voice: voices.choice(engine) });
 };
+
+/** Whoever calls a chat where an agent rings answers it, and whoever is rung into its running call joins that one. */
+function knownCall({ calls }: Services, chatId: string, callId: string | undefined): string | undefined {
+  const current = calls.rings.current(chatId);
+  if (callId === undefined) return current?.state === 'ringing' ? current.callId : undefined;
+  const isInto = current?.state === 'running' && calls.log.rows.find(chatId, callId)?.state === 'ringing';
+  return isInto ? current.callId : callId;
+}
 
 async function begin(services: Services, callId: string, { scope, lead, roles, people }: CallPlan): Promise<void> {
   const { hub } = services.calls.live;

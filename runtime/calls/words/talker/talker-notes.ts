@@ -5,7 +5,7 @@ import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts'
 import { fullDateTime } from '../../../../common/time/format-time.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
-import { knownMemberName } from '../../../org/member-names.ts';
+import { knownMemberName, personName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { inQuotes } from '../in-quotes.ts';
@@ -40,11 +40,18 @@ export function answerNowNote(hasTeam: boolean): string {
   return `I gave nothing for this and they heard nothing from me. I answer it now in a sentence or two, or say that I am looking and pass it on${opening}. Only what is plainly said to another person in their room stays <silent/>.`;
 }
 
-/** `atWork`: a line for each agent of the call that works. */
-export function momentText(services: Services, atWork: readonly string[]): string {
+/** What changes during a call. `atWork`: a line for each of its agents that works. */
+export function momentText(services: Services, agentId: string, atWork: readonly string[]): string {
   const zone = personZone(services);
-  const work = atWork.length > 0 ? atWork.join('\n') : 'Nobody of us is working on anything.';
-  return `It is ${fullDateTime(services.clock.now(), zone)} (${zone}). ${work}`;
+  const person = personName(services);
+  return asLines([
+    `It is ${fullDateTime(services.clock.now(), zone)} (${zone}).`,
+    services.workStop.stopped &&
+      `All agent work on this PC is stopped right now, until ${person} presses Resume: when they ask for work, I tell them so.`,
+    lookUp(services, () => services.org.get(agentId)?.status === 'paused') &&
+      `My work is paused right now; nothing I pass on runs until ${person} resumes me.`,
+    ...(atWork.length > 0 ? atWork : ['Nobody of us is working on anything.']),
+  ]);
 }
 
 /** What was said since the last answer, each colleague's words under their own name. */

@@ -50,10 +50,6 @@ export function talkerVoicePrompt(services: Services, agentId: string, chatId: s
     `${callRules}${language && ` The person's profile language is ${language}, and I speak the language they speak.`}`,
     passingOn,
     team ? speakerRule(services, team) : lookUp(services, () => chatMates(services, agentId, chatId)),
-    services.workStop.stopped &&
-      `All agent work on this PC is stopped right now, until ${person} presses Resume: when they ask for work, I tell them so.`,
-    lookUp(services, () => services.org.get(agentId)?.status === 'paused') &&
-      `My work is paused right now; nothing I pass on runs until ${person} resumes me.`,
     workKnowsSection(services, agentId, chatId, team),
     'So it stands as the call begins. What I am told during the call is newer.',
     vocabulary && `Words that come up here, written as they are: ${vocabulary}`,
