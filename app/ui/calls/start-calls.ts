@@ -9,17 +9,17 @@ let started = false;
 export function startCalls(): void {
   if (started) return;
   started = true;
-  if (!readLocal('tamsel.demoCalls')) return follow();
-  fetchCode(
-    () => import('./demo/demo-calls.ts'),
-    ({ startDemoCalls }) => {
-      startDemoCalls();
-      follow();
-    },
-  );
-}
-
-function follow() {
-  followCallStates();
-  startRings();
+  const follow = () => {
+    followCallStates();
+    startRings();
+  };
+  if (!readLocal('tamsel.demoCalls')) follow();
+  else
+    fetchCode(
+      () => import('./demo/demo-calls.ts'),
+      ({ startDemoCalls }) => {
+        startDemoCalls();
+        follow();
+      },
+    );
 }
