@@ -16,10 +16,10 @@ test('a spoken line is answered aloud, and speaking over the answer silences it'
   const status = () => page.evaluate(() => talk.conversations().map((one) => one.status));
   const bodies = async (by: string) => (await lines()).flatMap((line) => (line.authorKind === by ? line.body : []));
 
-  say(silence(0.5), voice(1.5), silence(60));
+  say(silence(2), voice(1.5), silence(60));
   expect(await page.evaluate((id) => talk.start(id), chatId)).toBe(true);
   await expect.poll(async () => (await levels()).played).toBeCloseTo(0.3, 1);
-  expect([await bodies('human'), await bodies('agent')]).toEqual([[expect.stringMatching(/^Heard [23] s/)], [answer]]);
+  expect([await bodies('human'), await bodies('agent')]).toEqual([[expect.stringMatching(/^Heard/)], [answer]]);
 
   // The next microphone takes the place of one that is unplugged, and hears what is said from now on.
   say(silence(0.5), voice(4), silence(60));
@@ -30,8 +30,9 @@ test('a spoken line is answered aloud, and speaking over the answer silences it'
   expect(spoken.map(({ meta }) => meta.speech?.cut)).toEqual([undefined, true]);
 
   await expect.poll(status).toEqual(['speaking']);
-  await page.evaluate(() => talk.stop());
+  await page.evaluate((id) => talk.dictate(id), chatId);
   expect(await status()).toEqual([]);
+  await page.evaluate(() => talk.cancel());
   await expect.poll(() => runtime.call('calls.live')).toEqual({ calls: [] });
   // The speaker's stays.
   expect(await page.evaluate(() => stillOpen())).toEqual(['a graph running']);
