@@ -75,7 +75,7 @@ async function bytesFrom(holder: Holder, { sha, ...expected }: Wanted): Promise<
 
 async function hashOf(path: string): Promise<Hash> {
   const hash = createHash('sha256');
-  for await (const piece of createReadStream(path)) hash.update(piece);
+  for await (const piece of createReadStream(path, { highWaterMark: mebibyte })) hash.update(piece);
   return hash;
 }
 
