@@ -52,7 +52,7 @@ async function longestWait(pc: RuntimeProcess, isOver: () => boolean): Promise<n
   let longest = 0;
   while (!isOver()) {
     longest = Math.max(longest, await timeOf(() => client.call('devices.list')));
-    await sleep(5);
+    await sleep(25);
   }
   return longest;
 }

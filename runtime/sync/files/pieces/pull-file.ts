@@ -2,6 +2,7 @@ import { createHash, type Hash } from 'node:crypto';
 import { createReadStream, mkdirSync, writeFileSync } from 'node:fs';
 import { open, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { tryWays } from '../../../../common/try-ways.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { type Holder, readPieces } from './read-pieces.ts';
