@@ -43,6 +43,11 @@ test('a spoken line is answered aloud, and speaking over the answer silences it'
     .poll(async () => (await linesOf('human')).map(({ meta }) => meta.speech?.cut))
     .toEqual([undefined, true]);
 
+  // The chat keeps what was heard.
+  const [{ body: heard } = { body: '' }] = await linesOf('agent');
+  expect(heard).toMatch(/^The delivery .*…$/);
+  expect(answer.startsWith(heard.slice(0, -1))).toBe(true);
+
   await expect.poll(async () => (await sound()).played).toBeCloseTo(0.3, 1);
   await button('Dictate').click();
   await expect.poll(() => runtime.call('calls.live')).toEqual({ calls: [] });
