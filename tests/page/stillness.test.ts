@@ -11,7 +11,9 @@ interface LayoutShift extends PerformanceEntry {
   sources: { node: Node | null; previousRect: DOMRect; currentRect: DOMRect }[];
 }
 
-const settingsPages = 'general models calendar scheduled secrets security ai apps skills devices about'.split(' ');
+const settingsPages = 'general models calls calendar scheduled secrets security ai apps skills devices about'.split(
+  ' ',
+);
 const mostMoved = 0.02;
 const loadedAtOnce = 6;
 
@@ -27,7 +29,7 @@ test.each([
   for (const chatId of [shortId, shortId, ...Array(30).fill(longId)]) await say(chatId);
 
   const paths = [
-    ...['/tasks', '/chats', `/chat/${shortId}`, `/chat/${longId}`, '/team', '/settings'],
+    ...['/tasks', '/chats', `/chat/${shortId}`, `/chat/${longId}`, '/calls', '/team', '/settings'],
     ...['', '/work', '/prompt'].map((page) => `/team/${agentId}${page}`),
     ...settingsPages.map((page) => `/settings/${page}`),
   ];

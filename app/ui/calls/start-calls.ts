@@ -1,3 +1,5 @@
+import { fetchCode } from '../foundation/link/fetch-code.ts';
+import { readLocal } from '../foundation/storage/local-store.ts';
 import { startRings } from './rings/start-rings.ts';
 import { followCallStates } from './state/follow-calls.ts';
 
@@ -7,6 +9,17 @@ let started = false;
 export function startCalls(): void {
   if (started) return;
   started = true;
-  followCallStates();
-  startRings();
+  const follow = () => {
+    followCallStates();
+    startRings();
+  };
+  if (!readLocal('tamsel.demoCalls')) follow();
+  else
+    fetchCode(
+      () => import('./demo/demo-calls.ts'),
+      ({ startDemoCalls }) => {
+        startDemoCalls();
+        follow();
+      },
+    );
 }

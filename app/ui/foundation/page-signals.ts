@@ -34,6 +34,12 @@ export const openAppointment = signal<CalendarEntry | null>(null);
 /** The security page is to show its waiting requests, which stand at its end. */
 export const requestsWanted = signal(false);
 
+/** Closes what covers a phone's whole screen, a call for instance. */
+export const closeCover = signal<(() => void) | undefined>(undefined);
+
+/** Calls of agents that the person has missed, and does not know of. */
+export const missedCalls = signal(0);
+
 /** The names of the areas that the person can open, for views that the route table itself leads to. */
 export const offeredAreas = signal<readonly string[]>([]);
 

@@ -15,6 +15,9 @@ const inAnHour = now + 3_600_000;
 
 test.each<[string, OpenLayers, string | undefined]>([
   ['#/chat/c', { overlay: true, sheet: true }, 'overlay'],
+  ['#/calls', { cover: true }, 'cover'],
+  ['#/calls/c', { panel: true }, 'panel'],
+  ['#/calls/c', {}, '#/calls'],
   ['#/chat/c', { panel: true, area: true }, 'panel'],
   ['#/chat/c', { area: true }, 'area'],
   ['#/chat/c', {}, '#/chats'],

@@ -175,6 +175,7 @@ export class CallHub {
     const media = { ...call.state.media, transport: voice.transport };
     call.change(isShown ? { voice, media } : {}, true);
     if (agentId !== mainVoice && !call.state.stop) this.parts.roles?.(call);
+    if (agentId === mainVoice) this.#greet(call, voice);
     call.mouths.next();
     return new AttachedVoice(this, call, agentId, session);
   }
@@ -287,6 +288,13 @@ export class CallHub {
     call.mouths.close();
     this.floor.end(call);
     call.close();
+  }
+
+  /** The free voice reads it in the chat. */
+  #greet(call: LiveCall, { transport }: CallVoice): void {
+    const { opening } = call;
+    call.opening = undefined;
+    if (opening && transport !== 'device-speech') call.mouths.say(call.state.lead, opening);
   }
 
   #ear(call: LiveCall): VoiceSession | undefined {

@@ -36,6 +36,8 @@ export class LiveCall {
   linesAfterStop = 0;
   /** The sentence that the person says now held a stop word. */
   stopWord = false;
+  /** What the agent that rang says first. It waits for a voice. */
+  opening?: string;
   /** Until the person says something else, nobody new is asked to speak. */
   isSilenced = false;
 

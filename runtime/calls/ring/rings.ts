@@ -11,7 +11,7 @@ import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { listedCall } from './listed-call.ts';
-import { alertHere, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
+import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import type { RungDevice } from './ring-plan.ts';
 import { ringBody, ringTag } from './ring-push.ts';
 import { sayFirst } from './say-first.ts';
@@ -138,7 +138,7 @@ export class Rings {
     return [...this.#inState('ringing'), ...this.#inState('running')].map((followed) => {
       const { id, present = [], ring } = followed.record;
       const isChosen = ring?.alert ?? ring?.devices ?? ring?.urgent;
-      const alert = ring && isChosen !== undefined ? (alertHere(this.services, ring) ?? 'display') : undefined;
+      const alert = ring && isChosen !== undefined ? alertInPages(this.services, ring) : undefined;
       return listedCall(this.services, followed, { personId, present: this.present?.(id) ?? present, alert });
     });
   }

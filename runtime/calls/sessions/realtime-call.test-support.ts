@@ -47,9 +47,8 @@ export async function realtimeCompany(engine: 'gpt-realtime' | 'gemini-live', mi
       const link = new AbortController();
       const call = <Name extends string>(method: Name, params: object) =>
         callMethod(services, method, params, scope, { signal: link.signal });
-      const started = options.callId ? options : await call('calls.start', { conversationId: chatId });
-      const place = { conversationId: chatId, ...options, callId: started.callId };
-      const { sessionId, callId } = await call('calls.realtimeOpen', place);
+      const { callId } = await call('calls.start', { conversationId: chatId, ...options });
+      const { sessionId } = await call('calls.realtimeOpen', { conversationId: chatId, callId });
       const heard: RealtimeEvent[] = [];
       const device = {
         ...{ call, callId, sessionId, heard, link, closed: '' },

@@ -30,12 +30,12 @@ for (const [provider, costUsd] of [
 
     pc.say('Go on.');
     await vi.waitFor(() => expect(pc.told.filter((event) => event === 'speaking')).toHaveLength(2), 4000);
-    await vi.waitFor(() => expect(pc.heard()).toContain('This answer goes on'));
-    services.calls.sessions.interrupt(pc.sessionId, 'pc', 400);
+    await vi.waitFor(() => expect(pc.heard()).toContain('This answer goes on and'));
+    services.calls.sessions.interrupt(pc.sessionId, 'pc', 440);
     services.clock.advance(minuteMs);
     services.calls.sessions.close(pc.sessionId, 'pc');
     await vi.waitFor(() => expect(pc.closed).toBe('Realtime voice ended.'));
-    const said = ['Get Ben.', 'Ben is here.', 'Go on.', 'This answer…'];
+    const said = ['Get Ben.', 'Ben is here.', 'Go on.', 'This answer goes on and…'];
     expect([lines(), record(pc.callId).lines.map(({ text }) => text)]).toEqual([said, said]);
     expect(record(pc.callId).summary).toMatchObject({ in: ['Mara', 'Ben'], costUsd });
   });

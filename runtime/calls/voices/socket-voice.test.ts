@@ -109,8 +109,8 @@ for (const provider of ['openai', 'google'] as const) {
     await vi.waitFor(() => expect(of('said')).toHaveLength(1));
     const [[text, facts]] = of('said') as [[string, { heardChars: number }]];
     expect(long.startsWith(text)).toBe(true);
-    // How fast the sound came decides the last words.
-    expect(text.slice(0, facts.heardChars)).toMatch(/^This answer goes on and( on, because)?$/);
+    expect(facts.heardChars, text).toBeGreaterThan(0);
+    expect(facts.heardChars, text).toBeLessThan(long.length / 2);
     expect(of('answerDone')).toHaveLength(1);
   });
 

@@ -4,7 +4,6 @@ import { secondMs } from '../../../common/time/durations.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 
 const bytesPerMs = 48;
-const msPerChar = 65;
 const beatMs = secondMs;
 // The sound's way to the device, and what the device keeps ready.
 const lagMs = 150;
@@ -76,8 +75,6 @@ export class SpokenAnswers {
   /** The voice has ended. */
   close(): void {
     this.cut();
-    // Its words may all be there, and most of its sound not.
-    if (this.#making) this.#making.ms = Math.max(this.#making.ms, this.#making.text.length * msPerChar);
     this.made();
   }
 

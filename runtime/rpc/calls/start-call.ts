@@ -63,6 +63,7 @@ function answer(services: Services, chatId: string, { id, ring, agents = [] }: C
     const present = [ring.by, ...(ring.also ?? []), ...agents];
     const roles = Object.fromEntries(present.map((agentId) => [agentId, 'in'] as const));
     hub.configure(call, { scope: 'chat', lead: ring.by, roles });
+    call.opening = said?.say;
   }
   return said?.say;
 }

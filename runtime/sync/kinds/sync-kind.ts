@@ -74,6 +74,8 @@ export interface RecordKind extends KindBasics {
   write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Written;
   /** Each record travels as it stands: its first stamp needs no look at it. */
   readonly isPlain?: true;
+  /** By key, much faster than one by one. */
+  readMany?(keys: readonly string[]): ReadonlyMap<string, JsonObject>;
   /**
    * Stores records that were never here, much faster than one by one. False when one of them wants more: whatever was
    * written is then undone, and each goes through `write`.

@@ -13,7 +13,7 @@ import type { SeenGossip } from './seen-gossip.ts';
 import { type Batch, nextBatch, type Sending, sendUnits } from './send-units.ts';
 import type { SyncLink } from './sync-link.ts';
 
-const pageSize = 1000;
+const pageSize = 1500;
 /** More first stamps than these are compared by digests. */
 const fewUnits = 16;
 

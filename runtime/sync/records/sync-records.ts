@@ -290,14 +290,19 @@ export class SyncRecords {
 
   /**
    * Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. A
-   * record of the database comes in this very step. `isStored`: the unit is as it stands in the database now.
+   * record of the database comes in this very step. `isStored`: the unit is as it stands in the database now. `known`: and
+   * so is this state of it.
    */
-  wireOf(given: SyncUnit, isStored = false): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
+  wireOf(
+    given: SyncUnit,
+    isStored = false,
+    known?: JsonObject,
+  ): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
     const kind = this.kind(given.kind);
     // What follows from other records changes its hash, but not its version.
     const unit = isStored ? given : this.units.get(given.kind, given.key);
     if (!kind || unit?.v !== given.v) return undefined;
-    const state = unit.gone && !kind.removal ? undefined : kind.read(unit.key);
+    const state = unit.gone && !kind.removal ? undefined : (known ?? kind.read(unit.key));
     return state instanceof Promise
       ? state.then((read) => this.#wireWith(kind, unit, read))
       : this.#wireWith(kind, unit, state);

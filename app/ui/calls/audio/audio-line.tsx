@@ -34,7 +34,9 @@ export function AudioLine({ compact = false, chatId }: AudioLineProps) {
     requestAudioRoutes();
   }
 
-  const opener = { ...button, 'aria-label': 'Audio devices', onClick: open };
+  const title = 'Audio devices';
+  const summary = summaryOf(chosen, devices, known?.current);
+  const opener = { ...button, 'aria-label': compact ? title : `${title} · ${summary}`, onClick: open };
   const sections = audioMenu({
     ...{ compact, chatId, devices, chosen },
     onChosen: () => setChosen(readCallAudio()),
@@ -46,11 +48,11 @@ export function AudioLine({ compact = false, chatId }: AudioLineProps) {
         <RoundButton icon="speaker-high" caption={nextAudioRoute(known) ? 'Audio' : soundCaption(known)} {...opener} />
       ) : (
         <Button variant="ghost" icon="speaker-high" {...opener}>
-          <span class="ellipsis">{summaryOf(chosen, devices, known?.current)}</span>
+          <span class="ellipsis">{summary}</span>
           <Icon name="caret-down" size={12} />
         </Button>
       )}
-      <LazyMenu {...popover} label="Audio devices" placement="top-start" width={300} sections={sections} />
+      <LazyMenu {...popover} label={title} placement="top-start" width={300} sections={sections} />
       <AudioPortHint open={hintOpen} anchor={place.current} onClose={() => setHintOpen(false)} />
     </span>
   );

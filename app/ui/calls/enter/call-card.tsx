@@ -14,19 +14,12 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesOf } from '../../data/lines/lines-store.ts';
 import { authorName } from '../../data/organisation.ts';
-import { rpc } from '../../foundation/link/rpc.ts';
 import { cannotSpeak } from '../../voice/speech-out/speech-channel.ts';
 import { micLevelMeter, speakingScale, voiceOutputLevels, whoSpeaks } from '../../voice/talk/live/levels.ts';
-import {
-  liveConversation,
-  livePhase,
-  microphoneMuted,
-  setMicrophoneMuted,
-  type VoiceConversation,
-  voiceConversations,
-} from '../../voice/talk/talk-state.ts';
-import { type CallPhase, phaseLine, phaseOf } from '../labels/call-phase.ts';
+import { liveConversation, microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
+import { type CallPhase, phaseLine } from '../labels/call-phase.ts';
 import { answeredAt, lastLineOf, lastRunningCall } from '../labels/call-record.ts';
+import { phaseIn } from './phase-in.ts';
 
 const meterMs = 90;
 
@@ -97,17 +90,4 @@ function Face({ chat, agentId, phase }: { chat: Chat; agentId?: string; phase: C
       {agentId ? <AgentAvatar agentId={agentId} size={36} /> : <ChatAvatar chat={chat} size={36} />}
     </span>
   );
-}
-
-function phaseIn(chatId: string): CallPhase {
-  if (!rpc.isOpen) return 'lost';
-  if (liveConversation.value === chatId) return phaseOf(livePhase.value, undefined, voiceOutputLevels.playing());
-  const talk = voiceConversations.value.find(({ conversationId }) => conversationId === chatId);
-  return phaseOf(undefined, talk && talkStatus(talk));
-}
-
-/** The microphone serves one conversation at a time. */
-function talkStatus({ status, listening, queued }: VoiceConversation): string {
-  const waits = voiceConversations.value.length > 1 && !listening && status === 'listening';
-  return waits ? (queued > 0 ? 'reply waiting' : 'on hold') : status;
 }

@@ -3,7 +3,7 @@ import type { LiveCallState } from '../../../../common/records/call.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { rosterLabel } from '../labels/call-agents.ts';
 import { MemberPicker } from '../sheet/member-picker.tsx';
-import { MemberRow } from '../sheet/member-row.tsx';
+import { ActionRow } from '../sheet/member-row.tsx';
 import { callMemberRows } from '../sheet/member-rows.ts';
 import { SheetFrame, type SheetProps } from '../sheet/sheet-frame.tsx';
 import { inviteToCall, setAgentRole } from '../state/call-actions.ts';
@@ -35,7 +35,7 @@ function People({ state }: { state: LiveCallState }) {
         {(row) => {
           const { label, tap } = rosterLabel(state, row, ringable);
           return (
-            <MemberRow key={row.id} row={row} action={label} onClick={tap && (() => add(row.id, row.kind, tap))} />
+            <ActionRow key={row.id} row={row} action={label} onClick={tap && (() => add(row.id, row.kind, tap))} />
           );
         }}
       </MemberPicker>

@@ -26,7 +26,7 @@ export function CallControls({ chatId, onHangUp }: { chatId: string; onHangUp():
         />
       )}
       <AudioLine compact chatId={chatId} />
-      <RoundButton icon="phone-disconnect" caption="End" kind="end" aria-label="Hang up" onClick={onHangUp} />
+      <RoundButton icon="phone-disconnect" caption="End" kind="end" aria-label="End call" onClick={onHangUp} />
     </footer>
   );
 }

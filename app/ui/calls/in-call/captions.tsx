@@ -12,6 +12,7 @@ import { SilentNote } from './silent-note.tsx';
 export function Captions({ state }: { state: LiveCallState }) {
   const { calls, profile } = settingsValue.value ?? {};
   const banner = stopBanner(state, continueWord(calls?.resumeWords, profile?.language || undefined));
+  const lines = captionLines(state.caption, banner ? 2 : 3);
   return (
     <div class="call-captions" aria-live="polite">
       {banner && (
@@ -25,12 +26,16 @@ export function Captions({ state }: { state: LiveCallState }) {
         </div>
       )}
       <SilentNote chatId={state.conversationId} />
-      {captionLines(state.caption, banner ? 2 : 3).map(({ key, name, side, heard, unheard, partial }) => (
-        <p key={key} class={classes(side, partial && 'partial')} dir="auto">
-          <b>{name}:</b> “{heard}
-          {unheard && <i>{unheard}</i>}”
-        </p>
-      ))}
+      {lines.length > 0 && (
+        <div class="said">
+          {lines.map(({ key, name, side, heard, unheard, partial }) => (
+            <p key={key} class={classes(side, partial && 'partial')} dir="auto">
+              <b>{name}:</b> “{heard}
+              {unheard && <i>{unheard}</i>}”
+            </p>
+          ))}
+        </div>
+      )}
     </div>
   );
 }

@@ -12,8 +12,9 @@ import { chatTitle } from '../../data/chats/chat-title.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { voiceMissLine } from '../../voice/talk/talk-state.ts';
 import { requestAudioRoutes } from '../audio/audio-routes.ts';
+import { phaseIn } from '../enter/phase-in.ts';
 import { agentsKnocking } from '../labels/call-agents.ts';
-import { titledDuration } from '../labels/call-phase.ts';
+import { phaseLabels, titledDuration } from '../labels/call-phase.ts';
 import { ShareStrip } from '../share/share-strip.tsx';
 import { AddPeopleSheet } from './add-people-sheet.tsx';
 import { CallControls } from './call-controls.tsx';
@@ -55,7 +56,7 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
       </header>
       <small>
         {aiVoiceLabel}
-        {isQuiet && ' · the voice listens quietly'}
+        {isQuiet ? ' · the voice listens quietly' : ` · ${phaseLabels[phaseIn(conversationId)]}`}
       </small>
       {hasMissed && <small role="status">{miss.line}</small>}
       <div class="in-call-body">

@@ -2,13 +2,13 @@ import './call-layers.css';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import type { LiveCallState } from '../../../../common/records/call.ts';
-import { registerLayer } from '../../controls/layers/layers.ts';
 import { together } from '../../controls/listen.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
+import { closeCover, missedCalls } from '../../foundation/page-signals.ts';
 import { endCallVoice } from '../enter/call-voice.ts';
 import { InCallView } from '../in-call/in-call-view.tsx';
-import { followRecentCalls } from '../recent/recent-calls.ts';
+import { followRecentCalls, unseenMissedCount } from '../recent/recent-calls.ts';
 import { watchCallShares } from '../share/watch-call-shares.ts';
 import { openCallView } from '../state/call-store.ts';
 import { followCallStates } from '../state/follow-calls.ts';
@@ -29,7 +29,8 @@ export function CallLayers() {
   useEffect(() => {
     followCallStates();
     followRecentCalls();
-    return together(watchCallShares(), takeAcceptedCalls());
+    const countMissed = unseenMissedCount.subscribe((count) => (missedCalls.value = count));
+    return together(countMissed, watchCallShares(), takeAcceptedCalls());
   }, []);
   useLayoutEffect(() => {
     if (!callId || opened.has(callId)) return;
@@ -69,11 +70,10 @@ function Panel({ call }: { call: LiveCallState }) {
   );
 }
 
-/** A step back closes it, after whatever is open above it. */
 function PhoneCall({ call }: { call: LiveCallState }) {
   useEffect(() => {
-    const open = () => document.querySelector('.popover, dialog[open]') === null;
-    return registerLayer({ open, close: shrink });
+    closeCover.value = shrink;
+    return () => void (closeCover.value = undefined);
   }, []);
   return (
     <div class="phone-call">

@@ -1,10 +1,13 @@
 import '../call-marks.css';
 import './incoming-call.css';
-import { useState } from 'preact/hooks';
+import { createPortal } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { aiVoiceLabel } from '../../../../common/calls/call-constants.ts';
 import type { ListedCall } from '../../../../common/records/call.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { classes } from '../../controls/classes.ts';
+import { topDialog } from '../../controls/layers/layers.ts';
+import { showInTopLayer } from '../../controls/layers/top-layer.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
@@ -24,11 +27,16 @@ export function IncomingCall() {
       state === 'ringing' && !dismissed.includes(callId) && !isVoiceActive(conversationId),
   );
   if (ringing.length === 0) return null;
-  return <Rings rings={ringing} onDismiss={(id) => setDismissed([...dismissed, id])} />;
+  const dialog = topDialog.value?.element;
+  const card = <Rings key={dialog} rings={ringing} onDismiss={(id) => setDismissed([...dismissed, id])} />;
+  // All else is inert while a dialog is open.
+  return dialog ? createPortal(card, dialog) : card;
 }
 
 function Rings({ rings, onDismiss }: { rings: readonly ListedCall[]; onDismiss(callId: string): void }) {
   const now = useNow(secondMs);
+  const card = useRef<HTMLElement>(null);
+  useLayoutEffect(() => (card.current ? showInTopLayer(card.current) : undefined), []);
   const ring = rings.find(({ until = 0 }) => until > now);
   if (!ring) return null;
   const { title, reason, others, opening, quiet } = incomingTexts(ring);
@@ -41,6 +49,7 @@ function Rings({ rings, onDismiss }: { rings: readonly ListedCall[]; onDismiss(c
   };
   return (
     <section
+      ref={card}
       class={classes('incoming-call', compactLayout.value && 'full')}
       role="alertdialog"
       aria-label={title}

@@ -55,9 +55,6 @@ export function CallsPage() {
 
   return (
     <nav class="calls-page" aria-label="Calls">
-      {!recent && <EmptyState>Loading…</EmptyState>}
-      {recentCallsNote.value && <p role="status">{recentCallsNote.value}</p>}
-      {isEmpty && (query ? <EmptyState>{`No calls with “${query}”`}</EmptyState> : <NoCalls />)}
       <section aria-label="Rooms">
         <header>
           <ListHeading>Rooms</ListHeading>
@@ -73,6 +70,9 @@ export function CallsPage() {
           ))}
         </ul>
       </section>
+      {!recent && <EmptyState>Loading…</EmptyState>}
+      {recentCallsNote.value && <p role="status">{recentCallsNote.value}</p>}
+      {isEmpty && (query ? <EmptyState>{`No calls with “${query}”`}</EmptyState> : <NoCalls />)}
       {days.map(({ title, entries }) => (
         <section key={title} aria-label={title}>
           <ListHeading>{title}</ListHeading>

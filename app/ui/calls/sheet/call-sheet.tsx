@@ -12,11 +12,12 @@ import { goTo, route } from '../../foundation/routes/router.ts';
 import { AudioLine } from '../audio/audio-line.tsx';
 import { openCall } from '../page/call-chat.ts';
 import { callEngines } from '../state/call-engines.ts';
+import { demoCalls } from '../state/demo-mark.ts';
 import { startCall } from '../state/start-call.ts';
 import { CallAvatar } from './call-avatar.tsx';
 import { EngineLine } from './engine-line.tsx';
 import { MemberPicker } from './member-picker.tsx';
-import { MemberRow } from './member-row.tsx';
+import { PickRow } from './member-row.tsx';
 import { callMemberRows } from './member-rows.ts';
 import { SheetFrame, type SheetProps } from './sheet-frame.tsx';
 import { callLabel, razeLine } from './sheet-texts.ts';
@@ -96,9 +97,7 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
       )}
       {!isDirect && (
         <MemberPicker chatRows={rows} wholeSystem={wholeSystem} onWholeSystem={changeScope}>
-          {(row) => (
-            <MemberRow key={row.id} row={row} picked={picked.includes(row.id)} onClick={() => toggle(row.id)} />
-          )}
+          {(row) => <PickRow key={row.id} row={row} picked={picked.includes(row.id)} onPick={() => toggle(row.id)} />}
         </MemberPicker>
       )}
       <div class="call-lines">
@@ -109,6 +108,7 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
       <Button large variant="primary" icon="phone" class="start-call" disabled={disabled} busy={busy} onClick={start}>
         <span class="ellipsis">{label}</span>
       </Button>
+      {demoCalls.value && <p class="muted">Demo call – nothing rings.</p>}
     </SheetFrame>
   );
 }

@@ -41,8 +41,8 @@ function RecordItem({ record, chatId }: { record: CallRecord; chatId: string }) 
     <>
       <button
         type="button"
-        class={classes('call-item', isLive && 'live')}
-        aria-label={callRowLine(record, now, record.ring && nameOf(record.ring.by), lost)}
+        class={classes('call-item touch-target', isLive && 'live')}
+        title={callRowLine(record, now, record.ring && nameOf(record.ring.by), lost)}
         aria-haspopup={leadsBack ? undefined : 'dialog'}
         onClick={() => (leadsBack ? (openCallView.value = record.id) : setOpen(true))}
       >

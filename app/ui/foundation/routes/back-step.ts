@@ -3,6 +3,7 @@ import type { Route } from './route.ts';
 /** What is open above the route, the topmost first. Panel and area count beside a chat only. */
 export interface OpenLayers {
   overlay?: boolean;
+  cover?: boolean;
   sheet?: boolean;
   panel?: boolean;
   area?: boolean;
@@ -11,8 +12,9 @@ export interface OpenLayers {
 type BackStep = { close: keyof OpenLayers } | { go: Route };
 
 /** What one step back closes or where it leads; nothing at the first screen. */
-export function backStep(route: Route, { overlay, sheet, panel, area }: OpenLayers): BackStep | undefined {
+export function backStep(route: Route, { overlay, cover, sheet, panel, area }: OpenLayers): BackStep | undefined {
   if (overlay) return { close: 'overlay' };
+  if (cover) return { close: 'cover' };
   if (sheet) return { close: 'sheet' };
   switch (route.view) {
     case 'chat':

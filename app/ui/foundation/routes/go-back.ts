@@ -3,7 +3,7 @@ import { anyLayerOpen, closeOpenLayers, topDialog } from '../../controls/layers/
 import { together } from '../../controls/listen.ts';
 import { chatAreaOpen, showChatArea } from '../chat-area.ts';
 import { compactLayout } from '../layout.ts';
-import { chatPanel, workspaceSheetOpen } from '../page-signals.ts';
+import { chatPanel, closeCover, workspaceSheetOpen } from '../page-signals.ts';
 import { backStep, type OpenLayers } from './back-step.ts';
 import { onPersonsStep, setLayerEntry } from './page-history.ts';
 import { activeChatId, navigate, route } from './router.ts';
@@ -15,6 +15,7 @@ declare global {
 
 const closers: Record<keyof OpenLayers, () => void> = {
   overlay: () => (anyLayerOpen() ? closeOpenLayers() : topDialog.value?.close()),
+  cover: () => closeCover.value?.(),
   sheet: () => (workspaceSheetOpen.value = false),
   panel: () => (chatPanel.value = null),
   area: () => showChatArea(activeChatId.value, false),
@@ -32,7 +33,7 @@ export function goBack(): boolean {
 /** A layer that covers the screen gets a history entry, so that the browser's back button closes it. */
 export function wireBackLayers(): () => void {
   globalThis.tamselBack = goBack;
-  const topLayer = computed(() => (['sheet', 'panel', 'area'] as const).find((name) => screenLayers()[name]));
+  const topLayer = computed(() => (['cover', 'sheet', 'panel', 'area'] as const).find((name) => screenLayers()[name]));
   return together(
     // A layer may stay open from one screen to the next.
     effect(() => route.value && setLayerEntry(topLayer.value !== undefined)),
@@ -46,6 +47,7 @@ export function wireBackLayers(): () => void {
 function screenLayers(): OpenLayers {
   const inChat = activeChatId.value !== null;
   return {
+    cover: closeCover.value !== undefined,
     sheet: workspaceSheetOpen.value,
     panel: inChat && compactLayout.value && chatPanel.value !== null,
     area: chatAreaOpen.value,

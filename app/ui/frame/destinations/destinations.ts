@@ -4,6 +4,7 @@ import { unreadChats } from '../../conversation/chat-list/unread-chats.ts';
 import { openLastChat } from '../../data/chats/last-chat.ts';
 import { preferences } from '../../data/settings.ts';
 import { attentionCount } from '../../data/tasks/task-store.ts';
+import { missedCalls } from '../../foundation/page-signals.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { areaOf, isOffered } from '../views/areas.ts';
 import { completeOrder, type DestinationKey } from './rail-order.ts';
@@ -19,7 +20,7 @@ interface Destination {
 export const railDestinations: Record<DestinationKey, Destination> = {
   tasks: { icon: 'list-checks', open: () => navigate({ view: 'tasks' }), badge: () => attentionCount.value },
   chats: { icon: 'chat-circle', open: () => openLastChat(), badge: () => unreadChats.value.length },
-  calls: { icon: 'phone', open: () => navigate({ view: 'calls' }) },
+  calls: { icon: 'phone', open: () => navigate({ view: 'calls' }), badge: () => missedCalls.value },
   team: { icon: 'users-three', open: () => navigate({ view: 'team' }) },
 };
 

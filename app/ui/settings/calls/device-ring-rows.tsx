@@ -1,4 +1,6 @@
 import type { RingMode } from '../../../../common/settings/choices.ts';
+import { Loading } from '../../controls/empty-state.tsx';
+import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { Select } from '../../controls/select/select.tsx';
 import { deviceList } from '../../data/devices.ts';
@@ -12,7 +14,9 @@ const modes: { value: RingMode; label: string }[] = [
 ];
 
 export function DeviceRingRows({ devices = {} }: { devices?: Record<string, RingMode> }) {
-  const listed = deviceList.use().filter(({ kind, status }) => kind !== 'browser' && status !== 'revoked');
+  const { data, loading } = useList(deviceList);
+  if (loading) return <Loading />;
+  const listed = data.filter(({ kind, status }) => kind !== 'browser' && status !== 'revoked');
   if (listed.length === 0)
     return <SettingsRow label={<span class="muted">Your devices show here once they are connected.</span>} />;
   return (

@@ -20,6 +20,7 @@ export class TableColumns {
   readonly #key: string;
   readonly #names: readonly string[];
   readonly #select: string;
+  readonly #selectMany: string;
   readonly #exists: string;
   readonly #insertWhole = new Map<string, string>();
   /** The columns that hold JSON, and whether that is a list. */
@@ -47,12 +48,21 @@ export class TableColumns {
       columns.flatMap(({ name, empty }) => (empty === "'{}'" || empty === "'[]'" ? [[name, empty === "'[]'"]] : [])),
     );
     this.#select = `SELECT ${this.#names.map(quoted).join(', ')} FROM ${table} WHERE ${key} = ?`;
+    this.#selectMany = `SELECT ${this.#names.map(quoted).join(', ')} FROM ${table}
+      WHERE ${key} IN (SELECT value FROM json_each(?))`;
     this.#exists = `SELECT 1 FROM ${table} WHERE ${key} = ?`;
   }
 
   row(id: string): JsonObject | undefined {
     const row = this.db.get<JsonObject>(this.#select, [id]);
     return row && this.#hasNewer ? { ...row, ...this.#kv.get<JsonObject>(newer, `${this.table}/${id}`) } : row;
+  }
+
+  /** Each as `row` gives it. */
+  rows(ids: readonly string[]): Map<string, JsonObject> {
+    if (this.#hasNewer) return new Map();
+    const rows = this.db.all<JsonObject>(this.#selectMany, [toJson(ids)]);
+    return new Map(rows.map((row) => [String(row[this.#key]), row]));
   }
 
   has(id: string): boolean {

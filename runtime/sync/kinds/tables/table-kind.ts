@@ -65,6 +65,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     staysRemoved: rules.staysRemoved,
     isMadeAnew: rules.isMadeAnew,
     isPlain: rules.isPlain,
+    readMany: rules.isPlain && ((ids) => columns.rows(ids)),
     keys: () => columns.ids(),
     has: (id) => !rules.drop || isHere(id),
     read: (id) => {

@@ -1,5 +1,6 @@
-import { useEffect } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { Button } from '../../../controls/button.tsx';
+import { Loading } from '../../../controls/empty-state.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -13,17 +14,23 @@ export function GitHubSection() {
   const view = gitHubView.value;
   const state = view?.state;
   const [busy, run] = useBusyAction();
+  const [failed, setFailed] = useState(false);
   const maySignIn = canCall('github.signIn');
 
   useEffect(() => {
-    const read = () => void readGitHub().catch(() => {});
+    const read = () => void readGitHub().catch(() => setFailed(true));
     read();
     if (state !== 'waiting') return undefined;
     const timer = setInterval(read, pollMs);
     return () => clearInterval(timer);
   }, [state === 'waiting']);
 
-  if (!view) return null;
+  if (!view)
+    return failed ? null : (
+      <SettingsGroup title="GitHub">
+        <Loading />
+      </SettingsGroup>
+    );
   const leave = (label: string) => () => [
     sectionOf([maySignIn && { label, danger: true, onSelect: () => run(signOutOfGitHub) }]),
   ];

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import type { FloorWish, LiveCallAgent } from '../../../common/records/call.ts';
+import { readAudioRoutes, soundButtonText } from './audio/audio-routes.ts';
+import { floorRows } from './in-call/floor-rows.ts';
+import { callLabel } from './sheet/sheet-texts.ts';
+
+test.each([
+  [{ routes: ['earpiece', 'speaker'], current: 'earpiece' }, 'Sound: Phone – tap for Speaker'],
+  [{ routes: ['earpiece', '', 7, 'car'], current: 'car' }, 'Sound: Car – tap for Phone'],
+  [{ routes: ['earpiece', 'speaker'], current: 'gone' }, 'Sound: Gone – tap for Phone'],
+  [{ routes: ['speaker'], current: 'speaker' }, 'Sound'],
+  [{ routes: 'speaker' }, 'Sound'],
+])('a phone whose sound can go to %j offers "%s"', (message, text) => {
+  expect(soundButtonText(readAudioRoutes(message))).toBe(text);
+});
+
+test('whoever speaks is neither next nor waits for a turn', () => {
+  const agents = ['ann', 'bob'].map((agentId) => ({
+    agentId,
+    name: agentId.toUpperCase(),
+    speaking: agentId === 'ann',
+  }));
+  const wish = (agentId: string) => ({ agentId, about: '' }) as FloorWish;
+  const state = { agents: agents as LiveCallAgent[], floor: { next: wish('ann'), queue: [], aiChain: 0 } };
+  expect(floorRows(state)).toEqual({ next: undefined, wanting: [] });
+  const floor = { next: wish('bob'), queue: [wish('ann'), wish('cleo')], aiChain: 0 };
+  const { next, wanting } = floorRows({ ...state, floor });
+  expect([next, ...wanting].map((row) => row?.name)).toEqual(['BOB', 'cleo']);
+});
+
+test.each([
+  [{ name: 'Ava', wholeSystem: false, picked: [] }, 'Call Ava'],
+  [{ name: 'Ava', wholeSystem: true, picked: ['Ben'] }, 'Call Ben'],
+  [{ wholeSystem: false, picked: ['Ava', 'Ben', 'Cleo'] }, 'Call Ava, Ben and Cleo'],
+  [{ wholeSystem: false, picked: ['Ava', 'Ben', 'Cleo', 'Dan'] }, 'Call Ava, Ben and 2 more'],
+  [{ wholeSystem: true, picked: [] }, 'Call the whole company'],
+])('the call of %j is started by "%s"', (called, label) => {
+  expect(callLabel(called)).toBe(label);
+});
