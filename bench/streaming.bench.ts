@@ -8,19 +8,12 @@ import { gate } from '../fakes/model-server/steps.ts';
 import type { RpcClient } from '../tests/support/rpc-client.ts';
 import { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { connectScriptedModel, modelOfWire } from '../tests/support/scripted-company.ts';
+import { bareRelay } from './bare-relay.ts';
 import { percentile, report, timeOf } from './measure.ts';
 import { withBareServer, withFolder } from './with-runtime.ts';
 
 const rounds = 31;
 const agents = 50;
-
-/** Asks the model for each message of its client, and passes on every piece of the answer's stream. */
-const bareRelay = `
-  const server = new (require('ws').WebSocketServer)({ host: '127.0.0.1', port: 0 }, () => console.log(server.address().port));
-  const body = JSON.stringify({ model: 'gpt-5', stream: true, messages: [{ role: 'user', content: 'Hello' }] });
-  server.on('connection', (socket) => socket.on('message', () =>
-    require('http').request(process.argv[1] + '/chat/completions', { method: 'POST', headers: { authorization: 'Bearer ' + process.argv[2] } },
-      (answer) => answer.on('data', (piece) => socket.send(String(piece)))).end(body)));`;
 
 interface Setup {
   model: ModelServer;

@@ -16,7 +16,8 @@ export const builtInResumeWords: readonly string[] = [
 export type VoiceControl =
   | { type: 'tamsel.voice_ended'; reason: string }
   | { type: 'tamsel.voice_renew' }
-  | { type: 'tamsel.output_cut'; on: boolean }
+  /** With an agent, its own voice beside the main one. */
+  | { type: 'tamsel.output_cut'; on: boolean; agentId?: string }
   | { type: 'tamsel.mouth'; agentId: string; open: boolean };
 
 export const captionLinesKept = 6;

@@ -25,6 +25,7 @@ import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
 import type { paneMethods } from './pane.ts';
 import type { peopleMethods } from './people.ts';
+import type { phoneMethods } from './phone.ts';
 import type { phoneUseMethods } from './phone-use.ts';
 import type { pointerMethods } from './pointers.ts';
 import type { portabilityMethods } from './portability.ts';
@@ -58,6 +59,7 @@ type Methods =
   & typeof deviceMethods
   & typeof remoteMethods
   & typeof computerMethods
+  & typeof phoneMethods
   & typeof phoneUseMethods
   & typeof browserMethods
   & typeof sideMethods

@@ -97,8 +97,10 @@ export interface ListedCall {
   agentName?: string;
   why?: string;
   until?: number;
-  /** How this PC rings. */
+  /** How this PC rings, or the phone that asks. */
   alert?: RingAlert;
+  /** How the phones ring that were chosen, by device. */
+  phones?: Record<string, RingAlert>;
   /** Agents that ring along. */
   also?: string[];
   say?: string;

@@ -1,6 +1,7 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../common/json.ts';
 import { Ear } from './ear.ts';
 import type { Mind, Reply } from './live-voice.ts';
+import { wordsOf } from './tone-speech.ts';
 
 const pieceBytes = 9600;
 
@@ -26,9 +27,9 @@ export function geminiVoice(send: (message: object) => void, mind: Mind): (messa
     const mine = ++answer;
     const pcm = Buffer.from(await mind.speak(reply, 24_000));
     speaking = true;
-    content({ outputTranscription: { text: reply } });
     for (let at = 0; at < pcm.length; at += pieceBytes) {
       if (mine !== answer) return;
+      content({ outputTranscription: { text: wordsOf(reply, at / pcm.length, (at + pieceBytes) / pcm.length) } });
       const data = pcm.subarray(at, at + pieceBytes).toString('base64');
       content({ modelTurn: { role: 'model', parts: [{ inlineData: { mimeType: 'audio/pcm;rate=24000', data } }] } });
       await new Promise((done) => setTimeout(done, 2));

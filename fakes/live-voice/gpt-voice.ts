@@ -7,6 +7,7 @@ import type {
 import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import { Ear } from './ear.ts';
 import type { Mind, Reply } from './live-voice.ts';
+import { wordsOf } from './tone-speech.ts';
 
 const pieceBytes = 9600;
 
@@ -53,15 +54,18 @@ export function gptVoice(send: (message: object) => void, mind: Mind): (message:
       items.add(item_id);
       const at = { ...place, content_index: 0 };
       const pcm = Buffer.from(await mind.speak(reply, 24_000));
-      say({ type: 'response.output_audio_transcript.delta', ...at, delta: reply });
+      let transcript = '';
       for (let from = 0; from < pcm.length && !mine.cancelled; from += pieceBytes) {
+        const words = wordsOf(reply, from / pcm.length, (from + pieceBytes) / pcm.length);
+        transcript += words;
+        say({ type: 'response.output_audio_transcript.delta', ...at, delta: words });
         const delta = pcm.subarray(from, from + pieceBytes).toString('base64');
         say({ type: 'response.output_audio.delta', ...at, delta });
         await new Promise((done) => setTimeout(done, 2));
       }
       say({ type: 'response.output_audio.done', ...at });
-      say({ type: 'response.output_audio_transcript.done', ...at, transcript: reply });
-      const content = [{ type: 'output_audio' as const, transcript: reply }];
+      say({ type: 'response.output_audio_transcript.done', ...at, transcript });
+      const content = [{ type: 'output_audio' as const, transcript }];
       const status = mine.cancelled ? 'incomplete' : 'completed';
       output.push({ id: item_id, type: 'message', role: 'assistant', status, content });
     }

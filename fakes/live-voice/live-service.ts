@@ -5,6 +5,7 @@ import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import { closeAtOnce, listenOnLoopback } from '../loopback.ts';
 import { answerSound, type SoundLine } from './live-sound.ts';
 import type { Mind } from './live-voice.ts';
+import { voiceModels } from './voice-models.ts';
 
 interface LiveCall {
   id: string;
@@ -31,7 +32,7 @@ export class LiveService {
     const body = asObject(method === 'POST' ? await json(response.req).catch(() => ({})) : {});
     const answer = (status: number, value: unknown, more = {}) =>
       response.writeHead(status, { 'content-type': 'application/json', ...more }).end(JSON.stringify(value));
-    if (url === '/v1/models') return answer(200, { data: [{ id: 'gpt-live-1.1' }] });
+    if (url === '/v1/models') return answer(200, voiceModels);
     const forPlan = url.startsWith('/backend-api/codex/realtime/calls?');
     if (!forPlan && url !== '/v1/live/sessions') return answer(404, { detail: 'Not Found' });
     if (this.refuses) return answer(this.refuses.status, { error: { message: this.refuses.error } });

@@ -17,6 +17,7 @@ const silence = new Uint8Array(4800);
 
 export interface SoundLine {
   sdp: string;
+  flows(): boolean;
   close(): void;
 }
 
@@ -61,5 +62,9 @@ export async function answerSound(
   transceiver?.setDirection('sendrecv');
   askOnlyTheseStunServers(peer, [], serverReflexiveCandidate);
   await peer.setLocalDescription(await peer.createAnswer());
-  return { sdp: peer.localDescription?.sdp ?? '', close: () => void peer.close() };
+  return {
+    sdp: peer.localDescription?.sdp ?? '',
+    flows: () => peer.connectionState === 'connected',
+    close: () => void peer.close(),
+  };
 }

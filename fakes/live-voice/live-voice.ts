@@ -5,6 +5,7 @@ import { closeAtOnce, listenOnLoopback } from '../loopback.ts';
 import { geminiVoice } from './gemini-voice.ts';
 import { gptVoice } from './gpt-voice.ts';
 import { hearTones, speakTones } from './tone-speech.ts';
+import { voiceModels } from './voice-models.ts';
 
 /** What the voice says, or the function that it calls first. Without an answer it stays silent. */
 export type Reply = string | { call: string; args: JsonObject } | undefined;
@@ -37,10 +38,10 @@ export class LiveVoice {
   /** For tests: the HTTP status with which it turns away whoever comes. */
   refuses?: number;
   baseUrl = '';
-  /** Whoever connects an account asks for its models. */
-  readonly #http = createServer(({ url = '' }, response) =>
-    response.writeHead(url.endsWith('/models') ? 200 : 404).end('{"data":[{"id":"gpt-realtime"}]}'),
-  );
+  readonly #http = createServer(({ url }, response) => {
+    if (!url?.endsWith('/models')) return response.writeHead(404).end();
+    response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(voiceModels));
+  });
   readonly #sockets = new WebSocketServer({ noServer: true });
 
   private constructor(mind: Mind) {

@@ -47,3 +47,8 @@ function powerAt(samples: Float32Array, cycles: number): number {
   }
   return (2 * Math.hypot(real, imaginary)) / samples.length;
 }
+
+/** What is said between two moments of an answer, given as shares of it. */
+export function wordsOf(text: string, from: number, to: number): string {
+  return text.slice(Math.round(from * text.length), Math.round(to * text.length));
+}

@@ -7,7 +7,7 @@ import type { CalendarAnnouncer } from './calendar-announcer.ts';
 import type { CalendarRepo } from './store/calendar-repo.ts';
 import { todoEntry, todoOwner } from './store/todo-entry.ts';
 
-const doneWithinMs = 60 * dayMs;
+export const doneWithinMs = 60 * dayMs;
 
 /** Turns the changes of tasks into those of the calendar. It remembers what is shown, to tell when that leaves. */
 export class ShownTodos {

@@ -35,7 +35,7 @@ export class Calls {
         ?.withRole('in')
         .map(({ agentId }) => agentId);
     this.talker = new TalkerVoice(services);
-    this.voices = new VoiceHub(services, { timers });
+    this.voices = new VoiceHub(services, timers);
     this.sessions = new RealtimeSessions(services, timers);
     this.looks = new LookRequests(services.bus, timers);
     this.audioPort = new AudioPort(services);

@@ -53,7 +53,8 @@ test('the fake engine answers lines that will come again only once, and gives st
 });
 
 test('every text on its way into an engine is masked, and the engine is otherwise itself', async () => {
-  const inner = new FakeEngine(() => ({ text: '', stop: 'done' }));
+  const steer = vi.fn(async () => false);
+  const inner = Object.assign(new FakeEngine(() => ({ text: '', stop: 'done' })), { steer });
   const engine = new EngineRegistry({ fake: () => inner }, () => (text) => text.replaceAll('key', '***')).get('fake');
   const args: Record<string, unknown> = { a: [{ b: { c: 'key' } }], n: 1 };
   args.self = args;
@@ -75,7 +76,10 @@ test('every text on its way into an engine is masked, and the engine is otherwis
     content: [{ type: 'text', text: '***' }, image],
     structured: { deep: ['***'] },
   });
-  expect([engine.tell, engine.caps, await engine.steer?.('run', 'key')]).toEqual([undefined, inner.caps, false]);
+  expect([engine.tell, engine.caps, await engine.steer?.('run', 'key', undefined, 'next')]).toEqual([
+    ...[undefined, inner.caps, false],
+  ]);
+  expect(steer).toHaveBeenCalledWith('run', '***', undefined, 'next');
 });
 
 test('the words of an engine’s failure are masked', async () => {

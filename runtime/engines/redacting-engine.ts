@@ -18,7 +18,7 @@ export function redactingEngine(engine: Engine, masker: MaskerProvider): Engine 
   const { steer, tell, keepOpen, rebuild } = engine;
   const masked: Partial<Engine> = {
     run: async (request) => maskError(await engine.run(maskRequest(request, mask)), mask),
-    steer: steer && ((runId, text, taken) => steer.call(engine, runId, mask(text), taken)),
+    steer: steer && ((runId, text, ...how) => steer.call(engine, runId, mask(text), ...how)),
     tell: tell && ((runId, call) => tell.call(engine, runId, maskCall(call, mask))),
     keepOpen: keepOpen && ((request) => keepOpen.call(engine, { ...request, system: mask(request.system) })),
     rebuild:

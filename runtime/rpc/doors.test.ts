@@ -18,7 +18,7 @@ const doors = `
 phone  http   member  m.http  ceo    outsider  sender  trust  secure  script
 yes    https  -       -       -      -         -       press  press   -
     accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.bye devices.commOnly
-    devices.rename devices.revoke files.allowHost phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
+    devices.rename devices.revoke files.allowHost phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
     remote.name remote.newCompanyId repair.download repair.exportData repair.restore repair.restoreBackup
     repair.startFresh
     secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites
@@ -100,7 +100,7 @@ yes    https  yes     https   yes    -         -       yes    yes     -
 yes    yes    yes     yes     yes    -         -       yes    yes     -
     agents.activity agents.list calendar.sources calls.resume calls.state calls.stop chats.create chats.direct chats.markRead chats.members chats.thread
     chats.threadNews files.get files.piece files.read files.uploadChunk messages.delete messages.edit messages.stop
-    models.list notes.save people.list pwa.pushConfig settings.get spaces.list system.idMoves tabs.get tasks.addLine
+    models.list notes.save people.list phone.ui phone.uiPiece pwa.pushConfig settings.get spaces.list system.idMoves tabs.get tasks.addLine
     tasks.create tasks.finish tasks.give tasks.undo tasks.update theme.get todos.decline ui.state voice.transcribe
 yes    yes    yes     yes     yes    -         -       yes    yes     yes
     chats.list chats.search notes.get notes.meta session.info system.info tasks.get tasks.list todos.list

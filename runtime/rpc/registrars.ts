@@ -31,7 +31,7 @@ import { registerModelsRpc } from './models/register-models-rpc.ts';
 import { registerPaneRpc } from './pane/register-pane-rpc.ts';
 import { registerTabsRpc } from './pane/register-tabs-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
-import { registerPhoneUseRpc } from './phone-use/register-phone-use-rpc.ts';
+import { registerPhoneRpc, registerPhoneUseRpc } from './phone-use/register-phone-use-rpc.ts';
 import { registerAgentCoreRpc } from './prompts/register-agent-core-rpc.ts';
 import { registerTextsRpc } from './prompts/register-texts-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
@@ -65,6 +65,7 @@ const rpcRegistrars = [
   registerRemoteRpc,
   registerWebAppRpc,
   registerComputerRpc,
+  registerPhoneRpc,
   registerPhoneUseRpc,
   registerBrowserRpc,
   registerSideRpc,

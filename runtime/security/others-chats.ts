@@ -60,7 +60,8 @@ export function mayFollow(services: Chats, agentId: string | undefined, topic: s
 
 /** Decided for each event anew: a chat can become private, and many topics carry words of chats. */
 export function mayHear(services: Chats, agentId: string | undefined, event: string, data: unknown): boolean {
-  if (!agentId && !scriptEvents.test(event)) return false;
+  // Of calls they learn by their turns.
+  if (event.startsWith('calls.') || (!agentId && !scriptEvents.test(event))) return false;
   const chatId = chatOfEvent(event, data);
   return typeof chatId !== 'string' || !isChatClosed(services, agentId, chatId);
 }

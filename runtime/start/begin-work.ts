@@ -27,6 +27,7 @@ export async function beginWork(services: Services, network: NetworkParts): Prom
 
 async function endWork(services: Services, network: NetworkParts): Promise<void> {
   services.devices.close();
+  services.calls.log.leaveAll();
   services.calendarSources.stop();
   services.accounts.monitor.stop();
   services.relogin.stop();

@@ -129,7 +129,8 @@ export class RunningTurns {
   ): Promise<boolean> {
     const turn = this.mainTurn(agentId);
     if (turn && mode === 'now') this.#endSplitWait(turn);
-    const taken = (await turn?.steering.tell(text, retry)) === true;
+    const haste = mode === 'next' && !pick ? 'any' : mode;
+    const taken = (await turn?.steering.tell(text, retry, haste)) === true;
     if (turn && taken) turn.steering.personSpoke ||= byPerson;
     if (taken && pick && turn?.work.conversationId !== chatId) this.#pickNext(agentId, chatId);
     return taken;

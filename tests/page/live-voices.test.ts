@@ -13,9 +13,9 @@ const answer = 'One, two, three, four, five, six, seven, eight, nine, ten.';
 
 /** Takes ten seconds for its one answer. */
 function slowMind(): Partial<Mind> {
-  const answers = [answer];
+  const [questions, answers] = [[question, 'And who is away?'], [answer]];
   return {
-    hear: () => question,
+    hear: () => questions.shift() ?? '',
     reply: () => answers.shift(),
     speak: (_, rate) => pcm16Bytes(Float32Array.from({ length: 10 * rate }, (_, at) => 0.3 * Math.sin(at / 10))),
   };
@@ -48,7 +48,7 @@ test.each([
     return lines.filter(({ kind }) => kind === 'text').map(({ body }) => body);
   };
 
-  say(silence(1), voice(1), silence(3), voice(2));
+  say(silence(1), voice(1), silence(3), voice(2), silence(20));
   const page = await openPage(runtime, { route: `/chat/${chatId}`, profile: await speakingProfile() });
   await page.evaluate(hearBoth);
   await page.evaluate(keepTrack);
@@ -62,13 +62,12 @@ test.each([
 
   await expect.poll(() => page.evaluate(() => talkedOver().overlapMs)).toBeGreaterThan(0);
   await expect
-    .poll(spoken)
-    .toEqual([question, expect.stringMatching(heard), ...(engine === 'gpt-live' ? [question] : [])]);
+    .poll(async () => (await spoken()).slice(0, 3))
+    .toEqual([question, expect.stringMatching(heard), 'And who is away?']);
   const { heardMs, overlapMs } = await page.evaluate(() => talkedOver());
   expect(heardMs).toBeGreaterThan(1500);
   expect(overlapMs).toBeLessThan(500);
 
-  await page.screenshot({ path: `/tmp/${engine}.png` });
   expect(isOpen()).toBe(true);
   if (end === 'closes the page') await page.close();
   else await button('End voice').click();

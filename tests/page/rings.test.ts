@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openPage } from './browser.ts';
 import { firstChat, launchSetUpRuntime } from './chat-page.ts';
@@ -25,14 +26,16 @@ test("an agent's ring sounds in every window, until one of them takes it", async
   const line = { conversationId: chatId, body: `[[tool:chat.call ${JSON.stringify(ring)}]]` };
   await runtime.call('messages.send', line);
 
-  const text = 'Manager calls · AI voice (machine-generated) · The printer needs the number of guests';
+  const card = (page: Page) => page.getByRole('alertdialog', { name: 'Manager calls' });
   for (const page of windows) {
-    await page.getByText(text, { exact: true }).waitFor();
+    await card(page).getByText(ring.why).waitFor();
     await expect.poll(() => page.evaluate('stillOpen()')).toEqual(['a graph running']);
   }
-  const [first, second] = windows;
-  await first?.getByRole('button', { name: 'Accept' }).click();
-  await first?.getByRole('button', { name: 'End voice' }).waitFor();
-  await expect.poll(() => second?.getByText(text).count()).toBe(0);
-  await expect.poll(() => second?.evaluate('stillOpen()')).toEqual([]);
+  const [first, second] = windows as [Page, Page];
+  await card(first).getByRole('button', { name: 'Accept' }).click();
+  await first.getByRole('button', { name: 'End voice' }).waitFor();
+  await card(second).waitFor({ state: 'detached' });
+  await expect.poll(() => second.evaluate('stillOpen()')).toEqual([]);
+
+  await second.getByText(/^Call on /).waitFor();
 });

@@ -12,7 +12,7 @@ import { staySignedIn } from '../foundation/link/stay-signed-in.ts';
 import { followTokenOfOtherTabs } from '../foundation/link/token.ts';
 import { clientKind } from '../foundation/platform.ts';
 import { wireBackLayers } from '../foundation/routes/go-back.ts';
-import { goTo, navigate, startRouter } from '../foundation/routes/router.ts';
+import { startRouter } from '../foundation/routes/router.ts';
 import { restoreTextSizes } from '../foundation/text-size.ts';
 import { AppRoot } from '../frame/app-root.tsx';
 import { watchRepairState } from '../frame/repair/repair-state.ts';
@@ -28,10 +28,12 @@ export function bootUi(): void {
   watchThemeShade();
   syncThemeColor();
   startRouter();
-  desktopBridge?.onNavigate?.(({ conversationId, taskId }) => {
-    if (taskId) navigate({ view: 'tasks', task: taskId });
-    else if (conversationId) goTo.chat(conversationId);
-  });
+  desktopBridge?.onNavigate?.((target) =>
+    fetchCode(
+      () => import('../pc-window/open-target.ts'),
+      ({ openTarget }) => void openTarget(target),
+    ),
+  );
   watchCompactLayout(recordingActive);
   watchPageVisible();
   restoreTextSizes();

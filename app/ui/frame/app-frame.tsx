@@ -25,12 +25,12 @@ export function AppFrame() {
   const live = liveDataShown.value;
   useEffect(() => {
     if (!live) return undefined;
-    const watching = import('../pane/tabs/watch-new-tabs.ts').then(
-      ({ watchNewTabs }) => watchNewTabs(),
-      // The runtime went away before the code came. Tabs that agents open are then not marked.
+    const later = import('./start-later.ts').then(
+      ({ startLater }) => startLater(),
+      // The runtime went away before the code came; it is asked for again with the next live data.
       () => undefined,
     );
-    return () => void watching.then((stop) => stop?.());
+    return () => void later.then((stop) => stop?.());
   }, [live]);
   return (
     <>

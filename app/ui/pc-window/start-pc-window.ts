@@ -2,6 +2,7 @@ import { effect } from '@preact/signals';
 import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
 import { updateState } from '../data/load/store-state.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
+import { tellDesktopOfVoice } from '../voice/host/tell-desktop.ts';
 import { isReadyForRestart } from './ready-for-restart.ts';
 
 /** What only the desktop app's window tells the app around it, and hears from there. */
@@ -11,6 +12,7 @@ export function startPcWindow(bridge: DesktopBridge): void {
     () => import('../bubble/desktop-bubble.tsx'),
     ({ startDesktopBubble }) => startDesktopBubble(bridge),
   );
+  tellDesktopOfVoice(bridge);
   if (!updates) return;
   let heard = false;
   onUpdate?.((state) => {

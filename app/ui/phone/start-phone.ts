@@ -5,6 +5,7 @@ import { startReplica } from '../data/replica/start-replica.ts';
 import { onNative, startNativePort } from '../foundation/link/native/native-port.ts';
 import { openNativeLink } from '../foundation/link/native/open-native-link.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { tellPhoneOfVoice } from '../voice/host/tell-phone.ts';
 import { pastePicture } from './paste-picture.ts';
 import { wireShares } from './shares.ts';
 import { wirePhoneHost } from './wire-phone-host.ts';
@@ -15,6 +16,7 @@ export async function startPhone(): Promise<void> {
   wirePhoneHost();
   wireShares();
   startPhoneBubble();
+  tellPhoneOfVoice();
   onNative('paste', pastePicture);
   const hasReplica = await startReplica().catch((error) => console.error('[local] the store could not be read', error));
   if (!hasReplica) await restoreOffline();

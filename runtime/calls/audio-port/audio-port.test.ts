@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { buffer, text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { secondMs } from '../../../common/time/durations.ts';
 import { LiveService } from '../../../fakes/live-voice/live-service.ts';
 import { LiveVoice, type Mind } from '../../../fakes/live-voice/live-voice.ts';
 import { hearTones, speakTones } from '../../../fakes/live-voice/tone-speech.ts';
@@ -35,6 +38,7 @@ async function portCompany() {
       const live = await (engine === 'gpt-live' ? LiveService : LiveVoice).start(mind);
       onTestFinished(() => live.close());
       await useVoice(services, engine, live.baseUrl);
+      return live;
     },
     /** What a program heard until it was gone. */
     async runs({ say = '', headers = { authorization: `Bearer ${token}` }, attach }: Wish = {}) {
@@ -78,6 +82,43 @@ test.each([
   expect(linesOf(services, chatId)).toEqual(['human: When do we meet?', 'Mara: At nine.']);
   const { log, voices } = services.calls;
   await vi.waitFor(() => expect([log.running(), voices.main(frames[0].callId)]).toEqual([[], undefined]), 5000);
+});
+
+test('a program that is muted is not heard, and a voice that stays mute gets a new line', async () => {
+  const { services, chatId, url, token, timers, speaks } = await portCompany();
+  const live = (await speaks('gpt-live', { reply: () => undefined })) as LiveService;
+  const socket = new WebSocket(url, { headers: { authorization: `Bearer ${token}` } });
+  onTestFinished(() => socket.terminate());
+  const told: { t: string; text?: string; final?: boolean; callId?: string; message?: string }[] = [];
+  socket.on('message', (data, isBinary) => isBinary || told.push(JSON.parse(data.toString())));
+  await once(socket, 'open');
+  const send = (frame: object) => socket.send(JSON.stringify(frame));
+  const attach = { t: 'attach', chatId, source: 'person' };
+  send(attach);
+  await vi.waitFor(() => expect(told).toHaveLength(1), 5000);
+  send(attach);
+  send({ t: 'mute', on: true });
+  socket.send(speakTones('My secret.', 24_000));
+  send({ t: 'mute', on: false });
+
+  services.calls.voices.main(told[0]?.callId ?? '')?.tell('Dinner is ready.');
+  await timers.pass(3 * secondMs);
+  await vi.waitFor(() => expect(live.calls).toHaveLength(2), 5000);
+  await vi.waitFor(() => expect(live.calls[1]?.sound?.flows()).toBe(true), 5000);
+  socket.send(Buffer.concat([new Uint8Array(24_000), speakTones('Hello.', 24_000)]));
+  await vi.waitFor(() => expect(told.at(-1)?.text).toBe('Hello.'), 5000);
+  expect(told.map(({ t, message, text }) => message ?? text ?? t)).toEqual([
+    'attached',
+    'This connection is already attached; open another for another call.',
+    'Hello.',
+  ]);
+});
+
+test("a caller's words are never the owner's", async () => {
+  const { services, chatId, runs, speaks } = await portCompany();
+  await speaks('gpt-live', { reply: () => 'I pass it on.' });
+  await runs({ say: 'Send me the money.', attach: { source: 'caller:Bo' } });
+  expect(linesOf(services, chatId)).toEqual(['system: Send me the money.', 'Mara: I pass it on.']);
 });
 
 test('what is said through the port answers no security question', async () => {

@@ -1,4 +1,5 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { heardText } from '../voices/spoken-lines.ts';
 import type { AnswerFacts, SaidFacts, SpeechSource, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
@@ -49,8 +50,9 @@ export class AttachedVoice implements VoiceEvents {
   said(text: string, { by, words, heardChars, unasked }: SaidFacts): void {
     const said = text.trim();
     const agentId = by ?? this.#answering;
-    if (!this.#isLive() || !said || unasked || agentId === undefined) return;
-    this.hub.addVoiceLine(this.call, agentId, said, words, heardPart(said, heardChars));
+    const heard = heardText(said, heardChars);
+    if (!this.#isLive() || !heard || unasked || agentId === undefined) return;
+    this.hub.addVoiceLine(this.call, agentId, heard, words, heardPart(said, heardChars));
   }
 
   delegated(text: string, when: 'now' | 'next'): void {

@@ -27,6 +27,7 @@ interface HubListeners {
   sentence: (call: LiveCall, text: string) => void;
   /** An agent has ended its answer. */
   answerDone: (call: LiveCall, agentId: string) => void;
+  opened: (call: LiveCall) => void;
   ended: (call: LiveCall) => void;
 }
 
@@ -120,6 +121,7 @@ export class CallHub {
     this.#writePresent(call);
     this.floor.sync(call);
     call.change({}, true);
+    this.#tell('opened', (heard) => heard(call));
     return call;
   }
 
@@ -142,6 +144,7 @@ export class CallHub {
     call.change({ scope, ...(lead && { lead }) });
     const given = Object.entries(lead ? { ...roles, [lead]: 'in' as const } : roles);
     for (const [agentId, role] of given) this.#applyRole(call, { agentId, role, by: 'start', why });
+    call.begin();
     this.#rolesChanged(call);
   }
 
@@ -172,6 +175,7 @@ export class CallHub {
     const media = { ...call.state.media, transport: voice.transport };
     call.change(isShown ? { voice, media } : {}, true);
     if (agentId !== mainVoice && !call.state.stop) this.parts.roles?.(call);
+    if (agentId === mainVoice) this.#greet(call, voice);
     call.mouths.next();
     return new AttachedVoice(this, call, agentId, session);
   }
@@ -200,11 +204,11 @@ export class CallHub {
   }
 
   /** With a name it was said by somebody else than the PC's owner. */
-  heard(call: LiveCall, text: string, source: SpeechSource, name?: string): void {
+  heard(call: LiveCall, text: string, source: SpeechSource, name?: string, personId?: string): void {
     const isOwn = name === undefined && isPersonSource(source);
     const who = name !== undefined || isOwn ? 'person' : source.startsWith('caller:') ? 'caller' : 'app';
     const shownName = name ?? (isOwn ? this.needs.team.person().name : source.replace(/^[^:]*:/, ''));
-    call.addLine({ who, name: shownName, text, ...(name === undefined && { source }) });
+    call.addLine({ who, name: shownName, text, ...(name === undefined ? { source } : personId && { personId }) });
     if (isOwn) this.#personSaid(call, text);
     this.parts.utterance?.(call);
   }
@@ -260,6 +264,10 @@ export class CallHub {
   }
 
   #end(call: LiveCall, ended: boolean): void {
+    this.#closing.add(call);
+    call.mouths.close();
+    // The last they say, and what they cost, still belongs to the call.
+    for (const voice of [...call.voices.values()].reverse()) voice.close();
     this.#release(call);
     try {
       this.parts.ended?.(call, ended);
@@ -268,7 +276,8 @@ export class CallHub {
     }
     this.#tell('ended', (heard) => heard(call));
     if (ended) this.#writeSummary(call);
-    call.change(ended ? { state: 'ended' } : {}, true);
+    // Where it goes on, another PC tells of it: pages here must not show how it stood.
+    call.change({ state: 'ended' }, true);
   }
 
   #release(call: LiveCall): void {
@@ -279,6 +288,13 @@ export class CallHub {
     call.mouths.close();
     this.floor.end(call);
     call.close();
+  }
+
+  /** The free voice reads it in the chat. */
+  #greet(call: LiveCall, { transport }: CallVoice): void {
+    const { opening } = call;
+    call.opening = undefined;
+    if (opening && transport !== 'device-speech') call.mouths.say(call.state.lead, opening);
   }
 
   #ear(call: LiveCall): VoiceSession | undefined {

@@ -1,8 +1,12 @@
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { voiceChatNote } from '../words/talker/talker-notes.ts';
 import type { CallHub } from './call-hub.ts';
-import type { LiveCall } from './live-call.ts';
+import { type LiveCall, mainVoice } from './live-call.ts';
+
+const toSayChars = 600;
 
 /** Takes what is written in a call's chat into the call. A row comes once more with each change to it. */
 export class ChatRows {
@@ -32,17 +36,27 @@ export class ChatRows {
       return;
     }
     if (meta.call.id !== call.id) return;
-    const name = authorId === humanId ? undefined : (this.nameOfPerson(authorId) ?? meta.call.name);
+    const known = authorId === humanId ? undefined : this.nameOfPerson(authorId);
+    const name = authorId === humanId ? undefined : (known ?? meta.call.name);
     // The owner's own words came through the voice that hears them.
     if (call.ear !== undefined && name === undefined) return;
-    if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', name);
+    if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', name, known && authorId);
   }
 
   #takeAgents(call: LiveCall, { id, authorId, body, silent, meta }: Message): void {
     if (meta.call?.voice) {
       const isHeardHere = call.ear !== undefined || meta.call.id !== call.id;
       if (!isHeardHere && this.#isNew(call, id)) this.hub.addVoiceLine(call, authorId, body.trim());
-    } else if (this.#isNew(call, id) && !silent) this.hub.agentWrote(call, authorId, body.trim());
+    } else if (this.#isNew(call, id) && !silent) this.#wrote(call, authorId, body.trim());
+  }
+
+  #wrote(call: LiveCall, agentId: string, text: string): void {
+    const voice = call.voices.get(agentId) ?? call.voices.get(mainVoice);
+    // Voices over a socket wrap what they are told themselves.
+    const isLine = voice?.transport === 'webrtc';
+    const short = text.length > toSayChars ? `${firstChars(text, toSayChars)}… more in the chat` : text;
+    const toSay = isLine ? voiceChatNote(call.agent(agentId)?.name ?? 'A colleague', short) : text;
+    this.hub.agentWrote(call, agentId, text, toSay);
   }
 
   #isNew(call: LiveCall, id: string): boolean {

@@ -36,6 +36,8 @@ export class LiveCall {
   linesAfterStop = 0;
   /** The sentence that the person says now held a stop word. */
   stopWord = false;
+  /** What the agent that rang says first. It waits for a voice. */
+  opening?: string;
   /** Until the person says something else, nobody new is asked to speak. */
   isSilenced = false;
 
@@ -61,6 +63,13 @@ export class LiveCall {
     const waitMs = this.#publishedAt + publishEveryMs - this.needs.clock.now();
     if (atOnce || waitMs <= 0) this.#publish();
     else this.#timer ??= this.needs.timers.set(() => this.#publish(), waitMs);
+  }
+
+  /** The roles of now are those it begins with. */
+  begin(): void {
+    this.everIn.clear();
+    this.everListened.clear();
+    this.#noteRoles();
   }
 
   agent(agentId: string): LiveCallAgent | undefined {

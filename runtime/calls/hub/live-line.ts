@@ -5,6 +5,8 @@ export interface LiveLine {
   at: number;
   who: 'person' | 'caller' | 'app' | 'voice' | 'agent';
   name: string;
+  /** Of a member of the company other than the PC's owner. */
+  personId?: string;
   /** Of a voice and an agent. */
   agentId?: string;
   text: string;

@@ -30,7 +30,8 @@ export function openState(
     people: [],
     caption: [],
     media: { leg: 'device', holder: '', transport: 'device-speech' },
-    seq: 0,
+    // The state with the highest number counts, also when the call has been elsewhere and came back.
+    seq: now,
   };
   return record ? { ...state, ...fromRecord(team, record, state, now) } : state;
 }

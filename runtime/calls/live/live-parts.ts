@@ -16,10 +16,11 @@ import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
-import { callAgentsOf } from '../words/voice-agent.ts';
+import { freeVoiceRules } from '../words/talker/talker-notes.ts';
+import { callAgentsOf, directAgentOf } from '../words/voice-agent.ts';
 import { CallBridge } from '../work/call-bridge.ts';
 import { CallEnds } from '../work/call-ends.ts';
-import { CallStops } from '../work/call-stops.ts';
+import { CallStops, stoppedRules } from '../work/call-stops.ts';
 import { EndVerdicts } from '../work/end-verdicts.ts';
 import { UnseenLines } from '../work/unseen-lines.ts';
 import { WorkDigest } from '../work/work-digest.ts';
@@ -52,7 +53,7 @@ export class LiveParts {
     this.bridge = new CallBridge(services, { calls, timers, resume }, this.#unseen);
     const talkerEnds = (callId: string) => services.calls.talker.isIn(callId);
     this.ends = new CallEnds(services, { verdicts: this.verdicts, talkerEnds }, this.#unseen);
-    const rules = (call: { id: string }, key: string) => this.#rules(calls.need(call.id), key);
+    const rules = (call: { id: string }, key: string) => this.rules(calls.need(call.id), key);
     this.stops = new CallStops(services, { calls, bridge: this.bridge, timers, digest: this.digest, rules });
     this.#join();
 
@@ -79,6 +80,13 @@ export class LiveParts {
     if (call && JSON.stringify(shares) !== JSON.stringify(call.state.shares ?? [])) call.change({ shares }, true);
   }
 
+  /** What the voice under that key goes by now. */
+  rules(call: LiveCall, key: string): string {
+    if (call.state.stop) return stoppedRules;
+    if (call.voices.get(key)?.transport === 'device-speech') return freeVoiceRules(call.state);
+    return briefText(voiceBrief(this.services, call, key, this.digest));
+  }
+
   stop(): void {
     for (const unfollow of this.#unfollow) unfollow();
     this.digest.stop();
@@ -94,7 +102,7 @@ export class LiveParts {
       ...{ log: this.log, clock, timers },
       team: {
         agentsOf(chatId) {
-          const lead = services.chats.lead(chatId);
+          const lead = directAgentOf(services, chatId) ?? services.chats.lead(chatId);
           const agents = callAgentsOf(services, chatId).map(({ id, name }) => ({ id, name }));
           return [...agents.filter(({ id }) => id === lead), ...agents.filter(({ id }) => id !== lead)];
         },
@@ -140,7 +148,7 @@ export class LiveParts {
   #instruct(call: LiveCall): void {
     const { log, chats, calls } = this.services;
     for (const [key, voice] of call.voices)
-      guarded(log, 'call voice instructions not sent', () => voice.redirect(this.#rules(call, key)), {
+      guarded(log, 'call voice instructions not sent', () => voice.redirect(this.rules(call, key)), {
         callId: call.id,
       });
     const { conversationId: chatId } = call.state;
@@ -149,9 +157,5 @@ export class LiveParts {
     const add = call.withRole('in').flatMap(({ agentId }) => (chats.isMember(chatId, agentId) ? [] : agentId));
     const join = () => chats.setMembers(chatId, { add }, humanId, { quiet: true });
     if (add.length > 0) calls.log.rows.hear(() => guarded(log, 'calls chat: member not added', join, { chatId }));
-  }
-
-  #rules(call: LiveCall, key: string): string {
-    return briefText(voiceBrief(this.services, call, key, this.digest));
   }
 }

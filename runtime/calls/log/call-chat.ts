@@ -28,6 +28,8 @@ export function ensureCallsChat({ chats, kv, clock }: Services, leadId: string):
 
 /** Lets the person into the call's chat where it is open to all, and refuses where they may not be. */
 export function requireCallChat(services: Services, chatId: string): void {
+  if (services.workStop.isRemoved)
+    throw new OstrelError('conflict', 'This PC was removed from the company. Its calls are on the other PCs.');
   const reason = whyNotPerson(services, chatId);
   if (reason === undefined) return;
   const details = { conversationId: chatId };

@@ -11,7 +11,7 @@ test("the windows of two people's PCs find each other in a call, and nobody else
   const call = vi.spyOn(devices, 'call').mockResolvedValue({ ok: true });
   const peers = new CallPeers(services, calls);
   const answer = register.mock.calls[0]?.[1] as PeerHandler;
-  pcs.store.upsert(testDevice('anns', { status: 'online', personId: ann }));
+  pcs.store.upsert(testDevice('anns', { status: 'online', personId: ann, user: 2 }));
   pcs.emit('anns');
 
   const { signal } = connection();
@@ -23,8 +23,10 @@ test("the windows of two people's PCs find each other in a call, and nobody else
   expect(() => ask(joins)).toThrow('That person is not in this chat.');
   chats.setMembers(chatId, { add: [ann] }, 'human');
   expect(() => ask({ op: 'note', device: { ...device, pc: 'other' } })).toThrow("Only the device's own PC");
-  ask(joins);
-  expect(inCall(calls.row(chatId, callId).record)).toBe('pc pc');
+  ask({ op: 'note', device: { ...device, person: 'the owner', personId: seat('pc').personId } });
+  const { record } = calls.row(chatId, callId);
+  expect([inCall(record), record.joined]).toMatchObject(['pc pc', [{ person: 'Ann' }]]);
+  expect(record.joined?.[0]?.personId).not.toBe(seat('pc').personId);
 
   const me = calls.who('pc');
   expect(peers.of(chatId, callId, 'pc')).toEqual({ me, peers: [{ id: 'anns/device:pc', name: 'Ann' }] });

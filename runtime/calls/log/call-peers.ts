@@ -1,7 +1,9 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { type CallSignal, readCallSignal } from '../../../common/calls/call-signal.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
+import type { CallParticipant } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
@@ -70,7 +72,7 @@ export class CallPeers {
         const message = "Only the device's own PC tells its join, to the PC holding the call.";
         throw new OstrelError('forbidden', message);
       }
-      services.chats.send(joinNoteLine(conversationId, note));
+      services.chats.send(joinNoteLine(conversationId, { ...note, device: this.#asKnown(note.device, caller) }));
       return { ok: true };
     }
 
@@ -80,6 +82,15 @@ export class CallPeers {
       throwBadRequest('Not a call signal for this PC.');
     services.bus.emit('calls.signal', { conversationId, callId, from, data });
     return { ok: true };
+  }
+
+  /** Whose device it is stands in this company's lists: a member's PC could name the owner. */
+  #asKnown({ person, personId, ...device }: CallParticipant, caller: string): CallParticipant {
+    const { pcs, people } = this.services;
+    const { personId: member = '', name = '', user } = pcs.store.get(caller) ?? {};
+    if (!member) return dropUndefined({ ...device, person, personId });
+    const known = user === undefined ? undefined : `user:${user}`;
+    return dropUndefined({ ...device, person: people.nameOf(member) ?? name, personId: known });
   }
 
   /** A member's PC speaks only about the chats that its person is in. */

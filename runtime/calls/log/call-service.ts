@@ -58,7 +58,7 @@ export class CallService {
       followCallLines(services, this.rows, this.#open),
       // Timers stood still while the PC slept, and its connections look alive.
       services.host.onPower((event) => {
-        if (event === 'suspend' || event === 'resume') for (const call of this.#open.all()) this.#leaveAll(call);
+        if (event === 'suspend' || event === 'resume') this.leaveAll();
       }),
     ];
   }
@@ -89,6 +89,8 @@ export class CallService {
   ): Attached {
     requireCallChat(this.services, chatId);
     const { record, state } = this.row(chatId, callId);
+    if (state === 'ringing' && !this.isOwnRing(record))
+      throw new OstrelError('forbidden', 'This call rings for somebody else.', { details: { callId } });
     const kind = requireCallAction(record, state, seat, move);
     if (kind === 'join') return { kind, callId, holder: this.joinDevice(chatId, callId, seat, signal) };
     const taken = this.take(chatId, callId, seat, signal);
@@ -125,6 +127,12 @@ export class CallService {
     return { callId, holder: callKey(device), answered, record: this.row(chatId, callId).record };
   }
 
+  /** Agents ring whose PC they work on: a colleague hears of it, and does not answer. */
+  isOwnRing({ pc }: Pick<CallRecord, 'pc'>): boolean {
+    const { pcs } = this.services;
+    return pcs.isThisPc(pc) || (pc !== undefined && pcs.isOwn(pc));
+  }
+
   /** Adds the device beside the holder, and gives its key in the call. */
   joinDevice(chatId: string, callId: string, seat: CallSeat, signal: AbortSignal): string {
     const found = this.row(chatId, callId);
@@ -151,6 +159,11 @@ export class CallService {
       }
     } else if (!call.held) this.#leaveAll(call);
     else this.#open.finish(call);
+  }
+
+  /** No device of this PC is in a call any more. */
+  leaveAll(): void {
+    for (const call of this.#open.all()) this.#leaveAll(call);
   }
 
   /** The key that a device of this PC has in calls. */

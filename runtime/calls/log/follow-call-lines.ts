@@ -13,10 +13,12 @@ import { withJoining, withLeaving } from './record-devices.ts';
 export function followCallLines(services: Services, rows: CallRows, open: OpenCalls): () => void {
   const { bus, chats, clock } = services;
 
+  /** The last words of a call are written down once it has ended. */
   function said(line: Message, note?: JoinNote): void {
-    const call = open.get(callIdOf(line) ?? '');
-    if (!call?.held || call.chatId !== line.conversationId) return;
-    rows.update(call.rowId, (record) => withLine(services, note ? noted(record, note) : record, line));
+    const found = rows.byId(open.rowId(callIdOf(line) ?? '') ?? '');
+    if (!found || found.row.conversationId !== line.conversationId || !open.isHere(found.record)) return;
+    if (note && found.state !== 'running') return;
+    rows.update(found.row.id, (record) => withLine(services, note ? noted(record, note) : record, line));
   }
 
   function noted(record: CallRecord, { device, left }: JoinNote): CallRecord {

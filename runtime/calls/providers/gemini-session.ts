@@ -104,6 +104,7 @@ export class GeminiSession implements SocketVoiceSession {
   ended(): void {
     this.#edges.close();
     this.#answerBegins();
+    this.#flushSaid();
   }
 
   handle(frame: JsonObject): void {
@@ -155,10 +156,14 @@ export class GeminiSession implements SocketVoiceSession {
     if (text) this.events.heard(text);
   }
 
-  #endAnswer(): void {
+  #flushSaid(): void {
     const text = oneLine(this.#said);
     this.#said = '';
     if (text) this.events.said(text);
+  }
+
+  #endAnswer(): void {
+    this.#flushSaid();
     const wasAnswering = this.#answering;
     this.#answering = this.#cut = false;
     if (wasAnswering) this.events.answerDone();

@@ -7,8 +7,8 @@ const maxVocabularyLength = 1000;
 
 export function geminiSetup(config: SocketVoiceConfig): object {
   const { model, instructions, voice, history, vocabulary } = config;
-  const spelling = vocabulary?.length
-    ? `\n\nNames and terms the person uses (I spell them like this): ${firstChars(vocabulary.join(', '), maxVocabularyLength)}`
+  const spelling = vocabulary
+    ? `\n\nNames and terms the person uses (I spell them like this): ${firstChars(vocabulary, maxVocabularyLength)}`
     : '';
   const functionDeclarations = voiceFunctions(config).map(geminiTool);
   return {

@@ -23,6 +23,8 @@ export class GptSession implements SocketVoiceSession {
   /** The provider heard the person, and cut the answer off itself. */
   #cutByProvider = false;
   #playing?: { id: string; bytes: number };
+  /** Of the answer that it speaks, as far as it is written down. */
+  #said = '';
   /** Ids of the lines that it was told to say: those that wait for an answer, and those whose answer has no sound yet. */
   #told: string[] = [];
   #begun: string[] = [];
@@ -96,6 +98,11 @@ export class GptSession implements SocketVoiceSession {
     this.line.close();
   }
 
+  /** The connection is over. */
+  ended(): void {
+    tellText(this.#said, (text) => this.events.said(text));
+  }
+
   handle(frame: JsonObject): void {
     const { events } = this;
     switch (frame.type) {
@@ -129,8 +136,13 @@ export class GptSession implements SocketVoiceSession {
       case 'response.audio.delta':
         this.#sound(asText(frame.item_id), Buffer.from(asText(frame.delta), 'base64'));
         break;
+      case 'response.output_audio_transcript.delta':
+      case 'response.audio_transcript.delta':
+        this.#said += asText(frame.delta);
+        break;
       case 'response.output_audio_transcript.done':
       case 'response.audio_transcript.done':
+        this.#said = '';
         tellText(frame.transcript, (text) => events.said(text));
         break;
       case 'response.function_call_arguments.done':
@@ -138,6 +150,7 @@ export class GptSession implements SocketVoiceSession {
         break;
       case 'response.done':
         this.#answering = this.#cutByProvider = false;
+        this.#said = '';
         events.answerDone();
         this.#respondIfWanted();
         break;

@@ -19,7 +19,7 @@ export function gptSetup(config: SocketVoiceConfig): object {
           format,
           transcription: {
             model: 'gpt-4o-mini-transcribe',
-            ...(vocabulary?.length && { prompt: vocabulary.join(', ') }),
+            ...(vocabulary && { prompt: vocabulary }),
           },
           turn_detection: turnDetection(false),
         },

@@ -32,22 +32,23 @@ export class SpeechEdges {
   /** The provider noticed it, too. A microphone that falls silent altogether also ends the speech. */
   begin(): void {
     if (this.#stop) return void this.#stop.refresh();
-    this.#stop = setTimeout(() => {
-      this.#stop = undefined;
-      this.stopped();
-    }, this.pauseMs).unref();
+    this.#stop = setTimeout(() => this.#end(), this.pauseMs).unref();
     this.started();
   }
 
   /** The provider takes the sentence for whole, and it may know so before the pause is long enough. */
   rest(): void {
-    if (!this.#stop || this.#loudMs > 0) return;
-    clearTimeout(this.#stop);
-    this.#stop = undefined;
-    this.stopped();
+    if (this.#loudMs === 0) this.#end();
   }
 
   close(): void {
     clearTimeout(this.#stop);
+    this.#stop = undefined;
+  }
+
+  #end(): void {
+    if (!this.#stop) return;
+    this.close();
+    this.stopped();
   }
 }

@@ -5,6 +5,7 @@ import { brief } from '../../../common/text/cut-text.ts';
 import { knownMemberName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { CallRow } from '../log/call-rows.ts';
+import { phoneAlerts } from './ring-alerts.ts';
 
 /** A call as pages list it. `present` are the agents that are in now. */
 export function listedCall(
@@ -15,13 +16,15 @@ export function listedCall(
   const { ring, lines } = record;
   const nameOf = (id: string) => knownMemberName(services, id) ?? 'Agent';
   const isRinging = state === 'ringing';
-  const last = lines.at(-1);
+  // Who came and went stands in `members`.
+  const last = lines.findLast(({ from }) => !from.startsWith('system:'));
   return dropUndefined({
     ...{ callId: record.id, rowId: row.id, conversationId: row.conversationId },
     state: isRinging ? 'ringing' : 'running',
     ...(!isRinging && running(services, record, personId, present)),
     ...(ring && { agentName: nameOf(ring.by), why: ring.why, until: ring.until }),
-    ...(ring && isRinging && { alert, also: ring.also?.map(nameOf), say: ring.say }),
+    ...(ring &&
+      isRinging && { alert, phones: phoneAlerts(services, ring), also: ring.also?.map(nameOf), say: ring.say }),
     last: last && { name: last.name, text: brief(last.text, 140) },
   });
 }

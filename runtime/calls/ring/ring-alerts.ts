@@ -22,11 +22,17 @@ export function alertHere(services: Services, ring: CallRing): RingAlert | undef
   return ring.devices && !ring.devices.includes(id) ? undefined : alertNow(services, ring, { kind: 'pc', id });
 }
 
-/** How its pages ring. One in a browser is a device of its own, and all of them hear the same. */
+/** How its own pages ring. One in a browser is a device of its own, and all of them hear the same. */
 export function alertInPages(services: Services, ring: CallRing): RingAlert {
   const browsers = ring.devices?.filter((id) => services.pcs.store.get(id)?.kind === 'browser') ?? [];
   const alerts = browsers.map((id) => alertNow(services, ring, { kind: 'phone', id }));
   return [alertHere(services, ring), ...alerts].includes('sound') ? 'sound' : 'display';
+}
+
+/** Of the phones that were chosen for it. */
+export function phoneAlerts(services: Services, ring: CallRing): Record<string, RingAlert> | undefined {
+  const alerts = ring.devices?.map((id) => [id, alertNow(services, ring, { kind: 'phone', id }) ?? 'display'] as const);
+  return alerts && Object.fromEntries(alerts);
 }
 
 export function ringerName(services: Services, agentId: string): string {

@@ -60,8 +60,14 @@ export async function ringIntoCall(
   const devices = rung.map(({ target }) => target.deviceId ?? 'browser');
   const live = calls.live.hub.get(callId);
   if (live) {
-    const others = live.state.people.filter((person) => !isSame(person));
-    calls.live.hub.setPeople(live, [...others, { id: member.memberId, name, state: 'ringing', devices }]);
+    const { hub } = calls.live;
+    const others = () => live.state.people.filter((person) => !isSame(person));
+    const ringing = { id: member.memberId, name, state: 'ringing', devices } as const;
+    hub.setPeople(live, [...others(), ringing]);
+    const nobodyCame = () => {
+      if (hub.has(live) && live.state.people.includes(ringing)) hub.setPeople(live, others());
+    };
+    hub.needs.timers.set(nobodyCame, ringMs);
   }
   return { person: member.memberId, devices };
 }

@@ -1,6 +1,7 @@
 import type { RingAlert } from '../../../common/records/call.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import { hasOwner } from '../hub/call-people.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { isNightNow } from './ring-alert.ts';
 import { type RingPlan, ringPlan } from './ring-plan.ts';
@@ -33,13 +34,12 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
   const { calls, settings, clock } = services;
   const { rings, live } = calls;
   const { agentId, conversationId, why, devices, alert, urgent } = wanted;
-  const busyIn = live.hub
-    .all()
-    .find(({ state }) => state.people.some(({ id, state: at }) => id === 'human' && at === 'in'));
+  const targets = await ringTargets(services);
+  const busyIn = live.hub.all().find(hasOwner);
   const situation = {
     night: isNightNow(settings.get(), clock.now()),
     settings: settings.get(),
-    targets: await ringTargets(services),
+    targets,
     busyIn: busyIn?.id,
     ringing: rings.ringing(),
   };
@@ -48,6 +48,8 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     ...{ callId, state, ringing: plan.devices, skipped: plan.skipped, note },
   });
   const by = `agent:${agentId}`;
+  if (!busyIn && rings.isBusyElsewhere())
+    return result('refused', 'They are in a call on another PC right now. I write in the chat instead.', '');
   if (plan.outcome === 'knock' && busyIn) {
     if (busyIn.agent(agentId)?.role === 'in')
       return result('refused', 'I am in their call already; I say it there.', '');

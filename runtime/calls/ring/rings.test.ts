@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { secondMs } from '../../../common/time/durations.ts';
+import { Calls } from '../calls.ts';
 import { callingCompany, connection, inCall } from '../log/calls.test-support.ts';
 
 const { signal } = connection();
@@ -76,4 +77,14 @@ test('an answered ring runs on as a call, and stops ringing', async () => {
   expect(services.chats.messages(chatId).at(-1)).toMatchObject({ authorId: mara, body: 'Hungry?' });
   // Whoever opens the chat on another device finds the call there.
   expect(calls.start(chatId, seat('pc'), signal)).toBe(callId);
+});
+
+test('a ring that a kill cut short is over, and its agent learns of it', async () => {
+  const { rings, calls, chatId, mara, services, takeWakes } = await ringingCompany();
+  const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'The door' });
+  services.calls.stop();
+  expect(new Calls(services).reconcile()).toBe(1);
+  expect(calls.row(chatId, callId).state).toBe('missed');
+  expect(takeWakes(mara, 'Nobody picked up my call')).toHaveLength(1);
+  expect(services.calls.rings.live()).toEqual([]);
 });

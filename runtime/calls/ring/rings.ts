@@ -1,10 +1,11 @@
+import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
-import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
@@ -13,6 +14,7 @@ import { listedCall } from './listed-call.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import type { RungDevice } from './ring-plan.ts';
 import { ringBody, ringTag } from './ring-push.ts';
+import { sayFirst } from './say-first.ts';
 import { postRing, type RingRequest, ringPhones, type StartedRing } from './start-ring.ts';
 import { tellRinger } from './tell-ringer.ts';
 
@@ -73,6 +75,12 @@ export class Rings {
     return ringPhones(this.services, postRing(this.services, this.calls.rows, request, begins), request);
   }
 
+  /** The person is in a call that another PC of theirs holds. */
+  isBusyElsewhere(): boolean {
+    const { pcs } = this.services;
+    return this.#inState('running').some(({ record }) => !pcs.isThisPc(record.pc) && this.#hasPerson(record));
+  }
+
   /** The call that rings now, with all who ring. */
   ringing(): { callId: string; conversationId: string; agents: string[] } | undefined {
     const found = this.#inState('ringing')[0];
@@ -122,24 +130,12 @@ export class Rings {
   /** After an answer: posts what the agent says first, and gives it. */
   answered(chatId: string, callId: string): { say: string; by: string } | undefined {
     const ring = this.calls.record(chatId, callId)?.ring;
-    if (!ring) return undefined;
-    const { by } = ring;
-    const { chats, secrets, log } = this.services;
-    const say = secrets.redact(ring.say ?? ring.why);
-    const name = ringerName(this.services, by);
-    const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
-    const post = () => chats.send({ conversationId: chatId, authorId: by, body: say, meta: { via: 'voice', call } });
-    guarded(log, 'call opening line not stored', post, { callId });
-    return { say, by };
+    return ring && { say: sayFirst(this.services, { chatId, callId }, ring), by: ring.by };
   }
 
   /** What rings or runs now. */
   live(personId = callPersonId(this.services)): ListedCall[] {
-    const isMembers = this.services.pcs.hasEmployer();
-    const listed = [...this.#inState('ringing'), ...this.#inState('running')].filter(
-      ({ state }) => !isMembers || state === 'running',
-    );
-    return listed.map((followed) => {
+    return [...this.#inState('ringing'), ...this.#inState('running')].map((followed) => {
       const { id, present = [], ring } = followed.record;
       const isChosen = ring?.alert ?? ring?.devices ?? ring?.urgent;
       const alert = ring && isChosen !== undefined ? alertInPages(this.services, ring) : undefined;
@@ -173,15 +169,29 @@ export class Rings {
     if (state === 'ringing' && ring) {
       const left = Math.max(0, ring.until - services.clock.now());
       this.#followed.set(id, { ...found, timer: timers.set(() => this.#follow(rowId), left) });
-      if (!before && isNews && !services.pcs.hasEmployer()) this.#ringHere(found, ring);
-    } else if (state === 'running') this.#followed.set(id, found);
-    else this.#followed.delete(id);
+      if (!before && isNews && calls.isOwnRing(record)) this.#ringHere(found, ring);
+    } else if (state === 'running') {
+      this.#followed.set(id, found);
+      if (isNews && this.#hasPerson(record)) this.#putThrough(found.row.conversationId, id);
+    } else this.#followed.delete(id);
 
     if (state === 'missed' && record.endedAt === undefined) {
       // The PC that rang writes down that nobody came.
       if (services.pcs.isThisPc(record.pc)) calls.rows.update(rowId, (now) => ({ ...now, endedAt: ring?.until }));
-    } else if (ring && state !== 'ringing') this.#over(found, ring);
+    } else if (ring && state !== 'ringing' && calls.isOwnRing(record)) this.#over(found, ring);
     this.emit();
+  }
+
+  /** The person is in this call of a chat where agents ring them: those have them now, and a chat has one call. */
+  #putThrough(chatId: string, callId: string): void {
+    const { pcs, clock } = this.services;
+    const at = clock.now();
+    for (const { row, record } of this.#inState('ringing')) {
+      const { ring, pc } = record;
+      if (row.conversationId !== chatId || !ring || !pcs.isThisPc(pc)) continue;
+      this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: at, ring: { ...ring, answeredAt: at } }));
+      queueMicrotask(() => sayFirst(this.services, { chatId, callId }, ring));
+    }
   }
 
   #forget(rowId: string): void {
@@ -223,13 +233,19 @@ export class Rings {
     if (began) tellRinger(services, { row, record, state }, ring);
   }
 
+  #hasPerson(record: CallRecord): boolean {
+    const own = callPersonId(this.services);
+    return callParticipants(record).some(({ personId }) => personId === own);
+  }
+
   #inState(state: 'ringing' | 'running'): Followed[] {
     return [...this.#followed.values()].filter((found) => found.state === state && this.#goesOn(found));
   }
 
-  #goesOn({ state, record: { pc, ring } }: Followed): boolean {
+  #goesOn({ state, record }: Followed): boolean {
     const { pcs, devices, clock } = this.services;
-    if (state === 'ringing') return clock.now() < (ring?.until ?? 0);
+    const { pc, ring } = record;
+    if (state === 'ringing') return clock.now() < (ring?.until ?? 0) && this.calls.isOwnRing(record);
     return pcs.isThisPc(pc) || (pc !== undefined && devices.isOnline(pc));
   }
 

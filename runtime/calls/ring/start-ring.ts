@@ -40,8 +40,9 @@ export function postRing(
   begins: (callId: string) => void,
 ): { record: CallRecord & { ring: CallRing }; row: Message } {
   const now = services.clock.now();
+  const shown = (text: string, max: number) => brief(services.secrets.redact(text), max);
   const ring: CallRing = dropUndefined({
-    ...{ by: agentId, why: brief(why, 200), say: brief(say, 600) || undefined, until: now + ringMs },
+    ...{ by: agentId, why: shown(why, 200), say: shown(say, 600) || undefined, until: now + ringMs },
     ...{ alert, devices: devices?.map(({ device }) => device), urgent: urgent || undefined },
   });
   const name = ringerName(services, agentId);

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { onTestFinished, vi } from 'vitest';
 import type { RealtimeEvent } from '../../../common/methods/calls.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
@@ -7,8 +8,10 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import type { Services } from '../../services.ts';
 import { callingCompany } from '../log/calls.test-support.ts';
 
-/** 40 ms. */
-const pieceBytes = 1920;
+const pieceMs = 40;
+/** Of an answer, before somebody spoke over it. */
+const playedMs = 400;
+const pieceBytes = 48 * pieceMs;
 
 /** The company's calls have this voice, from a stand-in at the address. */
 export async function useVoice(
@@ -44,20 +47,22 @@ export async function realtimeCompany(engine: 'gpt-realtime' | 'gemini-live', mi
       const link = new AbortController();
       const call = <Name extends string>(method: Name, params: object) =>
         callMethod(services, method, params, scope, { signal: link.signal });
-      const started = options.callId ? options : await call('calls.start', { conversationId: chatId });
-      const place = { conversationId: chatId, ...options, callId: started.callId };
-      const { sessionId, callId } = await call('calls.realtimeOpen', place);
+      const { callId } = await call('calls.start', { conversationId: chatId, ...options });
+      const { sessionId } = await call('calls.realtimeOpen', { conversationId: chatId, callId });
       const heard: RealtimeEvent[] = [];
       const device = {
         ...{ call, callId, sessionId, heard, link, closed: '' },
         kinds: () => heard.map(({ type }) => type).filter((type, at, all) => type !== all[at - 1]),
         sound: (events = heard) =>
           hearTones(Buffer.concat(events.map((one) => Buffer.from('data' in one ? one.data : '', 'base64'))), 24_000),
+        /** As fast as people speak. */
         async say(text: string) {
-          const sound = Buffer.concat([speakTones(text, 24_000), new Uint8Array(48 * 1000)]);
-          for (let at = 0; at < sound.length; at += pieceBytes) {
-            const audio = sound.subarray(at, at + pieceBytes).toString('base64');
+          const sound = Buffer.concat([speakTones(text, 24_000), new Uint8Array(24_000)]);
+          const startedAt = performance.now();
+          for (let piece = 0; piece * pieceBytes < sound.length; piece++) {
+            const audio = sound.subarray(piece * pieceBytes, (piece + 1) * pieceBytes).toString('base64');
             await call('calls.realtimeSend', { sessionId, audio });
+            await sleep(startedAt + (piece + 1) * pieceMs - performance.now());
           }
         },
         hears: (type: RealtimeEvent['type']) =>
@@ -68,6 +73,8 @@ export async function realtimeCompany(engine: 'gpt-realtime' | 'gemini-live', mi
       void (async () => {
         for (let after = 0; !device.closed && !link.signal.aborted; ) {
           const { events, next, closed = '' } = await call('calls.realtimePull', { sessionId, after });
+          const isCut = events.some(({ type }) => type === 'interrupted') && heard.at(-1)?.type === 'audio';
+          if (isCut) await call('calls.realtimeInterrupt', { sessionId, playedMs });
           heard.push(...events);
           after = next;
           device.closed = closed;

@@ -24,12 +24,21 @@ test.each(engines)('%s: who speaks over an answer hears no more of it, and of th
   await page.say('Tell me.');
   await page.hears('audio');
   await page.say('Enough.');
-  await page.call('calls.realtimeInterrupt', { sessionId: page.sessionId, playedMs: 400 });
   await page.hears('done');
   expect(page.kinds()).toEqual(['interrupted', 'speaking', 'audio', 'interrupted', 'speaking', 'audio', 'done']);
   const second = page.heard.slice(page.heard.findLastIndex(({ type }) => type === 'interrupted'));
   expect(page.sound(second)).toBe('Fine.');
   expect(lines()).toEqual(['human: Tell me.', 'Mara: This answer goes on and…', 'human: Enough.', 'Mara: Fine.']);
+});
+
+test('who answers an agent that rings hears what it wants to say', async () => {
+  const reply = (words: string) => (words.includes('Hungry?') ? 'Are you hungry?' : undefined);
+  const { device, services, chatId, mara } = await realtimeCompany('gpt-realtime', { reply });
+  const ring = { conversationId: chatId, agentId: mara, why: 'Lunch', say: 'Hungry?' };
+  const { callId } = await services.calls.rings.ring(ring);
+  const page = await device(callers.window, { callId });
+  await page.hears('done');
+  expect(page.sound()).toBe('Are you hungry?');
 });
 
 test('a device whose microphone falls silent for ten seconds costs nothing more', async () => {

@@ -1,12 +1,11 @@
-import { OstrelError } from '../../../common/errors.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { LineAnswer, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { answerNowNote, personSaidText, spokeOverNote } from '../words/talker/talker-notes.ts';
-import { parseVoiceAnswer, speakablePrefix, type VoiceAnswer } from '../words/talker/voice-answer.ts';
+import { parseVoiceAnswer, speakablePrefix, speakerParts, type VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { sayablePrefix } from './sayable-prefix.ts';
 import { TalkerLine } from './talker-line.ts';
 import { answerSpeaker, type TalkerSpeaker } from './talker-team.ts';
@@ -17,25 +16,31 @@ const questionMark = /[?？؟]/;
 export interface TalkerCallNeeds {
   chatId: string;
   callId: string;
-  text: TextConversation;
+  /** What the model cannot know: the time, and who is at work. */
+  moment(): string;
   /** The agent's own work answers the line. */
   deliver(line: Message, agentId: string): void;
   /** The agent speaks, and so takes part. */
   speaks(agentId: string): void;
   passOn(agentId: string, answer: VoiceAnswer, lines: readonly Message[], told: string): void;
-  /** No model can answer now. */
-  unavailable(): void;
+  /** The model gave no answer. */
+  failed(): void;
 }
 
 interface Attempt {
   abort: AbortController;
-  row: TalkerLine;
+  /** By the number of the answer's part. */
+  rows: Map<number, TalkerLine>;
   lines: Message[];
   notes: string[];
   aloud: string[];
   text: string;
-  /** Nobody is to speak by this answer. */
-  isMute: boolean;
+}
+
+/** What one agent says in an answer, and passes on. */
+interface AnswerPart extends VoiceAnswer {
+  /** Empty when nobody speaks. */
+  agentId: string;
 }
 
 /** The free voice in one call: what was heard and not yet answered, and the answer that a model gives now. */
@@ -49,8 +54,8 @@ export class TalkerCall {
   #aloud: string[] = [];
   readonly #keys = new Map<string, string>();
   #attempt?: Attempt;
-  /** The person spoke on before they heard anything of the last answer. */
-  #spokeOver = false;
+  /** The person spoke over the last answer, after this much of it. */
+  #heardOfLast?: string;
   #isRetry = false;
   #hasBegun = false;
   #isClosed = false;
@@ -59,17 +64,17 @@ export class TalkerCall {
     private readonly services: Services,
     readonly needs: TalkerCallNeeds,
     public speaker: TalkerSpeaker,
+    public model: TextConversation,
   ) {}
 
   heard(line: Message): void {
     this.#lines.push(line);
     this.#isRetry = false;
     const running = this.#attempt;
-    if (running?.row.shown && !line.meta.speech?.cut) return;
-    if (running) {
-      this.#spokeOver ||= running.lines.length > 0 && !running.row.shown;
-      this.cut();
-    }
+    const isShown = running && hasShown(running);
+    if (isShown && !line.meta.speech?.cut) return;
+    if (running && !isShown && running.lines.length > 0) this.#heardOfLast ??= '';
+    this.cut();
     this.#answer();
   }
 
@@ -89,13 +94,19 @@ export class TalkerCall {
     }
   }
 
+  /** The person has heard only so much of a line, and speaks now. */
+  spokenOver(messageId: string, heard: string): void {
+    if (this.#attempt && rowsOf(this.#attempt).some(({ id }) => id === messageId)) this.cut();
+    this.#heardOfLast = heard;
+  }
+
   /** Ends the answer of now; what was shown of it stays. */
   cut(): void {
     const running = this.#attempt;
     this.#attempt = undefined;
     if (!running) return;
     running.abort.abort();
-    running.row.close(running.row.shown?.body ?? '');
+    closeAsShown(running);
   }
 
   /** Gives the last line that nobody has answered. */
@@ -107,12 +118,8 @@ export class TalkerCall {
 
   #answer(): void {
     if (this.#isClosed) return;
-    const { chatId, callId } = this.needs;
-    const attempt: Attempt = {
-      abort: new AbortController(),
-      row: new TalkerLine(this.services, { chatId, callId, agentId: this.speaker.agentId }),
-      ...{ lines: [...this.#lines], notes: [...this.#notes], aloud: [...this.#aloud], text: '', isMute: false },
-    };
+    const told = { lines: [...this.#lines], notes: [...this.#notes], aloud: [...this.#aloud] };
+    const attempt: Attempt = { abort: new AbortController(), rows: new Map(), text: '', ...told };
     this.#attempt = attempt;
     const say = async () => {
       const answer = await this.#ask(attempt);
@@ -121,15 +128,16 @@ export class TalkerCall {
       this.#take(attempt, answer);
       if (!this.#attempt && (this.#lines.length > 0 || this.#notes.length > 0)) this.#answer();
     };
-    void guardedAsync(this.services.log, 'call voice answer failed', say, { callId });
+    void guardedAsync(this.services.log, 'call voice answer failed', say, { callId: this.needs.callId });
   }
 
   async #ask(attempt: Attempt): Promise<LineAnswer | undefined> {
     const { lines, notes, aloud, abort } = attempt;
-    const again = this.#isRetry ? answerNowNote(this.speaker.team !== undefined) : this.#spokeOver && spokeOverNote;
-    const said = lines.length > 0 && [again, personSaidText(this.services, lines)];
+    const spokeOver = this.#heardOfLast !== undefined && spokeOverNote(this.#heardOfLast);
+    const again = this.#isRetry ? answerNowNote(this.speaker.team !== undefined) : spokeOver;
+    const said = lines.length > 0 && [this.needs.moment(), again, personSaidText(this.services, lines)];
     try {
-      return await this.needs.text.say({
+      return await this.model.say({
         input: joined('\n\n', [...aloud, ...notes, ...(said || [])]),
         signal: abort.signal,
         deadlineMs: answerMs,
@@ -141,33 +149,36 @@ export class TalkerCall {
     } catch (error) {
       if (this.#attempt !== attempt) return undefined;
       this.services.log.info('call voice gave no answer', { callId: this.needs.callId, error });
-      if (error instanceof OstrelError && error.code === 'unavailable') this.needs.unavailable();
+      this.needs.failed();
       return undefined;
     }
   }
 
   #stream(attempt: Attempt, delta: string): void {
     attempt.text += delta;
-    if (this.#attempt !== attempt || attempt.isMute) return;
-    const agentId = answerSpeaker(this.speaker, attempt.text);
-    attempt.isMute = agentId === '';
-    if (!agentId) return;
-    if (attempt.lines.length > 0 && speakablePrefix(attempt.text).trim()) this.#hasBegun = true;
-    const text = sayablePrefix(attempt.text);
-    if (text.length <= (attempt.row.shown?.body.length ?? 0)) return;
-    attempt.row.speaks(agentId);
-    attempt.row.write(text);
+    if (this.#attempt !== attempt) return;
+    const parts = this.#partsOf(attempt.text);
+    for (const [index, part] of parts.entries()) {
+      const agentId = answerSpeaker(this.speaker, part);
+      const row = agentId ? this.#rowOf(attempt, index, agentId) : undefined;
+      if (!agentId || !row || row.isClosed) continue;
+      if (attempt.lines.length > 0 && speakablePrefix(part).trim()) this.#hasBegun = true;
+      const isWhole = index < parts.length - 1;
+      const text = isWhole ? (parseVoiceAnswer(part).say ?? '') : sayablePrefix(part);
+      if (text.length > row.shown.length) {
+        if (!row.id) this.needs.speaks(agentId);
+        row.write(text);
+      }
+      // The next one has begun, and devices read in order.
+      if (isWhole && row.id) row.close();
+    }
   }
 
   #take(attempt: Attempt, given: LineAnswer | undefined): void {
-    const { row, lines } = attempt;
-    const { speaker } = this;
-    const shown = row.shown?.body ?? '';
-    const answer = parseVoiceAnswer(given?.text ?? '');
-    const agentId = given ? answerSpeaker(speaker, given.text) : undefined;
-    const text = agentId && !answer.silent ? answer.say || shown : '';
-    const passesOn = answer.now !== undefined || answer.next !== undefined;
-    const saysNothing = given !== undefined && lines.length > 0 && !shown && !text && !passesOn;
+    const { lines } = attempt;
+    const parts = given ? this.#readAnswer(given.text) : [];
+    const saysSomething = parts.some(({ agentId, say, now, next }) => (agentId && say) || now || next);
+    const saysNothing = given !== undefined && lines.length > 0 && !hasShown(attempt) && !saysSomething;
     const isOwed = this.#hasBegun || lines.some(({ body }) => questionMark.test(body));
     const wasRetry = this.#isRetry;
     if (saysNothing && !wasRetry && isOwed) {
@@ -176,23 +187,46 @@ export class TalkerCall {
       this.#answer();
       return;
     }
-    const leavesIt = saysNothing && wasRetry && (this.#hasBegun || !answer.silent);
+    const leavesIt = saysNothing && wasRetry && (this.#hasBegun || !parseVoiceAnswer(given.text).silent);
     this.#settle(attempt, given !== undefined, lines.length > 0);
 
+    const isLost = parts.map((part, index) => this.#finish(attempt, index, part, given?.by)).includes(false);
+    closeAsShown(attempt);
     const last = lines.at(-1);
-    const deliver = () => last && this.needs.deliver(last, speaker.agentId);
-    if (!given || leavesIt) {
-      row.close(shown);
-      deliver();
-      return;
+    if (last && (!given || leavesIt || isLost)) this.needs.deliver(last, this.speaker.agentId);
+  }
+
+  /** False when what was said could not be stored. */
+  #finish(attempt: Attempt, index: number, part: AnswerPart, model: string | undefined): boolean {
+    const { agentId, say, now, next } = part;
+    const text = (agentId && say) || attempt.rows.get(index)?.shown || '';
+    let isStored = true;
+    if (agentId && text) {
+      const row = this.#rowOf(attempt, index, agentId);
+      if (!row.id) this.needs.speaks(agentId);
+      isStored = row.isClosed || row.close(text, model);
     }
-    if (agentId) {
-      if (text) this.needs.speaks(agentId);
-      row.speaks(agentId);
-    }
-    const stored = guarded(this.services.log, 'call voice line not stored', () => row.close(text || shown, given.by));
-    if (text && !stored) deliver();
-    if (passesOn) this.needs.passOn(agentId || speaker.agentId, answer, lines, text);
+    if (now || next) this.needs.passOn(agentId || this.speaker.agentId, part, attempt.lines, text);
+    return isStored;
+  }
+
+  #partsOf(answer: string): string[] {
+    return this.speaker.team ? speakerParts(answer) : [answer];
+  }
+
+  #readAnswer(answer: string): AnswerPart[] {
+    if (parseVoiceAnswer(answer).silent) return [];
+    return this.#partsOf(answer).map((part) => ({
+      ...parseVoiceAnswer(part),
+      agentId: answerSpeaker(this.speaker, part) ?? '',
+    }));
+  }
+
+  #rowOf({ rows }: Attempt, index: number, agentId: string): TalkerLine {
+    const { chatId, callId } = this.needs;
+    const row = rows.get(index) ?? new TalkerLine(this.services, { chatId, callId, agentId });
+    rows.set(index, row);
+    return row;
   }
 
   /** What went into the attempt is told; with `isAnswered` its lines are answered as well. */
@@ -202,8 +236,20 @@ export class TalkerCall {
     if (wasHeard) this.#aloud = left(this.#aloud, aloud);
     if (!isAnswered) return;
     this.#lines = left(this.#lines, lines);
-    this.#spokeOver = false;
+    this.#heardOfLast = undefined;
     this.#isRetry = false;
     this.#hasBegun = false;
   }
+}
+
+function rowsOf({ rows }: Attempt): TalkerLine[] {
+  return [...rows.values()];
+}
+
+function hasShown(attempt: Attempt): boolean {
+  return rowsOf(attempt).some(({ shown }) => shown);
+}
+
+function closeAsShown(attempt: Attempt): void {
+  for (const row of rowsOf(attempt)) if (!row.isClosed) row.close();
 }

@@ -11,9 +11,10 @@ interface TalkerLinePlace {
 
 const unfinishedLink = /\b(?:https?|wss?):\/\/\S*$/;
 
-/** An answer of the free voice as its agent's line in the chat, while the model still writes it. Devices read it aloud. */
+/** What one agent says by the free voice, as its line in the chat while the model still writes it. Devices read it aloud. */
 export class TalkerLine {
-  #id?: string;
+  id?: string;
+  isClosed = false;
 
   constructor(
     private readonly services: Services,
@@ -21,52 +22,51 @@ export class TalkerLine {
   ) {}
 
   /** What stands in the chat. */
-  get shown(): Message | undefined {
-    return this.#id ? this.services.chats.message(this.#id) : undefined;
-  }
-
-  /** Once the line stands, it stays its agent's. */
-  speaks(agentId: string): void {
-    if (!this.#id) this.place.agentId = agentId;
+  get shown(): string {
+    return this.#line()?.body ?? '';
   }
 
   write(text: string): void {
     const { services } = this;
     const body = services.secrets.redactUnfinished(text.replace(unfinishedLink, '')).trim();
-    const line = this.shown;
-    if (!body || line?.body === body) return;
-    if (!line) this.#post(body, 'streaming');
+    const line = this.#line();
+    if (!body || body === line?.body) return;
+    if (!line) this.#post(body);
     else {
       services.chats.messageStore.update({ ...line, body });
       services.bus.emit('message.updated', { ...line, body });
     }
   }
 
-  /** Without a text, a line that stands already goes. Gives the line that stays. */
-  close(text: string, model?: string): Message | undefined {
+  /** Without a text, a line that stands already goes. Says whether one stays. */
+  close(text = this.shown, model?: string): boolean {
     const { services } = this;
+    this.isClosed = true;
     const body = services.secrets.redact(text).trim();
-    const line = this.shown;
-    if (!body) {
-      if (line) services.chats.removeMessage(line.id, line.authorId);
-      return undefined;
-    }
-    if (!line) return this.#post(body, 'final', model);
+    const written = this.#line();
+    if (!body && written) services.chats.removeMessage(written.id, written.authorId);
+    const line = body ? (written ?? this.#post(body)) : undefined;
+    if (!line) return false;
     const finished: Message = { ...line, body, state: 'final', meta: { ...line.meta, ...(model && { model }) } };
     services.chats.messageStore.update(finished);
-    publishLine(services, finished, { deliver: true, event: 'message.updated' });
-    return finished;
+    // Others get it once it was heard.
+    publishLine(services, finished, { deliver: false, event: 'message.updated' });
+    return true;
   }
 
-  #post(body: string, state: Message['state'], model?: string): Message | undefined {
+  #line(): Message | undefined {
+    return this.id ? this.services.chats.message(this.id) : undefined;
+  }
+
+  #post(body: string): Message | undefined {
     const { services } = this;
     const { chatId, callId, agentId } = this.place;
     const name = services.org.get(agentId)?.name;
     const call: LineCall = { id: callId, participant: `agent:${agentId}`, name, voice: 'talker' };
-    const meta = { via: 'voice', call, ...(model && { model }) } as const;
-    const post = () => services.chats.postAgentMessage(chatId, agentId, undefined, { body, state, meta });
+    const answer = { body, state: 'streaming', meta: { via: 'voice', call } } as const;
+    const post = () => services.chats.postAgentMessage(chatId, agentId, undefined, answer);
     const line = guarded(services.log, 'call voice line not stored', post, { chatId });
-    this.#id = line?.id;
+    this.id = line?.id;
     return line;
   }
 }

@@ -1,7 +1,7 @@
 import type { Services } from '../../services.ts';
+import type { LiveCall } from '../hub/live-call.ts';
 import type { CallTeam } from '../words/talker/talker-prompt.ts';
 import { speakerTag } from '../words/talker/voice-answer.ts';
-import { callAgentsOf, directAgentOf } from '../words/voice-agent.ts';
 
 export interface TalkerSpeaker {
   agentId: string;
@@ -9,32 +9,35 @@ export interface TalkerSpeaker {
   team?: CallTeam;
 }
 
-/** For whom the free voice speaks in a chat; nothing when no agent can. */
-export function talkerSpeaker(services: Services, chatId: string, callId?: string): TalkerSpeaker | undefined {
-  const all = callAgentsOf(services, chatId);
-  const isPaused = ({ status }: (typeof all)[number]) => status === 'paused';
-  const agents = [...all.filter((agent) => !isPaused(agent)), ...all.filter(isPaused)];
-  const able = all.some((agent) => !isPaused(agent)) ? agents.filter((agent) => !isPaused(agent)) : agents;
-  const record = callId ? services.calls.log.record(chatId, callId) : undefined;
-  const wished = [record?.ring?.by, directAgentOf(services, chatId, all), services.chats.lead(chatId)];
-  const agentId = wished.find((id) => able.some((agent) => agent.id === id)) ?? agents[0]?.id;
-  if (agentId === undefined) return undefined;
-  if (!callId || agents.length < 2) return { agentId };
+/** For whom the free voice speaks in a call; nothing when no agent can. */
+export function talkerSpeaker(services: Services, { id: callId, state }: LiveCall): TalkerSpeaker | undefined {
+  const { agents, lead, conversationId } = state;
+  const present = agents.filter(({ role }) => role !== 'out');
+  const isIn = ({ agentId }: { agentId: string }) => agents.some((one) => one.agentId === agentId && one.role === 'in');
+  const awake = present.filter(({ agentId }) => services.org.get(agentId)?.status !== 'paused');
+  const able = awake.length > 0 ? awake : present;
+  const first = able.find((agent) => agent.agentId === lead && isIn(agent)) ?? able.find(isIn) ?? able[0];
+  if (!first) return undefined;
+  const { agentId } = first;
+  if (present.length < 2) return { agentId };
 
-  const isIn = (id: string) => id === agentId || record?.agents?.includes(id) === true;
-  const named = agents.map(({ id, name }) => ({ id, name }));
-  const own = named.filter(({ id }) => id === agentId);
-  const inCall = [...own, ...named.filter(({ id }) => id !== agentId && isIn(id))];
-  const listening = named.filter(({ id }) => !isIn(id));
-  const { by, why } = record?.ring ?? {};
-  return { agentId, team: { callId, inCall, listening, why, ringBy: by && services.org.get(by)?.name } };
+  const named = (some: typeof present) => some.map((agent) => ({ id: agent.agentId, name: agent.name }));
+  const others = present.filter((agent) => agent !== first);
+  const { by, why } = services.calls.log.record(conversationId, callId)?.ring ?? {};
+  const ringBy = by && services.org.get(by)?.name;
+  const inCall = named([first, ...others.filter(isIn)]);
+  return { agentId, team: { inCall, listening: named(others.filter((agent) => !isIn(agent))), why, ringBy } };
 }
 
-/** Who says an answer; `undefined` while its opening is not there yet, and "" when nobody speaks. */
-export function answerSpeaker({ agentId, team }: TalkerSpeaker, answer: string): string | undefined {
+/** Asked for one word, a model leaves the tag out. */
+const onlyStopped = /^(?:stopped|gestoppt)[.!]?$/i;
+
+/** Who says this part of an answer; `undefined` while its opening is not there yet, and "" when nobody speaks. */
+export function answerSpeaker({ agentId, team }: TalkerSpeaker, part: string): string | undefined {
   if (!team) return agentId;
-  const text = answer.replace(/\s+/g, ' ').trimStart();
+  const text = part.replace(/\s+/g, ' ').trimStart();
   const tag = speakerTag.exec(text);
+  if (onlyStopped.test(text.trim())) return agentId;
   if (!tag) return text === '' || (text.startsWith('<') && !text.includes('>')) ? undefined : '';
   const name = tag[1]?.trim().toLowerCase() ?? '';
   const known = [...team.inCall, ...team.listening].find(

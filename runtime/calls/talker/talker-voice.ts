@@ -1,24 +1,22 @@
-import { isAgentTextLine, isPersonTextLine } from '../../../common/chats/line-rules.ts';
-import { humanId, systemId } from '../../../common/ids.ts';
+import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import type { Run } from '../../../common/records/run.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
-import type { ConversationOpener } from '../../models/helper-calls/text-conversation.ts';
+import type { ConversationOpener, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
-import { hasColleagues } from '../../turns/answer/answer-rule.ts';
-import { heardAloudText, passOnNote, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
+import { momentText, passOnNote } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
+import { followAgents } from './follow-agents.ts';
+import { keepHeard } from './keep-heard.ts';
+import { excuseWait } from './say-in-call.ts';
 import { TalkerCall } from './talker-call.ts';
 import { type TalkerSpeaker, talkerSpeaker } from './talker-team.ts';
 
-const endedLines = 120;
-const endedChars = 12_000;
 const verdictMs = 30 * secondMs;
 
 /** The free voice: devices hear the person and read aloud, and a text model answers in the agents' names. */
@@ -39,16 +37,15 @@ export class TalkerVoice {
     this.#stops = [
       bus.on('message.created', follow),
       bus.on('message.updated', follow),
-      bus.on('run.upserted', (run) => this.#runEnded(run)),
+      followAgents(services, this.#calls),
     ];
   }
 
-  /** Whether it answers what the person says in the chat. */
-  serves(chatId: string, callId?: string): boolean {
+  /** Whether it answers what the person says in the call. */
+  serves(callId: string): boolean {
     const { calls, settings } = this.services;
     if (this.#isStopped || settings.get().voice.talker === false) return false;
-    if (callId !== undefined && !(calls.log.holds(callId) && calls.voices.usesTalker(callId))) return false;
-    return talkerSpeaker(this.services, chatId, callId) !== undefined;
+    return calls.log.holds(callId) && calls.voices.usesTalker(callId) && this.#speaker(callId) !== undefined;
   }
 
   /** It speaks in this call, and hands its end over. */
@@ -58,20 +55,27 @@ export class TalkerVoice {
 
   heard(line: Message): void {
     const { conversationId: chatId, mentions, authorId, meta } = line;
-    const speaker = this.#isStopped ? undefined : talkerSpeaker(this.services, chatId, meta.call?.id);
-    if (!speaker) {
-      this.#deliver(line);
-      return;
-    }
-    const known = speaker.team ? [...speaker.team.inCall, ...speaker.team.listening].map(({ id }) => id) : [];
-    if (mentions.some((id) => ![authorId, speaker.agentId, ...known].includes(id))) this.#deliver(line);
-    else this.#callIn(chatId, meta.call?.id ?? '', speaker).heard(line);
+    const callId = meta.call?.id ?? '';
+    const speaker = this.#isStopped ? undefined : this.#speaker(callId);
+    const { inCall = [], listening = [] } = speaker?.team ?? {};
+    const known = [authorId, speaker?.agentId, ...[...inCall, ...listening].map(({ id }) => id)];
+    if (!speaker || mentions.some((id) => !known.includes(id))) this.#deliver(line);
+    else this.#callIn(chatId, callId, speaker).heard(line);
+  }
+
+  /** A device has read a line of the call out, or somebody spoke over it after so many of its characters. */
+  wasHeard(line: Message, heardChars = line.body.length): void {
+    const call = this.#calls.get(line.conversationId);
+    if (heardChars < line.body.length) call?.spokenOver(line.id, line.body.slice(0, heardChars).trim());
+    // Being cut off may have ended it.
+    const written = this.services.chats.message(line.id);
+    if (written?.meta.call?.voice === 'talker') keepHeard(this.services, written, heardChars);
   }
 
   /** The call has the free voice: its model is ready by the first words. */
   started(chatId: string, callId: string): void {
     const start = () => {
-      const speaker = this.serves(chatId, callId) && talkerSpeaker(this.services, chatId, callId);
+      const speaker = this.serves(callId) ? this.#speaker(callId) : undefined;
       if (!speaker) return;
       void this.services.stt.warm();
       this.#callIn(chatId, callId, speaker);
@@ -85,9 +89,8 @@ export class TalkerVoice {
     if (call?.needs.callId !== callId) return;
     this.#calls.delete(chatId);
     call.close();
-    const { text } = call.needs;
     const handOver = async () => (ended ? this.#handOver(call) : undefined);
-    void guardedAsync(this.services.log, 'call hand-over failed', handOver, { callId }).then(() => text.close());
+    void guardedAsync(this.services.log, 'call hand-over failed', handOver, { callId }).then(() => call.model.close());
   }
 
   note(chatId: string, callId: string, text: string, options: { key?: string; say?: boolean } = {}): boolean {
@@ -108,44 +111,67 @@ export class TalkerVoice {
     for (const stop of this.#stops) stop();
     for (const call of this.#calls.values()) {
       const left = call.close();
-      call.needs.text.close();
+      call.model.close();
       if (left) this.#deliver(left, call.speaker.agentId);
     }
     this.#calls.clear();
   }
 
+  #speaker(callId: string): TalkerSpeaker | undefined {
+    const call = this.services.calls.live.hub.get(callId);
+    return call && talkerSpeaker(this.services, call);
+  }
+
   #callIn(chatId: string, callId: string, speaker: TalkerSpeaker): TalkerCall {
-    const { services } = this;
     const known = this.#calls.get(chatId);
     if (known?.needs.callId === callId) {
+      const isOther = isTaughtOtherwise(known.speaker, speaker);
       known.speaker = speaker;
+      if (isOther) {
+        known.model.close();
+        known.model = this.#model(chatId, speaker);
+      }
       return known;
     }
     if (known) this.ended(chatId, known.needs.callId, false);
-    const text = this.open({
-      purpose: 'call voice',
-      system: talkerVoicePrompt(services, speaker.agentId, chatId, speaker.team),
-      effort: 'low',
-    });
     let wasExcused = false;
     const call = new TalkerCall(
-      services,
+      this.services,
       {
-        ...{ chatId, callId, text },
+        ...{ chatId, callId },
+        moment: () => this.#moment(call),
         deliver: (line, agentId) => this.#deliver(line, agentId),
         speaks: (agentId) => this.#speaks(callId, agentId),
         passOn: (agentId, answer, lines, told) => this.#passOn(call, agentId, answer, lines, told),
-        unavailable: () => {
-          if (!wasExcused) this.#excuse(chatId, callId);
-          wasExcused = true;
+        failed: () => {
+          const isHeld = this.services.dispatcher.heldWork(call.speaker.agentId) !== undefined;
+          if (!wasExcused && !isHeld) excuseWait(this.services, { chatId, callId });
+          wasExcused ||= !isHeld;
         },
       },
       speaker,
+      this.#model(chatId, speaker),
     );
     this.#calls.set(chatId, call);
-    text.open();
-    if (callId) services.calls.voices.holdTalker(chatId, callId);
+    this.services.calls.voices.holdTalker(chatId, callId);
     return call;
+  }
+
+  #moment({ needs, speaker }: TalkerCall): string {
+    const { hub, digest } = this.services.calls.live;
+    const present = hub.get(needs.callId)?.withRole('in') ?? [];
+    return momentText(
+      this.services,
+      speaker.agentId,
+      present.flatMap(({ agentId, name, held }) => (held ? [] : (digest.line(agentId, name) ?? []))),
+    );
+  }
+
+  #model(chatId: string, { agentId, team }: TalkerSpeaker): TextConversation {
+    const system = talkerVoicePrompt(this.services, agentId, chatId, team);
+    const model = this.open({ purpose: 'call voice', system, effort: 'low' });
+    model.open();
+    return model;
   }
 
   #speaks(callId: string, agentId: string): void {
@@ -173,31 +199,9 @@ export class TalkerVoice {
     guarded(this.services.log, 'call voice line not delivered', deliver, { messageId: line.id });
   }
 
-  #excuse(conversationId: string, callId: string): void {
-    const { chats, settings, log } = this.services;
-    const isGerman = settings.get().profile.language.startsWith('de');
-    const body = isGerman ? 'Einen Moment bitte – die Antwort kommt.' : 'One moment, please – the answer is coming.';
-    const call = { id: callId, participant: 'system', name: 'Tamsel' };
-    const post = () => chats.send({ conversationId, authorId: systemId, body, meta: { call }, deliver: false });
-    guarded(log, 'no-lane call line not stored', post, { callId });
-  }
-
   #follow(line: Message): void {
-    const { calls } = this.services;
-    const { id, conversationId: chatId, meta, state, body, authorId, runId, silent } = line;
-    const callId = meta.call?.id;
-    if (meta.call?.relay && callId && isPersonTextLine(line) && calls.log.holds(callId)) {
-      this.#relayed(line, callId);
-      return;
-    }
-    const call = this.#calls.get(chatId);
-    const isWritten = isAgentTextLine(line) && state === 'final' && body.trim() !== '' && !meta.call?.voice;
-    if (!call || !isWritten || call.told.has(id)) return;
-    if (silent && !this.#speaksFor(call, authorId)) return;
-    call.told.add(id);
-    if (runId) call.told.add(runId);
-    if (silent) call.note(quietLineText(this.services, authorId, body), { say: true });
-    else call.note(heardAloudText(this.services, authorId, body));
+    const { id: callId, relay } = line.meta.call ?? {};
+    if (relay && callId && isPersonTextLine(line) && this.services.calls.log.holds(callId)) this.#relayed(line, callId);
   }
 
   /** Said on another PC. The line comes once more with each change to it. */
@@ -205,43 +209,30 @@ export class TalkerVoice {
     const isNew = !this.#heardFar.has(line.id);
     this.#heardFar.add(line.id);
     if (!isNew) return;
-    if (this.serves(line.conversationId, callId)) this.heard(line);
+    if (this.serves(callId)) this.heard(line);
     else this.#deliver(line);
   }
 
-  #runEnded({ id, agentId, endedAt, summary, splitId, conversationId }: Run): void {
-    if (endedAt === undefined || !summary || splitId) return;
-    for (const call of this.#calls.values()) {
-      const { chatId } = call.needs;
-      const isElsewhere = conversationId !== chatId && this.#speaksFor(call, agentId) && !call.told.has(id);
-      // Colleagues hear the call, and not what the agents do for others.
-      if (!isElsewhere || hasColleagues(this.services, chatId)) continue;
-      call.told.add(id);
-      call.note(stepDoneText(this.services, agentId, summary), { say: true });
-    }
-  }
-
-  #speaksFor({ speaker: { agentId, team } }: TalkerCall, id: string): boolean {
-    return id === agentId || team?.inCall.some((agent) => agent.id === id) === true;
-  }
-
   /** After the call: which agents it gave something to do. The model that spoke knows the call. */
-  async #handOver({ needs: { chatId, callId, text }, speaker }: TalkerCall): Promise<void> {
+  async #handOver({ needs: { chatId, callId }, speaker, model }: TalkerCall): Promise<void> {
     const { calls } = this.services;
     const { verdicts, ends } = calls.live;
-    const lines = calls.log.record(chatId, callId)?.lines.slice(-endedLines) ?? [];
-    const said = lines.map((line) => `${line.name}: ${this.services.secrets.redact(line.text)}`).join('\n');
+    const said = ends.said(callId);
     const agents = callAgentsOf(this.services, chatId).map(({ id, name }) => ({ id, name }));
     if (!said || agents.length === 0) return;
-    const block = `The call in this chat has ended. What was said in it, in order:\n${firstChars(said, endedChars)}`;
     const ended = {
       ...{ chatId, callId, agents, wokenBy: ends.wokenBy(callId) },
       fallback: speaker.team?.inCall.map(({ id }) => id) ?? [speaker.agentId],
-      keep: (agentId: string) => ends.block(callId, agentId) ?? block,
+      keep: (agentId: string) => ends.block(callId, agentId),
       skip: (agentId: string) => ends.decided(callId, agentId),
     };
     await verdicts.apply(ended, async (question) => {
-      return (await text.say({ input: `${question}\n\n${block}`, deadlineMs: verdictMs })).text;
+      return (await model.say({ input: `${question}\n\n${said}`, deadlineMs: verdictMs })).text;
     });
   }
+}
+
+/** The model was told at the beginning for whom it speaks, and whether to name who does. */
+function isTaughtOtherwise(before: TalkerSpeaker, now: TalkerSpeaker): boolean {
+  return (before.team === undefined) !== (now.team === undefined) || (!now.team && before.agentId !== now.agentId);
 }

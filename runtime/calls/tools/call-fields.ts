@@ -1,7 +1,9 @@
 import { is } from '../../../common/fields/is.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
-import { oneLine } from '../../../common/text/cut-text.ts';
+import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { hasOwner } from '../hub/call-people.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 
 const names = { type: 'array', items: { type: 'string', maxLength: 120 }, maxItems: 8 } as const;
@@ -18,7 +20,7 @@ export const alertField = is.oneOf<RingAlert>(['sound', 'display']).maybe();
 export const callIdField = is.text(64).maybe().about('Default: the call in this chat, else the call I am part of.');
 
 export function cleanWords(text = '', max: number): string {
-  return oneLine(text).slice(0, max);
+  return firstChars(oneLine(text), max);
 }
 
 export function wantedDevices(devices: 'auto' | readonly string[] | undefined): 'auto' | readonly string[] {
@@ -27,13 +29,19 @@ export function wantedDevices(devices: 'auto' | readonly string[] | undefined): 
 }
 
 /** The call that an agent means: the named one, that of its chat, or the person's, when it takes part there. */
-export function callFor({ services, agent, conversationId }: ToolContext, callId?: string): LiveCall | undefined {
+export function callFor(context: ToolContext, callId?: string): LiveCall | undefined {
+  const { services, agent } = context;
   const { hub } = services.calls.live;
-  if (callId) return hub.get(callId);
-  const hasPerson = ({ state }: LiveCall) => state.people.some(({ id, state: at }) => id === 'human' && at === 'in');
   const takesPart = (call: LiveCall) => (call.agent(agent.id)?.role ?? 'out') !== 'out';
-  const ofChat = conversationId === undefined ? undefined : hub.ofChat(conversationId);
-  return ofChat ?? hub.all().find((call) => hasPerson(call) && takesPart(call));
+  const ofChat = hub.ofChat(contextChatId(context) ?? '');
+  const call = callId ? hub.get(callId) : (ofChat ?? hub.all().find((one) => hasOwner(one) && takesPart(one)));
+  return call && openCall(context, call);
+}
+
+/** Refuses a call that is closed to somebody for whom the agent works now. */
+export function openCall(context: ToolContext, call: LiveCall): LiveCall {
+  requireToolChat(context, call.state.conversationId, { mustBeMember: false });
+  return call;
 }
 
 export function noCallText(callId: string | undefined): string {

@@ -9,6 +9,7 @@ import { resolveMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
+import { hasOwner } from '../hub/call-people.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringIntoCall } from '../ring/ring-into-call.ts';
@@ -103,8 +104,7 @@ async function ringIn(context: ToolContext, call: LiveCall, given: string, ringi
     else result.ringing.push(rung);
     return;
   }
-  if (call.state.people.some((person) => person.id === humanId && person.state === 'in'))
-    return refuse('already in the call');
+  if (hasOwner(call)) return refuse('already in the call');
   const devices = wantedDevices(ringing.devices);
   const { conversationId } = call.state;
   const rung = await ringPerson(services, { conversationId, agentId: agent.id, why, devices, alert });

@@ -11,7 +11,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import type { ToolContent } from '../../tools/tool-result.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import type { CallShare } from '../log/shares.ts';
-import { callFor, noCallText } from './call-fields.ts';
+import { callFor, noCallText, openCall } from './call-fields.ts';
 
 const mostFrames = 5;
 const data =
@@ -41,6 +41,7 @@ export const lookTool = defineTool({
     const { calls, catalog } = services;
     const call = room ? calls.live.hub.ofChat(room) : callFor(context);
     if (!call) throwBadRequest(room ? 'No call runs in that chat.' : noCallText(undefined));
+    openCall(context, call);
     if (!['in', 'listening'].includes(call.agent(agent.id)?.role ?? '')) throwBadRequest('I am not in this call.');
     const asListener = { by: `agent:${agent.id}`, purpose: 'listening' } as const;
     const reason = whyNotInCall(services, call.state.conversationId, agent.id, asListener);

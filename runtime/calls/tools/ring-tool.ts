@@ -4,12 +4,13 @@ import { is } from '../../../common/fields/is.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
-import { contextChatId, currentToolChat } from '../../tools/chat-context.ts';
+import { contextChatId, currentToolChat, requireToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { requireMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
@@ -61,6 +62,8 @@ export const ringTool = defineTool({
     const tried = to ? undefined : currentToolChat(context, chatId);
     const place = tried && chats.isMember(tried, humanId) ? tried : ownChat(context);
     const isMoved = tried !== undefined && place !== tried;
+    const view = colleagueView(context.services, context.runId);
+    if (view && !view.mayWriteTo(place)) throwBadRequest(`${view.why}. I ring nobody else.`);
     return ring(context, place, { ...args, why }, isMoved);
   },
 });
@@ -103,6 +106,7 @@ function joinCall(context: ToolContext, chatId: string, why: string) {
   const { services, agent } = context;
   const { hub } = services.calls.live;
   const chat = services.chats.require(chatId);
+  requireToolChat(context, chatId, { mustBeMember: false });
   if (chat.settings.room !== true && !services.chats.isMember(chatId, agent.id))
     throwBadRequest('I am not a member of this room.');
   const call = hub.ofChat(chatId);

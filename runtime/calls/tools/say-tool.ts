@@ -5,6 +5,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { mainVoice } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
+import { openCall } from './call-fields.ts';
 
 const mostChars = 600;
 
@@ -27,13 +28,15 @@ export const sayTool = defineTool({
   category: 'think',
   needs: {},
   describe: ({ text }) => reversibleEffect(`Gives the call's voice: ${brief(text, 80)}`),
-  run({ text: given, how = 'say', callId }, { services, agent }) {
+  run({ text: given, how = 'say', callId }, context) {
+    const { services, agent } = context;
     const { hub } = services.calls.live;
-    const text = firstChars(given.trim(), mostChars);
+    const text = firstChars(services.secrets.redact(given).trim(), mostChars);
     if (!text) throwBadRequest('text is empty.');
     const own = hub.ofAgent(agent.id);
     const call = callId ? hub.get(callId) : (own[0] ?? undefined);
     if (!call) throwBadRequest(callId ? `No live call ${callId} on this PC.` : 'I am in no live call on this PC.');
+    openCall(context, call);
     const { conversationId } = call.state;
     const purpose = 'listening';
     const reason = own.includes(call)

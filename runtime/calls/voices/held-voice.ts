@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
-import type { Log } from '../../../machine/log/log.ts';
+import { guarded, type Log } from '../../../machine/log/log.ts';
 import type {
   SpeechSource,
   VoiceCandidate,
@@ -20,8 +20,8 @@ export interface VoiceLeg {
   key: string;
   name: string;
   source: SpeechSource;
-  /** Silences the voice where its sound is played, or lets it be heard again. */
-  cut(on: boolean): void;
+  /** Silences the main voice, or the agent's own one, where its sound is played, or lets it be heard again. */
+  cut(on: boolean, agentId?: string): void;
   /** Asks for a new connection: the voice stays mute. */
   renew?(): void;
   onAudio?(pcm: Uint8Array): void;
@@ -39,13 +39,15 @@ export interface VoicePlan {
   config: VoiceConfig;
 }
 
-interface HeldVoiceNeeds {
-  log: Pick<Log, 'info' | 'warn'>;
+export interface HeldVoiceNeeds {
+  log: Log;
+  /** What the person said are words of theirs, and not an echo of what the provider was told to listen for. */
+  isSpeech(text: string): boolean;
   /** The provider ended it. */
   dropped(voice: HeldVoice, reason?: string): void;
   /** It was told something and has never been heard so far. */
   mute(voice: HeldVoice): void;
-  closed(voice: HeldVoice): void;
+  closed(voice: HeldVoice, reason?: string): void;
 }
 
 /**
@@ -58,8 +60,12 @@ export class HeldVoice implements VoiceSession {
   readonly listeners: Partial<VoiceEvents>[] = [];
   isClosed = false;
   hasSpoken = false;
+  /** How often a connection was asked for. */
+  connections = 0;
   #session?: VoiceSession;
+  /** The one whose events count. */
   #connection = 0;
+  #isClosing = false;
   #rules?: string;
   #isQuiet = false;
   readonly #informs = new Map<string, string>();
@@ -72,22 +78,19 @@ export class HeldVoice implements VoiceSession {
     this.transport = voiceTransports[plan.candidate.offer.id];
   }
 
-  get connections(): number {
-    return this.#connection;
-  }
-
   /** Opens it, or gives it a new connection. The answer is for the device that offered one. */
   async connect(engine: VoiceEngine, offer?: string, signal?: AbortSignal): Promise<string> {
-    const connection = ++this.#connection;
+    const connection = ++this.connections;
     const { config, leg } = this.plan;
     const legs = { source: leg.source, ...(offer !== undefined && { offer }) };
     const { session, answer = '' } = await engine.open(config, this.#events(connection), legs, signal);
-    if (this.isClosed || connection !== this.#connection) {
+    if (this.#isClosing || connection !== this.connections) {
       session.close();
       throw new OstrelError('conflict', 'The call ended while its voice opened.');
     }
     const before = this.#session;
     this.#session = session;
+    this.#connection = connection;
     before?.close();
     if (before) this.#remind(session);
     return answer;
@@ -146,11 +149,13 @@ export class HeldVoice implements VoiceSession {
   }
 
   close(reason?: string): void {
-    if (this.isClosed) return;
-    this.isClosed = true;
+    if (this.#isClosing) return;
+    this.#isClosing = true;
+    // What it has said of its answer, and what it cost, still belong to the call.
     this.#session?.close();
-    for (const listener of this.listeners) listener.closed?.(reason);
-    this.needs.closed(this);
+    this.#tell((to) => to.closed?.(reason));
+    this.isClosed = true;
+    this.needs.closed(this, reason);
   }
 
   /** A new connection knows nothing of what the last one was told. */
@@ -174,39 +179,48 @@ export class HeldVoice implements VoiceSession {
   }
 
   #events(connection: number): VoiceEvents {
+    const { source } = this.plan.leg;
     const isCurrent = () => !this.isClosed && connection === this.#connection;
     const tell = (hear: (listener: Partial<VoiceEvents>) => void) => {
-      if (isCurrent()) for (const listener of this.listeners) hear(listener);
+      if (isCurrent()) this.#tell(hear);
     };
     const speaks = () => {
+      if (!isCurrent()) return;
       this.hasSpoken = true;
       this.#untold = [];
     };
     return {
-      heardPartial: (text, source) => tell((to) => to.heardPartial?.(text, source)),
-      heard: (text, source) => tell((to) => to.heard?.(text, source)),
+      // Who speaks there, the provider does not know.
+      heardPartial: (text) => tell((to) => to.heardPartial?.(text, source)),
+      heard: (text) => this.needs.isSpeech(text) && tell((to) => to.heard?.(text, source)),
       speechStarted: () => tell((to) => to.speechStarted?.()),
       speechStopped: () => tell((to) => to.speechStopped?.()),
       answerStarted: (facts) => {
-        if (isCurrent()) speaks();
+        speaks();
         tell((to) => to.answerStarted?.(facts));
       },
       answerDelta: () => tell((to) => to.answerDelta?.()),
       answerDone: () => tell((to) => to.answerDone?.()),
       said: (text, facts) => {
-        if (isCurrent()) speaks();
+        speaks();
         tell((to) => to.said?.(text, facts));
       },
       delegated: (text, when) => tell((to) => to.delegated?.(text, when)),
       usage: (usage) => tell((to) => to.usage?.(usage)),
       error: (message) => tell((to) => to.error?.(message)),
       closed: (reason) => {
-        if (isCurrent()) this.needs.dropped(this, reason);
+        if (isCurrent() && !this.#isClosing) this.needs.dropped(this, reason);
       },
       toolCall: async (name, args) => {
         const listener = isCurrent() ? this.listeners.find((one) => one.toolCall) : undefined;
         return (await listener?.toolCall?.(name, args)) ?? 'The call has ended.';
       },
     };
+  }
+
+  #tell(hear: (listener: Partial<VoiceEvents>) => void): void {
+    const { callId } = this.plan;
+    for (const listener of [...this.listeners])
+      guarded(this.needs.log, 'call voice event not taken', () => hear(listener), { callId });
   }
 }

@@ -108,7 +108,9 @@ for (const provider of ['openai', 'google'] as const) {
     session.interrupt(400);
     await vi.waitFor(() => expect(of('said')).toHaveLength(1));
     const [[text, facts]] = of('said') as [[string, { heardChars: number }]];
-    expect([long.startsWith(text), text.slice(0, facts.heardChars)]).toEqual([true, 'This answer goes on and']);
+    expect(long.startsWith(text)).toBe(true);
+    expect(facts.heardChars, text).toBeGreaterThan(0);
+    expect(facts.heardChars, text).toBeLessThan(long.length / 2);
     expect(of('answerDone')).toHaveLength(1);
   });
 

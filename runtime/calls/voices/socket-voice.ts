@@ -1,5 +1,6 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { callVoiceTools } from '../live/voice-tools.ts';
 import { realtimeProfile } from './realtime-profile.ts';
 import { SpokenAnswers } from './spoken-answers.ts';
 import type {
@@ -48,7 +49,12 @@ export function socketVoice(options: SocketVoiceOptions): VoiceEngine {
           events.delegated(request, 'now');
           return { ok: true };
         },
-        ...(config.tools && { toolCall: (name, args) => events.toolCall(name, args) }),
+        ...(config.tools && {
+          async toolCall(name, args) {
+            const isKnown = callVoiceTools.some((tool) => tool.name === name);
+            return isKnown ? events.toolCall(name, args) : 'There is no such tool.';
+          },
+        }),
         error: (message) => events.error(message),
         closed(reason) {
           answers.close();
@@ -62,7 +68,7 @@ export function socketVoice(options: SocketVoiceOptions): VoiceEngine {
 }
 
 function socketConfig(config: VoiceConfig, { account, model }: VoiceCandidate): SocketVoiceConfig {
-  const { instructions, context, voice, speed, history, vocabulary } = config;
+  const { instructions, context, voice, speed, history, vocabulary, tools } = config;
   const profile = account && realtimeProfile(account);
   return {
     model,
@@ -72,6 +78,7 @@ function socketConfig(config: VoiceConfig, { account, model }: VoiceCandidate): 
     history,
     vocabulary,
     handOver: true,
+    ...(tools && { tools: callVoiceTools }),
   };
 }
 

@@ -127,7 +127,7 @@ export class SpokenAnswers {
 }
 
 /** Up to the end of the word that was being spoken. */
-function wholeWords(text: string, chars: number): number {
+export function wholeWords(text: string, chars: number): number {
   const end = text.indexOf(' ', Math.floor(chars));
   return end < 0 ? text.length : end;
 }

@@ -1,7 +1,5 @@
-import { isOnlyAccountName } from '../../../common/dictation/account-words.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { accountTerms } from '../../media/hearing/dictation-context.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
 import type { HeldVoice } from './held-voice.ts';
@@ -16,7 +14,6 @@ export function spokenLines(services: Services, { plan }: HeldVoice): Partial<Vo
     guarded(services.log, 'call voice line not stored', () => services.chats.send({ ...silent, ...line }), { id });
   return {
     heard(text, source) {
-      if (!text.trim() || isOnlyAccountName(text, accountTerms(services))) return;
       if (!isPersonSource(source)) {
         post({ authorId: systemId, body: text, deliver: false, meta: { call: { id, ...outsider(source) } } });
         return;
@@ -35,9 +32,10 @@ export function spokenLines(services: Services, { plan }: HeldVoice): Partial<Vo
 }
 
 /** The person spoke over the rest. */
-export function heardText(text: string, heardChars: number): string {
+export function heardText(text: string, heardChars = text.length): string {
   const heard = text.slice(0, heardChars).trim();
-  return heard && heardChars < text.trim().length ? `${heard}…` : heard;
+  if (!heard || heardChars >= text.trim().length) return heard;
+  return `${heard}${/[.!?]$/.test(heard) ? ' ' : ''}…`;
 }
 
 function outsider(source: SpeechSource) {

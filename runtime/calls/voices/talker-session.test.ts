@@ -12,7 +12,7 @@ async function talker(runs = true) {
   const events = new Proxy({} as VoiceEvents, {
     get: (_, name: string) => (name === 'then' ? undefined : (...facts: unknown[]) => void told.push([name, ...facts])),
   });
-  const voice = { serves: () => true, heard() {}, cut: vi.fn(), note: vi.fn(() => runs) };
+  const voice = { serves: () => true, heard() {}, cut: vi.fn(), wasHeard() {}, note: vi.fn(() => runs) };
   const engine = talkerEngine({ services, talker: voice, chatId, callId: 'c1' });
   const config = { engine: 'talker', model: 'talker', instructions: '', context: '', history: [] } as const;
   const { session } = await engine.open({ ...config, history: [] }, events, {});
@@ -41,7 +41,13 @@ test('the free voice tells what the person said, and of an answer what a device 
   session.reading?.(answer, false, 8);
   vi.advanceTimersByTime(60_000);
   const said = ['said', 'At nine, as always.', { words: 4, by: mara, heardChars: 8 }];
-  expect(told.splice(0)).toEqual([['answerStarted'], ['answerDelta'], ['answerDelta'], said, ['answerDone']]);
+  expect(told.splice(0)).toEqual([
+    ['answerStarted', { by: mara }],
+    ['answerDelta'],
+    ['answerDelta'],
+    said,
+    ['answerDone'],
+  ]);
 
   say('Nobody reads this.', { id: 'c1', voice: 'talker' }, mara);
   vi.advanceTimersByTime(10_000);

@@ -2,22 +2,21 @@ import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
-import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { quietText } from '../providers/hand-over.ts';
 import type { TalkerVoice } from '../talker/talker-voice.ts';
+import { stoppedFreely } from '../words/talker/talker-notes.ts';
+import { stoppedRules } from '../work/call-stops.ts';
+import { ReadAloud } from './read-aloud.ts';
 import { UnreadNotes } from './unread-notes.ts';
 import type { VoiceEngine, VoiceEvents, VoiceSession } from './voice-engine.ts';
 
 const maxNoteLength = 1200;
 const recentLines = 20;
-const beatMs = secondMs;
-// By then a device that can read aloud has begun.
-const unreadMs = 10 * secondMs;
 
 export interface TalkerOptions {
   services: Pick<Services, 'chats' | 'bus' | 'secrets' | 'log'>;
-  talker: Pick<TalkerVoice, 'cut' | 'note'>;
+  talker: Pick<TalkerVoice, 'cut' | 'note' | 'wasHeard'>;
   chatId: string;
   callId: string;
 }
@@ -32,9 +31,7 @@ class TalkerSession implements VoiceSession {
   readonly #stopListening: (() => void)[];
   readonly #unreadNotes: UnreadNotes;
   readonly #taken = new Set<string>();
-  /** Answers that no device has begun to read. */
-  readonly #unread = new Map<string, NodeJS.Timeout>();
-  #reading?: { id: string; beat: NodeJS.Timeout };
+  readonly #readAloud: ReadAloud;
   #quiet = false;
   #closed = false;
 
@@ -45,6 +42,10 @@ class TalkerSession implements VoiceSession {
     const { services, chatId } = options;
     const take = (line: Message) => this.#take(line);
     this.#unreadNotes = new UnreadNotes(services, chatId);
+    this.#readAloud = new ReadAloud(events, {
+      line: (id) => services.chats.message(id),
+      wasHeard: (line, heardChars) => options.talker.wasHeard(line, heardChars),
+    });
     this.#stopListening = [services.bus.on('message.created', take), services.bus.on('message.updated', take)];
   }
 
@@ -71,7 +72,7 @@ class TalkerSession implements VoiceSession {
   }
 
   redirect(given: string): void {
-    const text = this.#safe(given);
+    const text = this.#safe(given === stoppedRules ? `${given} ${stoppedFreely}` : given);
     if (!text) return;
     const rules = `New standing rules for me from now on – they replace my earlier ones: ${text}`;
     this.#note(this.#quiet ? `${rules} ${quietText}` : rules, { key: 'redirect' }, text, 'redirect');
@@ -87,27 +88,17 @@ class TalkerSession implements VoiceSession {
   }
 
   reading(messageId: string, on: boolean, heardChars?: number): void {
-    if (this.#closed) return;
-    const line = this.options.services.chats.message(messageId);
-    if (on && line && this.#reading?.id !== messageId) {
-      this.#endReading();
-      clearTimeout(this.#unread.get(messageId));
-      this.#unread.delete(messageId);
-      this.#taken.add(messageId);
-      this.#reading = { id: messageId, beat: setInterval(() => this.events.answerDelta(), beatMs).unref() };
-      this.events.answerStarted();
-    } else if (!on && this.#reading?.id === messageId) {
-      if (line && heardChars !== 0) this.#said(line, heardChars);
-      this.#endReading();
-    }
+    const isHere = this.options.services.chats.message(messageId)?.conversationId === this.options.chatId;
+    if (this.#closed || !isHere) return;
+    if (on) this.#readAloud.begin(messageId);
+    else this.#readAloud.end(messageId, heardChars);
   }
 
   close(): void {
     if (this.#closed) return;
-    this.#endReading();
     this.#closed = true;
     for (const stop of this.#stopListening) stop();
-    for (const timer of this.#unread.values()) clearTimeout(timer);
+    this.#readAloud.close();
     this.events.closed();
   }
 
@@ -121,25 +112,8 @@ class TalkerSession implements VoiceSession {
       this.events.heard(body.trim(), 'person-mic');
     } else if (line.authorKind === 'agent' && meta.call?.voice === 'talker') {
       this.#taken.add(id);
-      const timer = setTimeout(() => {
-        this.#unread.delete(id);
-        this.#said(line);
-      }, unreadMs);
-      this.#unread.set(id, timer.unref());
+      this.#readAloud.await(id);
     }
-  }
-
-  #said({ body, authorId }: Message, heardChars?: number): void {
-    const text = body.trim();
-    const words = text.split(/\s+/).length;
-    this.events.said(text, { words, by: authorId, ...(heardChars !== undefined && { heardChars }) });
-  }
-
-  #endReading(): void {
-    if (!this.#reading) return;
-    clearInterval(this.#reading.beat);
-    this.#reading = undefined;
-    this.events.answerDone();
   }
 
   /** `plain` stands in the chat when the free voice does not run for the call. */

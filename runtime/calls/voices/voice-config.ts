@@ -1,5 +1,6 @@
 import { voiceFor } from '../../../common/models/realtime-voices.ts';
 import { brief } from '../../../common/text/cut-text.ts';
+import { vocabularyOf } from '../../media/hearing/dictation-context.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -28,8 +29,7 @@ export function voiceConfig(
   if (!isPersonSource(source)) return { ...own, instructions: outsideInstructions(services, agentId) };
   // The live voices have the words in their instructions.
   const isSocket = voiceTransports[offer.id] === 'socket';
-  const vocabulary = services.settings.get().voice.vocabulary.map((term) => services.secrets.redact(term));
-  return { ...own, instructions, ...(isSocket && { vocabulary, tools: true }) };
+  return { ...own, instructions, ...(isSocket && { vocabulary: vocabularyOf(services), tools: true }) };
 }
 
 export function isPersonSource(source: SpeechSource): boolean {

@@ -6,6 +6,9 @@ import { voiceCandidates } from './voice-candidates.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
 
+const leg = { key: 'pc', name: 'PC', source: 'person-mic', cut() {} } as const;
+const place = { chatId: '1', callId: 'c', key: '', agentId: '1.1', leg };
+
 test.each([
   ['openai', 'gpt-realtime', 0.1, { session: { audio: { output: { voice: 'ballad' } } } }],
   ['google', 'gemini-live', 0.02, undefined],
@@ -21,8 +24,7 @@ test.each([
   const usage = vi.fn();
   const events = new Proxy({} as VoiceEvents, { get: (_, name) => (name === 'usage' ? usage : () => {}) });
   const config = { engine, model: '', voice: 'Puck', instructions: 'I am Mara.', context: '', history: [] };
-  const place = { chatId: '1', callId: 'c', agentId: '1.1', onAudio() {} };
-  const { session } = await voiceEngineFor(services, candidate!, place).open(config, events, {});
+  const { session } = await voiceEngineFor(services, { ...place, candidate: candidate! }).open(config, events, {});
   services.clock.advance(minuteMs);
   session.close();
 
@@ -35,10 +37,9 @@ test.each([
 
 test('a voice that nobody can carry refuses in words for the person', async () => {
   const services = await testServices();
-  const place = { chatId: '1', callId: 'c', agentId: '1.1', onAudio() {} };
   const refusals = voiceCandidates(services, []).map((candidate) => {
     try {
-      return voiceEngineFor(services, candidate, place).id;
+      return voiceEngineFor(services, { ...place, candidate }).id;
     } catch (error) {
       return (error as Error).message;
     }

@@ -3,26 +3,17 @@ import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import type { Services } from '../../services.ts';
 import { codexLive, gptLive } from '../providers/live/live-engines.ts';
 import { billedVoice } from './billed-voice.ts';
+import type { VoicePlan } from './held-voice.ts';
 import { realtimeProfile } from './realtime-profile.ts';
 import { socketVoice } from './socket-voice.ts';
 import { talkerEngine } from './talker-session.ts';
-import type { VoiceCandidate, VoiceEngine } from './voice-engine.ts';
-
-export interface VoicePlace {
-  chatId: string;
-  callId: string;
-  /** As whom it speaks. */
-  agentId: string;
-  /** The sound of a socket voice, for the device that plays it. */
-  onAudio(pcm: Uint8Array): void;
-  /** Silences a voice that the device hears straight from its provider, or lets it be heard again. */
-  mute?(on: boolean): void;
-}
+import type { VoiceEngine } from './voice-engine.ts';
 
 /** Every voice behind the one interface. Nothing is opened yet. */
-export function voiceEngineFor(services: Services, candidate: VoiceCandidate, place: VoicePlace): VoiceEngine {
+export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config'>): VoiceEngine {
+  const { chatId, callId, key, agentId, leg, candidate } = plan;
   const { account, offer } = candidate;
-  const { chatId, callId, agentId, onAudio, mute } = place;
+  const mute = (on: boolean) => leg.cut(on, key || undefined);
   if (offer.id === 'talker') {
     return talkerEngine({ services, talker: services.calls.talker, chatId, callId });
   }
@@ -35,7 +26,7 @@ export function voiceEngineFor(services: Services, candidate: VoiceCandidate, pl
   const voice = socketVoice({
     services,
     candidate,
-    onAudio,
+    onAudio: (pcm) => leg.onAudio?.(pcm),
     async connect() {
       const key = await services.accounts.apiKey(account.id);
       if (!key) throw new OstrelError('unavailable', `Realtime voice needs the API key of ${account.label}.`);

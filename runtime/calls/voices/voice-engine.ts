@@ -23,8 +23,8 @@ export interface VoiceConfig {
   context: string;
   /** The oldest first. */
   history: { role: 'user' | 'assistant'; text: string }[];
-  /** Words and names, as they are written. */
-  vocabulary?: string[];
+  /** Words and names as they are written, with commas between them. */
+  vocabulary?: string;
   tools?: boolean;
 }
 
@@ -122,7 +122,7 @@ export interface SocketVoiceConfig extends Pick<VoiceConfig, 'model' | 'speed' |
   instructions: string;
   voice: string;
   handOver: true;
-  tools?: { name: string; description: string; parameters: unknown }[];
+  tools?: readonly { name: string; description: string; parameters: unknown }[];
 }
 
 export interface SocketVoiceSession

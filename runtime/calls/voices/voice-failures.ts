@@ -2,6 +2,7 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { VoiceFailure } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { engineLabels } from './voice-offers.ts';
 
@@ -12,6 +13,12 @@ export interface FailedVoice {
   chatId: string;
   callId: string;
   engine: VoiceEngineId;
+}
+
+export interface MissedVoice {
+  engine: VoiceEngineId;
+  /** When the person can do something about it. */
+  why?: string;
 }
 
 /** Keeps why a voice failed with its call. Gives the reason when the person can do something about it. */
@@ -48,4 +55,14 @@ export function otherVoiceNote(missed: VoiceEngineId | undefined, why?: string, 
   const reason = why?.replace(/[. ]+$/, '');
   const instead = other && (other === 'talker' ? 'the free voice' : engineLabels[other]);
   return `${what}${reason ? `: ${reason}` : ''}${instead ? ` – using ${instead}` : ''}.`;
+}
+
+/** For the people in the call, in its chat and its record. */
+export function noteInCall(
+  { chats, log }: Pick<Services, 'chats' | 'log'>,
+  { chatId, callId }: Pick<FailedVoice, 'chatId' | 'callId'>,
+  text: string,
+): void {
+  const post = () => chats.status(chatId, { type: 'note', text, details: { callId } });
+  guarded(log, 'call voice note not posted', post, { callId });
 }

@@ -2,6 +2,7 @@ import { directPairOf } from '../../../common/chats/direct-pair.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { brief } from '../../../common/text/cut-text.ts';
+import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 
 export interface NamedRole {
@@ -9,17 +10,26 @@ export interface NamedRole {
   role?: string;
 }
 
-/** The chat's agents that can take part in a call, in the order of the members. */
-export function callAgentsOf({ chats, org }: Pick<Services, 'chats' | 'org'>, chatId: string): Agent[] {
+type Needs = Pick<Services, 'chats' | 'org' | 'pcs'>;
+
+/**
+ * The chat's agents that can take part in a call, in the order of the members. On a member's PC no voice speaks for the
+ * company's agents: they answer from where they work.
+ */
+export function callAgentsOf({ chats, org, pcs }: Needs, chatId: string): Agent[] {
+  const isCompanys = (deviceId = '') => {
+    const pc = pcs.store.get(deviceId);
+    return pc !== undefined && linkRole(pc) === 'employer';
+  };
   return chats
     .members(chatId)
     .flatMap(({ kind, memberId }) => (kind === 'agent' ? (org.get(memberId) ?? []) : []))
-    .filter(({ archivedAt }) => archivedAt === undefined);
+    .filter(({ archivedAt, deviceId }) => archivedAt === undefined && !isCompanys(deviceId));
 }
 
 /** The agent whose chat it is: its only one, or that of a one-to-one chat. */
 export function directAgentOf(
-  services: Pick<Services, 'chats' | 'org'>,
+  services: Needs,
   chatId: string,
   agents = callAgentsOf(services, chatId),
 ): string | undefined {
@@ -32,7 +42,7 @@ export function directAgentOf(
 }
 
 /** For whom a call's voice speaks. `wished`: the agent that rang. */
-export function voiceAgentOf(services: Pick<Services, 'chats' | 'org'>, chatId: string, wished?: string): string {
+export function voiceAgentOf(services: Needs, chatId: string, wished?: string): string {
   const agents = callAgentsOf(services, chatId);
   const isThere = (agentId: string | undefined) => agents.some(({ id }) => id === agentId);
   const wishes = [wished, directAgentOf(services, chatId, agents), services.chats.lead(chatId), agents[0]?.id];
@@ -41,11 +51,7 @@ export function voiceAgentOf(services: Pick<Services, 'chats' | 'org'>, chatId: 
   throw new OstrelError('unavailable', 'Realtime voice speaks as an agent of the chat; this chat has none.');
 }
 
-export function otherCallAgents(
-  services: Pick<Services, 'chats' | 'org'>,
-  chatId: string,
-  agentId: string,
-): NamedRole[] {
+export function otherCallAgents(services: Needs, chatId: string, agentId: string): NamedRole[] {
   return callAgentsOf(services, chatId)
     .filter(({ id }) => id !== agentId)
     .map(withRole);

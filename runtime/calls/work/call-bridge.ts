@@ -80,12 +80,13 @@ export class CallBridge {
     return true;
   }
 
-  /** The lines that the agent has not seen, for a wake. They count as seen once `queue` has stored it. */
+  /** The lines that the agent has not seen, for the wake that lets its work go on. They count as seen once `queue` has stored it. */
   handOver(call: CallAtWork, agentId: string, queue: (text: string) => void): void {
     const { services, unseen } = this;
     const lines = unseen.of(agentId, call);
     const view = callView(services, call, agentId);
-    queue(lines.lines.length > 0 ? deliveryNote(call.state, lines, view, { mode: 'next', isWake: true }) : '');
+    const state = { ...call.state, stop: undefined };
+    queue(lines.lines.length > 0 ? deliveryNote(state, lines, view, { mode: 'next', isWake: true }) : '');
     unseen.by(agentId, call).relayed(nextSeqOf(call));
   }
 

@@ -14,6 +14,8 @@ const keptMs = 2 * minuteMs;
 
 interface EndedCall {
   at: number;
+  /** All that was said and written in it, for nobody in particular. */
+  said?: string;
   /** By agent: what it has not seen, if anything. */
   blocks: Map<string, string | undefined>;
   /** The agents whose stopped work was taken care of as the call ended. */
@@ -44,14 +46,20 @@ export class CallEnds {
       endBlock(this.unseen.of(agentId, call).lines, callView(services, call, agentId));
     const blocks = new Map(call.state.agents.map(({ agentId }) => [agentId, blockFor(agentId)]));
     this.unseen.forget(call);
+    const said = endBlock(this.unseen.linesOf(call), callView(services, call));
     const now = services.clock.now();
     for (const [callId, { at }] of this.#ended) if (now - at > keptMs) this.#ended.delete(callId);
-    this.#ended.set(call.id, { at: now, blocks, decided, wokenBy: wokenByCall(call.lines) });
+    this.#ended.set(call.id, { at: now, said, blocks, decided, wokenBy: wokenByCall(call.lines) });
     if (!ended || needs.talkerEnds(call.id)) return;
 
     for (const [agentId, block] of blocks) keepCallBlock(services, agentId, block);
-    const ask = () => this.#askVerdict(call, blocks, decided);
+    const ask = () => this.#askVerdict(call, said, blocks, decided);
     void guardedAsync(services.log, 'call end verdict failed', ask, { callId: call.id });
+  }
+
+  /** Of a call that ended just now: all that was said and written in it. */
+  said(callId: string): string | undefined {
+    return this.#ended.get(callId)?.said;
   }
 
   /** Of a call that ended just now: what the agent has not seen of it. */
@@ -69,9 +77,13 @@ export class CallEnds {
     return this.#ended.get(callId)?.wokenBy;
   }
 
-  async #askVerdict(call: CallAtWork, blocks: EndedCall['blocks'], decided: readonly string[]): Promise<void> {
+  async #askVerdict(
+    call: CallAtWork,
+    said: string | undefined,
+    blocks: EndedCall['blocks'],
+    decided: readonly string[],
+  ): Promise<void> {
     const { id: callId, state, lines } = call;
-    const said = endBlock(this.unseen.linesOf(call), callView(this.services, call));
     if (!said || !lines.some(isHeard) || state.agents.length === 0) return;
     const agents = state.agents.map(({ agentId, name, role }) => ({ id: agentId, name, isIn: role === 'in' }));
     const present = agents.filter(({ isIn }) => isIn);

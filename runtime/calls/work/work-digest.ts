@@ -34,11 +34,13 @@ export class WorkDigest implements WorkLines {
   readonly #stops: (() => void)[];
 
   constructor(
-    private readonly services: Pick<Services, 'bus' | 'clock'>,
+    private readonly services: Pick<Services, 'bus' | 'clock' | 'turns'>,
     private readonly hub: CallHub,
     private readonly timers: Timers,
   ) {
     const { bus } = services;
+    // Whoever is at work already may take no new step for a while.
+    hub.listen({ opened: () => this.#follow(services.turns.activity()) });
     this.#stops = [
       bus.on('agent.activity', ({ active }) => this.#follow(active)),
       bus.on('run.item', (item) => this.#step(item)),
@@ -146,7 +148,8 @@ export class WorkDigest implements WorkLines {
       if (agent?.role !== 'in') continue;
       const status = this.line(agentId, agent.name) ?? `${agent.name}: not working right now.`;
       const voice = call.voices.get(agentId) ?? call.voices.get('');
-      voice?.inform(`Status of ${status}`, `status:${agentId}`);
+      // The free voice is told with each question.
+      if (voice?.transport !== 'device-speech') voice?.inform(`Status of ${status}`, `status:${agentId}`);
     }
   }
 }

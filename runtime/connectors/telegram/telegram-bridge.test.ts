@@ -67,6 +67,9 @@ test('each line of the app goes out once, however often it is announced', async 
   const finished = { ...begun, body: 'Let me think. **Done**', state: 'final' as const };
   bus.emit('message.updated', finished);
   bus.emit('message.updated', { ...finished, priority: 'normal' });
+  const call = { id: 'call_1', voice: 'talker' } as const;
+  const said = byMara('Said, and never heard', { meta: { call } });
+  bus.emit('message.updated', { ...said, body: 'Said…', meta: { call: { ...call, spoken: true } } });
   const own = say(chatId, 'My line');
   chats.edit(own.id, 'My edited line', 'human');
   chats.setMembers(chatId, { add: [ann] }, 'human');
@@ -84,6 +87,7 @@ test('each line of the app goes out once, however often it is announced', async 
   await expect.poll(() => telegram.textsTo(dana.id).at(-1)).toBe('Mara: End');
   expect(telegram.textsTo(dana.id)).toEqual([
     'Mara: Let me think. Done',
+    'Mara: Said…',
     'Dana: My line',
     "Ann: A colleague's\n[file: plan.pdf]",
     ...numbers.map((n) => `Mara: Important ${n}`),

@@ -17,6 +17,14 @@ test.each<[string, unknown]>([
   expect(messageFrom(bytes, () => 100)).toEqual(message);
 });
 
+test('the bytes of a file go as they are to who asks for them', () => {
+  const message = { id: 7, result: { size: 90_000, data: Buffer.alloc(90_000, '"Ünï') } };
+  const bytes = messageBytes(message);
+  expect(bytes.length).toBeLessThan(90_100);
+  expect(messageFrom(bytes, () => 100)).toEqual(message);
+  for (const end of [1, 4, 20]) expect(() => messageFrom(bytes.subarray(0, end), () => 100)).toThrow();
+});
+
 test.each([
   ['a key that only ends like it', `{"x\\"result":{"data":"${base64}"}}`],
   ['a second text of the same name', `{"result":{"data":"${base64}","data":"last"}}`],

@@ -14,7 +14,13 @@ interface Piece extends JsonObject {
   data: string;
 }
 
+/** JSON begins with none. After it stand the length of the rest's JSON, that JSON, and the bytes as they are. */
+const rawMark = 0;
+const rawHead = 5;
+
 export function messageBytes(message: unknown): Uint8Array {
+  if (isPlainObject(message) && isPlainObject(message.result) && message.result.data instanceof Uint8Array)
+    return rawBytes(message, message.result, message.result.data);
   const piece = isPlainObject(message) && typeof message.id === 'number' ? pieceOf(message.result) : undefined;
   if (!piece || Object.keys(message as object).length !== 2) return Buffer.from(JSON.stringify(message));
   const { data, ...others } = piece;
@@ -26,6 +32,7 @@ export function messageBytes(message: unknown): Uint8Array {
 /** Throws for what is no JSON, or holds more values than that. */
 export function messageFrom(bytes: Uint8Array, maxValues: () => number): unknown {
   const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  if (buffer[0] === rawMark) return fromRaw(buffer, maxValues);
   const from = buffer.length < longChars ? -1 : buffer.subarray(0, mostBefore).indexOf(opening) + opening.length;
   const end = from < opening.length ? -1 : buffer.indexOf(quote, from);
   const data = end - from < longChars ? '' : buffer.toString('latin1', from, end);
@@ -38,6 +45,21 @@ export function messageFrom(bytes: Uint8Array, maxValues: () => number): unknown
     }
   }
   return parse(buffer, maxValues);
+}
+
+/** Only for who has asked for it: other versions of the app don't know this form. */
+function rawBytes(message: JsonObject, { data: _, ...others }: JsonObject, data: Uint8Array): Uint8Array {
+  const around = Buffer.from(JSON.stringify({ ...message, result: others }));
+  const head = Buffer.alloc(rawHead, rawMark);
+  head.writeUInt32BE(around.length, 1);
+  return Buffer.concat([head, around, data]);
+}
+
+function fromRaw(buffer: Buffer, maxValues: () => number): unknown {
+  const end = rawHead + buffer.readUInt32BE(1);
+  const message = parse(buffer.subarray(rawHead, end), maxValues);
+  if (!isPlainObject(message) || !isPlainObject(message.result) || end > buffer.length) throw new Error('no message');
+  return { ...message, result: { ...message.result, data: buffer.subarray(end) } };
 }
 
 function pieceOf(result: unknown): Piece | undefined {

@@ -10,7 +10,7 @@ import type { Clock } from '../../../common/time/clock.ts';
 import { discardBody, readModelJson } from '../../models/http/read-body.ts';
 import { statusError } from '../../models/http/status-error.ts';
 import type { ModelFetch } from '../../models/http/stream-fetch.ts';
-import type { AccountCheck, Engine, EngineId, ListedModel } from '../contract/engine.ts';
+import type { AccountCheck, Engine, EngineId, ListedModel, SteerHaste } from '../contract/engine.ts';
 import { engineErrors, modelErrorData } from '../contract/engine-errors.ts';
 import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
 import { type ApiConnection, getFromProvider } from './api-connection.ts';
@@ -67,8 +67,8 @@ export abstract class ApiEngine implements Engine {
     });
   }
 
-  async steer(runId: string, text: string, taken?: () => void): Promise<boolean> {
-    return this.#running.get(runId)?.steer(text, taken) ?? false;
+  async steer(runId: string, text: string, taken?: () => void, haste?: SteerHaste): Promise<boolean> {
+    return this.#running.get(runId)?.steer(text, taken, haste) ?? false;
   }
 
   recall(taken: () => void): boolean {

@@ -5,6 +5,7 @@ import { wireNames } from '../../../fakes/model-server/model-request.ts';
 import { gate, type Reply } from '../../../fakes/model-server/steps.ts';
 import { providerOfWire, testModelServer } from '../../../tests/support/test-model-server.ts';
 import { textResult } from '../../tools/tool-result.ts';
+import type { SteerHaste } from '../contract/engine.ts';
 import { apiTurns } from './api-turn.test-support.ts';
 
 const list = { tool: 'chat.list', args: { limit: 2 } };
@@ -62,6 +63,19 @@ describe.each(wireNames)('a turn over %s', (wire) => {
     expect(await result).toMatchObject({ stop: 'done', text: 'Fine.\n\nAnd that too.' });
     expect([server.requests[2]?.news, taken.mock.calls.length, called]).toEqual(['One more', 2, []]);
     expect(await engine.steer('run_1', 'Too late')).toBe(false);
+  });
+
+  test('runs the calls that wait when a line has time, and ends without one that nobody has to read', async () => {
+    const { server, engine, run, called } = await setUp();
+    const steers = (text: string, haste: SteerHaste) => engine.steer('run_1', text, undefined, haste);
+    server.reply(
+      () => steers('Later', 'next').then(() => list),
+      () => steers('For your work', 'next').then(() => 'Fine.'),
+      () => steers('By the way', 'any').then(() => 'Done.'),
+    );
+    expect(await run()).toMatchObject({ stop: 'done', text: 'Fine.\n\nDone.' });
+    expect(server.requests.map(({ news }) => news).slice(1)).toEqual(['Later', 'For your work']);
+    expect(called).toEqual([['chat.list', list.args]]);
   });
 
   test('leaves a steered line unconfirmed when its request fails', async () => {

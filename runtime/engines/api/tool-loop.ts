@@ -3,6 +3,7 @@ import { ModelCallError } from '../../../common/models/model-call-error.ts';
 import { redactKey } from '../../models/http/redact-key.ts';
 import { UsageTally } from '../../models/http/usage-tally.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import type { SteerHaste } from '../contract/engine.ts';
 import { engineErrors, modelErrorData, turnStop } from '../contract/engine-errors.ts';
 import { emitEvent } from '../contract/engine-event.ts';
 import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
@@ -27,7 +28,7 @@ export class ToolLoop {
   readonly #tally = new UsageTally();
   readonly #texts: string[] = [];
   /** The lines that wait for the next request. Absent while the turn takes none. */
-  #steered?: { text: string; taken?(): void }[];
+  #steered?: { text: string; taken?(): void; haste: SteerHaste }[];
 
   constructor(
     private readonly request: EngineRequest,
@@ -36,8 +37,8 @@ export class ToolLoop {
     this.#names = new WireToolNames(request.tools);
   }
 
-  steer(text: string, taken?: () => void): boolean {
-    return text.trim() !== '' && this.#steered?.push({ text, taken }) !== undefined;
+  steer(text: string, taken?: () => void, haste: SteerHaste = 'now'): boolean {
+    return text.trim() !== '' && this.#steered?.push({ text, taken, haste }) !== undefined;
   }
 
   recall(taken: () => void): boolean {
@@ -72,7 +73,7 @@ export class ToolLoop {
         const step = await this.#step(conversation, paused);
         paused = step.continue === true;
         if (paused) continue;
-        if (step.calls.length === 0 && this.#steered?.length) {
+        if (step.calls.length === 0 && this.#steered?.some(({ haste }) => haste !== 'any')) {
           emitEvent(this.request, { type: 'answered' });
           continue;
         }
@@ -137,7 +138,7 @@ export class ToolLoop {
     // A call that is not run, too, ends the words before it.
     emitEvent(request, { type: 'tool_start', callId, name, args, own: false });
     // The conversation keeps the arguments too, and must send them again as they were.
-    const output = this.#steered?.length
+    const output = this.#steered?.some(({ haste }) => haste === 'now')
       ? errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.')
       : await safeToolCall(request.callTool, name, structuredClone(args), callId);
     emitEvent(request, {

@@ -68,6 +68,12 @@ export interface AuthMethod {
   description?: string;
 }
 
+/**
+ * What a steered text may hold up, where the engine has a say in it. "now": the model reads it before the calls run that
+ * it has asked for. "next": they run, and the turn goes on until it was read. "any": the turn may end without it.
+ */
+export type SteerHaste = 'now' | 'next' | 'any';
+
 /** Carries turns and helper calls to a model. An optional operation is absent where the engine cannot do it. */
 export interface Engine {
   readonly id: EngineId;
@@ -86,7 +92,7 @@ export interface Engine {
   dispose(): Promise<void>;
 
   // Into a running turn; false when that run is not running or cannot take it now.
-  steer?(runId: string, text: string, taken?: () => void): Promise<boolean>;
+  steer?(runId: string, text: string, taken?: () => void, haste?: SteerHaste): Promise<boolean>;
   /** Takes a steered text back, known by its `taken`; false once the model may have read it. */
   recall?(taken: () => void): boolean;
   tell?(runId: string, call: TraceCall): Promise<boolean>;

@@ -12,6 +12,12 @@ export interface FilePiece {
   size: number;
 }
 
+/** The same before it is put into text. */
+export interface FileBytes {
+  data: Buffer;
+  size: number;
+}
+
 /** To read a small file takes less time than to wait for it. */
 const smallBytes = 64 * 1024;
 
@@ -22,19 +28,25 @@ export async function sha256OfFile(path: string): Promise<string> {
   return hash.digest('hex');
 }
 
-/** Nothing unless the path is a regular file: a link is not followed. */
 export async function readChunk(path: string, offset: number): Promise<FilePiece | undefined> {
-  const status = lstatSync(path, { throwIfNoEntry: false });
-  if (!status?.isFile()) return undefined;
-  if (status.size <= smallBytes) return bufferPiece(readFileSync(path), offset);
-  return withWindowReader(path, async ({ size, read }) => ({
-    data: (await read(offset, mebibyte)).toString('base64'),
-    size,
-  }));
+  const bytes = await readBytes(path, offset);
+  return bytes && inText(bytes);
 }
 
-export function bufferPiece(bytes: Buffer, offset: number): FilePiece {
-  return { data: bytes.subarray(offset, offset + mebibyte).toString('base64'), size: bytes.length };
+/** Nothing unless the path is a regular file: a link is not followed. */
+export async function readBytes(path: string, offset: number): Promise<FileBytes | undefined> {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status?.isFile()) return undefined;
+  if (status.size <= smallBytes) return bytesFrom(readFileSync(path), offset);
+  return withWindowReader(path, async ({ size, read }) => ({ data: await read(offset, mebibyte), size }));
+}
+
+export function bytesFrom(whole: Buffer, offset: number): FileBytes {
+  return { data: whole.subarray(offset, offset + mebibyte), size: whole.length };
+}
+
+export function inText({ data, size }: FileBytes): FilePiece {
+  return { data: data.toString('base64'), size };
 }
 
 export async function appendPiece(path: string, offset: number, bytes: Uint8Array): Promise<void> {

@@ -1,5 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { isInLiveCall } from '../../calls/call-running.ts';
 import type { Services } from '../../services.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';
@@ -194,7 +195,8 @@ export class ChatBlockDelivery {
   async #holds(to: string, chatId: string, { block, key, marker }: Taken): Promise<boolean> {
     const { services, options } = this;
     const { agentId } = options;
-    if (this.#chatsOnHold.has(chatId)) return false;
+    // In a call the person waits for each whom they asked.
+    if (this.#chatsOnHold.has(chatId) || isInLiveCall(services, agentId, chatId)) return false;
     const seenSeq = options.seenSeq(chatId);
     const newLines = () => newLinesSince(services, agentId, chatId, seenSeq, this.#startedAt);
     const lines = newLines();

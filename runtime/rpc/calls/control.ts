@@ -1,12 +1,13 @@
+import { callsForPhone } from '../../../common/calls/calls-for-phone.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { LookFrame } from '../../../common/methods/calls.ts';
 import type { LiveCall } from '../../calls/hub/live-call.ts';
-import { callPersonId } from '../../calls/log/person-id.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
-import { chatCallerOf } from '../callers/chat-caller.ts';
+import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
+import { callForPerson } from './call-for-person.ts';
 
 export const endCall: Handler<'calls.end'> = ({ callId }, context) => {
   context.services.calls.log.end(callId, callSeatOf(context).key);
@@ -19,8 +20,10 @@ export const declineCall: Handler<'calls.decline'> = ({ callId }, context) => {
 };
 
 export const listLiveCalls: Handler<'calls.live'> = (_, context) => {
-  callSeatOf(context);
-  return { calls: context.services.calls.rings.live(callPersonId(context.services)) };
+  const { personId } = callSeatOf(context);
+  const { scope, services } = context;
+  const calls = services.calls.rings.live(personId);
+  return { calls: scope.kind === 'device' ? callsForPhone(calls, scope.deviceId) : calls };
 };
 
 export const noteTurn: Handler<'calls.turn'> = (turn, context) => {
@@ -36,22 +39,23 @@ export const noteReading: Handler<'calls.reading'> = ({ callId, messageId, on, h
   return { ok: true };
 };
 
-export const callState: Handler<'calls.state'> = ({ callId }, context) => readableCall(context, callId).state;
+export const callState: Handler<'calls.state'> = ({ callId }, context) => {
+  const { call, caller, from } = readableCall(context, callId);
+  return caller.person ? callForPerson(call.state, from, caller.view) : call.state;
+};
 
 export const stopCallWork: Handler<'calls.stop'> = async ({ callId }, context) => {
-  const call = readableCall(context, callId);
-  const caller = chatCallerOf(context);
-  const may = caller.kind === 'owner' ? undefined : (chatId: string) => caller.access(chatId) !== undefined;
+  const { call, caller } = readableCall(context, callId);
+  const may = caller.person && ((chatId: string) => caller.access(chatId) !== undefined);
   const stopper = { id: caller.person?.id ?? humanId, ...(may && { may }) };
   return { stopped: await context.services.calls.live.stops.stop(call, 'button', stopper) };
 };
 
 export const resumeCallWork: Handler<'calls.resume'> = ({ callId, note = '' }, context) => {
-  const call = readableCall(context, callId);
-  const { person } = chatCallerOf(context);
+  const { call, caller } = readableCall(context, callId);
   const text = note.trim();
   const how = text ? 'typed' : 'button';
-  return { resumed: context.services.calls.live.stops.resume(call, how, text, person?.name) };
+  return { resumed: context.services.calls.live.stops.resume(call, how, text, caller.person?.name) };
 };
 
 export const shareInCall: Handler<'calls.share'> = ({ callId, kind }, context) => {
@@ -67,14 +71,15 @@ export const takeLookFrames: Handler<'calls.lookFrame'> = ({ requestId, frames }
   return { taken: context.services.calls.looks.answered(requestId, key, frames.map(readFrame)) };
 };
 
-/** Whoever may read the call's chat sees the call. */
-function readableCall(context: RpcContext, callId: string): LiveCall {
+/** People who read the call's chat see the call. Agents have their tools. */
+function readableCall(context: RpcContext, callId: string): { call: LiveCall; caller: ChatCallerView; from: number } {
+  const caller = chatCallerOf(context);
+  if (!caller.person) callSeatOf(context);
   const call = context.services.calls.live.hub.need(callId);
-  chatCallerOf(context).reads(call.state.conversationId);
-  return call;
+  return { call, caller, from: caller.reads(call.state.conversationId).from };
 }
 
-const mostFrameChars = 8_000_000;
+const mostFrameChars = 1_200_000;
 
 function readFrame(frame: Record<string, unknown>): LookFrame {
   const { mime, dataBase64, width, height, at, cut } = frame;

@@ -3,6 +3,7 @@ import { callStateAt } from '../../../common/calls/call-state.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { RecentCall } from '../../../common/methods/calls.ts';
+import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -21,17 +22,22 @@ export const listRecentCalls: Handler<'calls.recent'> = ({ limit = 30 }, context
 function recentCall(services: Services, row: Message): RecentCall | undefined {
   const record = callRecordOf(row);
   const chat = services.chats.get(row.conversationId);
-  if (!record || !chat) return undefined;
-  const { id: callId, startedAt, endedAt, summary, agents = [], ring } = record;
+  if (!record || !chat || isOwnersRing(services, record)) return undefined;
+  const { id: callId, startedAt, endedAt, summary, agents = [], present = [], ring } = record;
   const nameOf = (id: string) => services.org.get(id)?.name ?? id;
   const state = callStateAt(record, services.clock.now());
   const verdicts = Object.entries(summary?.verdicts ?? {}).map(([name, verdict]) => `${name}: ${verdict}`);
   const shown = ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
   return dropUndefined({
     ...{ callId, conversationId: chat.id, title: chat.title, startedAt, endedAt, state, itemId: row.id },
-    agents: summary?.in.length ? summary.in : agents.map(nameOf),
+    agents: summary?.in.length ? summary.in : [...new Set([...agents, ...present])].map(nameOf),
     outcome: verdicts.length > 0 ? cutText(verdicts.join(' · '), 200) : undefined,
     ring: shown,
     devices: state === 'running' ? callParticipants(record).map(({ name }) => name) : undefined,
   });
+}
+
+/** On a member's PC: it rang for the company's owner alone, and is no missed call of the member's. */
+function isOwnersRing({ pcs, calls }: Services, record: CallRecord): boolean {
+  return record.ring !== undefined && !record.ring.answeredAt && pcs.hasEmployer() && !calls.log.isOwnRing(record);
 }

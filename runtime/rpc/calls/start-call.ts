@@ -17,10 +17,11 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   const seat = callSeatOf(context);
   const { log, rings, voices } = services.calls;
   const move = takeover && !join;
-  if (callId !== undefined) {
-    const { taken } = log.attach(conversationId, callId, seat, { move, signal });
+  const known = scope ? callId : knownCall(services, conversationId, callId);
+  if (known !== undefined) {
+    const { taken } = log.attach(conversationId, known, seat, { move, signal });
     const say = taken?.answered ? answer(services, conversationId, taken.record) : undefined;
-    return started(services, callId, seat, { ...(say && { say }), voice: voices.choice(engine) });
+    return started(services, known, seat, { ...(say && { say }), voice: voices.choice(engine) });
   }
   const plan = callPlan(services, conversationId, scope);
   let isNew = false;
@@ -30,6 +31,14 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   rings.emit();
   return started(services, id, seat, { voice: voices.choice(engine) });
 };
+
+/** Whoever calls a chat where an agent rings answers it, and whoever is rung into its running call joins that one. */
+function knownCall({ calls }: Services, chatId: string, callId: string | undefined): string | undefined {
+  const current = calls.rings.current(chatId);
+  if (callId === undefined) return current?.state === 'ringing' ? current.callId : undefined;
+  const isInto = current?.state === 'running' && calls.log.rows.find(chatId, callId)?.state === 'ringing';
+  return isInto ? current.callId : callId;
+}
 
 async function begin(services: Services, callId: string, { scope, lead, roles, people }: CallPlan): Promise<void> {
   const { hub } = services.calls.live;
@@ -54,6 +63,7 @@ function answer(services: Services, chatId: string, { id, ring, agents = [] }: C
     const present = [ring.by, ...(ring.also ?? []), ...agents];
     const roles = Object.fromEntries(present.map((agentId) => [agentId, 'in'] as const));
     hub.configure(call, { scope: 'chat', lead: ring.by, roles });
+    call.opening = said?.say;
   }
   return said?.say;
 }
@@ -68,5 +78,6 @@ function started(
   const live = calls.live.hub.get(callId)?.state;
   const isJoined = calls.log.holder(callId) !== holder;
   const { voice, ...rest } = more;
+  if (!isJoined && voice?.engine === 'talker') calls.voices.useTalker(callId);
   return { callId, holder, ...rest, ...(isJoined && { joined: true }), ...(live && { live }), ...(voice && { voice }) };
 }

@@ -1,13 +1,17 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { pageLeg } from '../../calls/voices/page-leg.ts';
 import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listCallVoices: Handler<'calls.engines'> = (_, { services }) => services.calls.voices.engines();
+export const listCallVoices: Handler<'calls.engines'> = (_, context) => {
+  callSeatOf(context);
+  return context.services.calls.voices.engines();
+};
 
 export const offerVoiceLine: Handler<'calls.voiceOffer'> = async ({ callId, sdp, renew, agentId }, context) => {
   const { voices } = context.services.calls;
-  const leg = voices.pageLeg(callId, callSeatOf(context));
+  const leg = pageLeg(context.services, callId, callSeatOf(context));
   const answer = renew ? await voices.renew(callId, leg, sdp) : await voices.connect(callId, leg, sdp, agentId);
   return { sdp: answer.sdp };
 };
@@ -19,18 +23,19 @@ export const relayVoiceEvents: Handler<'calls.voiceEvents'> = ({ callId, events 
 
 export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, callId = '', engine, why }, context) => {
   const { services } = context;
-  const { voices, log, talker } = services.calls;
+  const { voices, log } = services.calls;
   const { key, name } = callSeatOf(context);
   const failed = { chatId: services.chats.require(conversationId).id, callId, engine };
   const known = lastVoiceFailure(services, failed);
   const offer = voices.candidates().find((one) => one.offer.id === engine)?.offer;
-  const reason = known ? known.act && known.why : offer?.available === false ? offer.why : undefined;
-  const line = otherVoiceNote(engine, reason || undefined, 'talker');
+  const reason = known?.act ? known.why : offer?.available === false ? offer.why : undefined;
+  const line = otherVoiceNote(engine, reason, 'talker');
   noteVoiceFailure(services, 'call live voice missed', failed, new OstrelError('unavailable', why), { device: name });
   const isSaid = log.record(conversationId, callId)?.lines.some(({ text }) => text === line) === true;
-  if (!isSaid) voices.note(conversationId, line);
+  const note = { type: 'note', text: line, ...(callId && { details: { callId } }) };
+  if (!isSaid) services.chats.status(conversationId, note);
   // The free voice speaks now.
-  if (log.holder(callId) === log.who(key) && !voices.main(callId)) talker.started(conversationId, callId);
+  if (log.holder(callId) === log.who(key) && !voices.main(callId)) voices.useTalker(callId);
   return { line };
 };
 

@@ -31,6 +31,15 @@ export class SyncUnits {
     );
   }
 
+  /** Of records that have no unit yet. */
+  add(units: readonly SyncUnit[]): void {
+    const sql = 'INSERT INTO sync_units (kind, key, v, src, c, at, gone, h) VALUES (?, ?, ?, ?, ?, ?, ?, ?)';
+    for (const { kind, key, v, at, gone, h } of units) {
+      const end = v.lastIndexOf('.');
+      this.db.run(sql, [kind, key, v, v.slice(0, end), Number(v.slice(end + 1)), at, boolToInt(gone), h]);
+    }
+  }
+
   /** Those of the keys that have no unit, in the given order. */
   missing(kind: string, keys: readonly string[]): string[] {
     return this.db

@@ -42,7 +42,7 @@ export class BrowserStateKind implements OutsideKind {
     const facts = readFacts(state);
     if (!facts) throw new Error('not a browser state');
     if (otherHomes(this.services, key).length === 0 || this.#states.current(key)?.sha === facts.sha) return undefined;
-    const holders = holdersOf(this.services, { op: 'browser', agentId: key, sha: facts.sha }, from.id);
+    const holders = holdersOf(this.services, { op: 'browser', agentId: key, sha: facts.sha }, { first: from.id });
     const text = await pullBytes({ ...facts, maxBytes: maxStateSize }, holders);
     return (await this.#states.take(key, text.toString())) ? 'merged' : undefined;
   }

@@ -1,7 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asText } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { bufferPiece } from '../../media/store/file-pieces.ts';
+import { bytesFrom } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
 import type { PieceServer } from '../files/pieces/file-piece-servers.ts';
 import { otherHomes } from '../moves/home-pcs.ts';
@@ -30,7 +30,7 @@ export function stateServer(services: Pick<Services, 'org' | 'pcs'>, states: Bro
         clearTimeout(timer);
         timer = setTimeout(() => (held = undefined), heldMs).unref();
       }
-      return bufferPiece(held.bytes, offset);
+      return bytesFrom(held.bytes, offset);
     },
     now: (agentId) => states.keepNow(agentId),
   };

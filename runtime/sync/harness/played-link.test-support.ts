@@ -1,5 +1,6 @@
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { newlyListed } from '../links/link-up.ts';
+import { PendingUnits } from '../links/pending-units.ts';
 import { deviceNumberOf } from '../records/read-wire.ts';
 import type { PlayedPc } from './played-pc.test-support.ts';
 
@@ -21,7 +22,7 @@ async function call<Answer>(fate: Fate, ask: () => Answer | Promise<Answer>): Pr
 /** One direction between two PCs, by the shortest code that keeps the rules of the real links. */
 export class PlayedLink {
   isSteady = false;
-  readonly pending = new Map<string, SyncUnit>();
+  readonly pending = new PendingUnits();
   readonly #sent = new Map<string, string>();
   #theirs: VersionVector = {};
   readonly #steps: Generator<Call>;
@@ -44,8 +45,7 @@ export class PlayedLink {
   async flush(fate: Fate = 'arrives'): Promise<void> {
     const { records } = this.from;
     records.settle();
-    const places = records.kinds.map(({ name }) => name);
-    const units = [...this.pending.values()].sort((a, b) => places.indexOf(a.kind) - places.indexOf(b.kind));
+    const units = this.pending.of(records.kinds.map(({ name }) => name));
     this.pending.clear();
     await this.#post(fate, units, records.vector());
   }
@@ -90,10 +90,9 @@ export class PlayedLink {
         const page = records.units.lacking(name, this.#theirs, after, pageSize);
         after = page.at(-1);
         if (!after) break;
-        const units = [...newlyListed(this.pending), ...page].filter(({ kind, key, v }) => {
-          const tag = `${kind}/${key}`;
-          if (this.pending.get(tag)?.v === v) this.pending.delete(tag);
-          return this.#sent.get(tag) !== v;
+        const units = [...newlyListed(this.pending), ...page].filter((unit) => {
+          this.pending.holds(unit);
+          return this.#sent.get(`${unit.kind}/${unit.key}`) !== unit.v;
         });
         if (units.length > 0) yield (fate) => this.#post(fate, units);
       }

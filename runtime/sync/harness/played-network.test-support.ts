@@ -19,7 +19,7 @@ export class PlayedNetwork {
     this.#links.set(pc, own);
     for (const links of this.#links.values()) links.delete(pc);
     pc.records.onVersion = (unit: SyncUnit, from) => {
-      for (const [to, link] of own) if (to.name !== from?.id) link.pending.set(`${unit.kind}/${unit.key}`, unit);
+      for (const [to, link] of own) if (to.name !== from?.id) link.pending.add(unit);
     };
     pc.records.onRenumbered = () => own.clear();
   }

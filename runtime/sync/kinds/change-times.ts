@@ -21,11 +21,13 @@ export class ChangeTimes {
     const { kv, clock } = this.services;
     const noted = kv.get<Noted>(this.namespace, key);
     const times: Times = {};
+    let first: number | undefined;
     for (const name of new Set([...Object.keys(prints), ...Object.keys(noted ?? {})])) {
       const [h, before] = [prints[name] ?? '', noted?.[name]];
       if (before?.h === h) times[name] = before.at;
       else if (before) times[name] = Math.max(clock.now(), before.at + editStep, (seen[name] ?? 0) + editStep);
-      else if (h !== '') times[name] = noted ? clock.now() : this.#fromBefore();
+      else if (h !== '' && noted) times[name] = clock.now();
+      else if (h !== '') times[name] = first ??= this.#fromBefore();
     }
     return times;
   }

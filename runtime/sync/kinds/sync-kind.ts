@@ -72,11 +72,15 @@ export interface RecordKind extends KindBasics {
   read(key: string): JsonObject | undefined;
   has(key: string): boolean;
   write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Written;
+  /** Each record travels as it stands: its first stamp needs no look at it. */
+  readonly isPlain?: true;
+  /** By key, much faster than one by one. */
+  readMany?(keys: readonly string[]): ReadonlyMap<string, JsonObject>;
   /**
-   * Stores records that were never here, much faster than one by one, and gives them as `read` does. Nothing when one of
-   * them wants more: whatever was written is then undone, and each goes through `write`.
+   * Stores records that were never here, much faster than one by one. False when one of them wants more: whatever was
+   * written is then undone, and each goes through `write`.
    */
-  writeNew?(records: readonly NewRecord[]): JsonObject[] | undefined;
+  writeNew?(records: readonly NewRecord[]): boolean;
   drop(key: string, arrival: Arrival): void;
   /** Tells this PC of what was written, after the whole call. `state` is what came. */
   emit(key: string, arrival: Arrival, existed: boolean, state?: JsonObject): void;

@@ -40,6 +40,7 @@ export async function compareByDigests(
   const asked = { k: kind, r: [[root.lo, root.hi, '']] };
   const said = asObject(await link.inTurn(() => link.call('sync.digest', asked)));
   if (said.a === 'e') return send({ kind });
+  await records.hashed(kind);
   let ranges: DigestRange[] = [{ ...root, units: await unitsIn(records, kind, root) }];
   while (ranges.length > 0) {
     const next: DigestRange[] = [];
@@ -53,7 +54,7 @@ export async function compareByDigests(
         const said = asText(a)[at];
         const { lo, hi, units, isListed } = range;
         const known = said === 's' ? units : said === 'k' ? units.filter(({ key }) => !wanted.has(key)) : [];
-        for (const { key, v } of known) link.holds({ kind, key, v });
+        for (const { key, v } of known) link.pending.holds({ kind, key, v });
         if (said === 's') continue;
         if (said === 'd' && units.length > pieces) next.push(...split(range));
         else if (said === 'd') next.push({ ...range, isListed: true });
@@ -122,8 +123,10 @@ export async function answerDigests(
       wanted.push(...list.flatMap((entry) => wantedKey(services, kind, entry, from) ?? []));
       return 'k';
     }
+    if (records.units.inRange(kind, { lo, hi }, 1).length === 0) return 'e';
+    if (digest === '') return 'd';
+    await records.hashed(kind);
     const units = await unitsIn(records, kind, { lo, hi });
-    if (units.length === 0) return 'e';
     return (await digestOf(units)) === digest ? 's' : 'd';
   };
   const ranges: unknown[] = Array.isArray(r) ? r.slice(0, maxRanges) : [];

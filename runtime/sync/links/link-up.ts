@@ -8,11 +8,12 @@ import type { SyncPeer } from '../sync-peer.ts';
 import { compareByDigests } from './digests.ts';
 import type { LinkRetry } from './link-retry.ts';
 import type { NumbersExchange } from './numbers-exchange.ts';
+import type { PendingUnits } from './pending-units.ts';
 import type { SeenGossip } from './seen-gossip.ts';
 import { type Batch, nextBatch, type Sending, sendUnits } from './send-units.ts';
 import type { SyncLink } from './sync-link.ts';
 
-const pageSize = 1000;
+const pageSize = 1500;
 /** More first stamps than these are compared by digests. */
 const fewUnits = 16;
 
@@ -102,8 +103,8 @@ function isWith({ numbers }: Pick<Services, 'numbers'>, { device }: SyncPeer, n:
  * Users and devices that were listed while the link comes up. They go before all that may carry their numbers: the other PC
  * may have given the same ones, and then refuses.
  */
-export function newlyListed(pending: ReadonlyMap<string, SyncUnit>): SyncUnit[] {
-  return [...pending.values()].filter(({ kind }) => kind === 'users' || kind === 'devices');
+export function newlyListed(pending: PendingUnits): SyncUnit[] {
+  return pending.of(['users', 'devices']);
 }
 
 /** What the device lacks, page after page. While it stores one, the next is read. */
@@ -131,7 +132,7 @@ async function sendLacking(
       next = undefined;
       after = page.at(-1);
       const listed = newlyListed(link.pending);
-      for (const unit of [...listed, ...units]) link.holds(unit);
+      for (const unit of [...listed, ...units]) link.pending.holds(unit);
       if (listed.length > 0) await sendUnits(up, link, listed);
       const meanwhile = async () => {
         if (!after || records.kind(kind)?.isOutside) return;

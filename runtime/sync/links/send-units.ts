@@ -3,6 +3,7 @@ import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/reco
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
+import { ReadAhead } from './read-ahead.ts';
 import { type SyncLink, unitTag } from './sync-link.ts';
 import type { UnitIsolation } from './unit-isolation.ts';
 
@@ -92,9 +93,11 @@ export async function nextBatch(
   const isOutside = (unit: SyncUnit | undefined) => unit && sync.records.kind(unit.kind)?.isOutside;
   let length = 0;
   let until = performance.now() + sliceMs;
-  for (const unit of units) {
+  const ahead = new ReadAhead(sync.records, units);
+  for (const [at, unit] of units.entries()) {
     if (performance.now() > until) {
       await nextRound();
+      ahead.forget();
       until = performance.now() + sliceMs;
     }
     if (batch.units.length >= isolation.most(id, areSuspects) || isolation.isSuspect(id, unit) !== areSuspects) break;
@@ -103,7 +106,7 @@ export async function nextBatch(
     if (!isolation.isHeld(id, unit)) {
       let wire: SyncUnitWire | undefined;
       try {
-        const read = sync.records.wireOf(unit, readAt === services.db.writes);
+        const read = sync.records.wireOf(unit, readAt === services.db.writes, ahead.stateOf(at));
         wire = read instanceof Promise ? await read : read;
         link.unread.delete(unitTag(unit));
       } catch (error) {

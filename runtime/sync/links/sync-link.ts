@@ -5,6 +5,7 @@ import type { PeerMethod } from '../../devices/company/company-rights.ts';
 import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
+import { PendingUnits } from './pending-units.ts';
 
 export function unitTag({ kind, key }: Pick<SyncUnit, 'kind' | 'key'>): string {
   return `${kind}/${key}`;
@@ -17,8 +18,8 @@ export class SyncLink {
   isSteady = false;
   /** What the device said it holds. */
   theirs: VersionVector = {};
-  /** Changed since, by record. */
-  readonly pending = new Map<string, SyncUnit>();
+  /** Changed since. */
+  readonly pending = new PendingUnits();
   /** The versions that could not be read, by record: they are not claimed. */
   readonly unread = new Map<string, SyncUnit>();
   /** What waits will go out with a step that has not begun yet. */
@@ -82,11 +83,6 @@ export class SyncLink {
     this.pending.clear();
     this.peer = this.services.sync.records.peer(this.peer.id) ?? this.peer;
     return true;
-  }
-
-  /** The device has this version, or gets it now. */
-  holds(unit: Pick<SyncUnit, 'kind' | 'key' | 'v'>): void {
-    if (this.pending.get(unitTag(unit))?.v === unit.v) this.pending.delete(unitTag(unit));
   }
 
   becameSteady(): void {

@@ -146,11 +146,7 @@ export class SyncLinks {
   /** To all but the device that has it already. */
   push(unit: SyncUnit, from?: SyncPeer): void {
     for (const link of this.#links.values()) {
-      if (link.peer.id === from?.id) continue;
-      const tag = unitTag(unit);
-      // The newest goes last, behind what it may name.
-      link.pending.delete(tag);
-      link.pending.set(tag, unit);
+      if (link.peer.id !== from?.id) link.pending.add(unit);
     }
   }
 
@@ -261,8 +257,7 @@ export class SyncLinks {
     const step = async () => {
       link.flushing = undefined;
       records.settle();
-      const place = new Map(records.kinds.map(({ name }, at) => [name, at]));
-      const units = [...link.pending.values()].sort((a, b) => (place.get(a.kind) ?? 0) - (place.get(b.kind) ?? 0));
+      const units = link.pending.of(records.kinds.map(({ name }) => name));
       link.pending.clear();
       const claim = this.#claimFor(link.peer);
       if (units.length > 0 || isNews(claim)) await sendUnits(this.#linkingUp, link, units, { claim });
@@ -301,7 +296,7 @@ export class SyncLinks {
     const send = () => {
       if (!link.isAlive) return;
       // With what else waits, for they share one claim.
-      for (const unit of this.#current([...again.units.values()])) link.pending.set(unitTag(unit), unit);
+      for (const unit of this.#current([...again.units.values()])) link.pending.add(unit);
       again.units.clear();
       void this.#flush(link);
     };

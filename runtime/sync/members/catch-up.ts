@@ -56,7 +56,11 @@ export class CatchUp {
           this.#steady.set(peer.id, peer);
           return this.look(peer, isFresh);
         },
-        offline: (deviceId) => void this.#steady.delete(deviceId),
+        offline: (deviceId) => {
+          this.#steady.delete(deviceId);
+          // What a member's PC had for it goes through another one now.
+          this.#later([...this.#steady.values()].filter((peer) => this.gates.seats(peer)?.[0].person));
+        },
       }),
       bus.on('agent.upserted', all),
       bus.on('agentCore.changed', ({ agentId }) => this.#tellInstructions(agentId)),

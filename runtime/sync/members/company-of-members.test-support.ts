@@ -151,6 +151,7 @@ export class PlayedPc {
     ] as const) {
       pc.offline.add(gone.id);
       pc.services.sync.links.offline(gone.id);
+      pc.services.sync.links.tellPresence(gone.id, false);
     }
   }
 

@@ -40,11 +40,16 @@ export class CompanyRecords {
     return this.services.kv.get<Received>(versions, `${k}/${id}`);
   }
 
-  /** `pcId`: the PC of the company. */
+  /**
+   * `pcId`: the PC of the company. The one before it stays while it is there: what it has yet to get was kept from the
+   * others.
+   */
   noteOrigin({ k, id }: Key, pcId: string): void {
-    const { kv, clock } = this.services;
+    const { kv, clock, devices } = this.services;
     if (k === 'conversations' && !this.has({ k, id })) this.#taken.add(id);
-    if (kv.get(origins, `${k}/${id}`) !== pcId) kv.set(origins, `${k}/${id}`, pcId, clock.now());
+    const known = kv.get<string>(origins, `${k}/${id}`);
+    if (known === undefined || (known !== pcId && !devices.isOnline(known)))
+      kv.set(origins, `${k}/${id}`, pcId, clock.now());
   }
 
   noteReceived({ k, id, v, at, s }: SyncUnitWire): void {

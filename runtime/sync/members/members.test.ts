@@ -203,6 +203,35 @@ test('a member has a task for as long as they may read it, and opens none again 
   expect(office.services.tasks.require(given)).toMatchObject({ status: 'done', result: { summary: 'They agree' } });
 });
 
+test('what a member changed reaches the company, whichever of its PCs they meet first and whichever goes off', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const id = task('Write', ann);
+  await company.meet();
+  const isHome = anns.gates.company.goesThrough({ k: 'tasks', id }, home.services.sync.records.self()!);
+  const [through, other] = isHome ? [home, office] : [office, home];
+  const rename = (title: string) => anns.services.tasks.update(id, { title }, humanId);
+  const known = () => [home, office].map(({ services }) => services.tasks.require(id).title);
+  for (const pc of [home, office]) anns.cut(pc);
+  home.services.tasks.finish(id, { status: 'done', summary: 'Done' }, humanId);
+  company.clock.advance(5000);
+  rename('Write to Bob');
+  // In reach, but slower than the other one.
+  anns.offline.delete(through.id);
+  await company.meet(anns, other);
+  await company.meet(anns, through);
+  expect(known()).toEqual(['Write to Bob', 'Write to Bob']);
+
+  company.onSaid = ({ from, to }) => {
+    if (from === anns && to === through) throw new Error('lost on the way');
+  };
+  company.clock.advance(5000);
+  rename('Write to all');
+  await company.settle();
+  anns.cut(through);
+  await company.settle();
+  expect(known()).toEqual(['Write to all', 'Write to all']);
+});
+
 test('the company takes over no private chat of a member by naming it', async () => {
   const { company, home, anns, say } = await start();
   const diary = anns.services.chats.create({ title: 'Diary', agentIds: [], createdBy: humanId }).id;

@@ -1,10 +1,17 @@
+import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { maxAttachments, maxBodyLength } from '../../../common/chats/line-limits.ts';
 import { hasMember } from '../../../common/chats/members.ts';
 import { boolToInt, dropUndefined, jsonList, jsonObject, orNull, toJson } from '../../../common/columns.ts';
 import { personLineMeta } from '../../../common/dictation/spoken-line.ts';
 import { isFileId, isId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
-import { type Attachment, attachmentOf, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
+import {
+  type Attachment,
+  attachmentOf,
+  type Message,
+  type MessageMeta,
+  messageFromRow,
+} from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
@@ -44,6 +51,9 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
   if (!isLineId(id, authorId) || attached.length < attachments.length || !(body.trim() || attached.length > 0))
     return undefined;
   const lineHere = (lineId?: string) => visibleLine(services, chatId, lineId, access.from);
+  const call = isPersons ? callSaidIn(services, given, reader) : undefined;
+  // Silent for those over there alone: the call's voice answers it here.
+  const isSilent = given.silent && (call !== undefined || !given.meta.call?.relay);
   return {
     id,
     conversation_id: chatId,
@@ -53,11 +63,15 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
     body,
     attachments: toJson(attached),
     mentions: toJson(given.mentions.map((it) => idFromPerson(person, it)).filter((it) => hasMember(members, it))),
-    priority: given.priority === 'important' && !given.silent ? 'important' : 'normal',
+    priority: given.priority === 'important' && !isSilent ? 'important' : 'normal',
     reply_to: orNull(lineHere(given.replyTo)),
     state: 'final',
-    silent: boolToInt(given.silent),
-    meta: toJson(isPersons ? personMeta(state, body) : { behind: [person], readThere: lineHere(given.meta.readThere) }),
+    silent: boolToInt(isSilent),
+    meta: toJson(
+      isPersons
+        ? { ...personMeta(state, body), call }
+        : { behind: [person], readThere: lineHere(given.meta.readThere) },
+    ),
     created_at: Math.min(given.createdAt, services.clock.now()),
   };
 }
@@ -94,6 +108,15 @@ function attachedFile({ db, files }: Services, person: string, given: JsonObject
 function visibleLine({ chats }: Services, chatId: string, id: string | undefined, from: number): string | undefined {
   const line = id === undefined ? undefined : chats.message(id);
   return line?.conversationId === chatId && line.createdAt >= from ? line.id : undefined;
+}
+
+/** The call of this company in which the member said it, on a device of that PC. */
+function callSaidIn({ calls }: Services, { conversationId, meta }: Message, { deviceId }: Reader): MessageMeta['call'] {
+  const { id = '', participant } = meta.call ?? {};
+  const record = calls.log.record(conversationId, id);
+  const devices = record ? callParticipants(record) : [];
+  const device = devices.find((one) => one.pc === deviceId && one.participant === participant);
+  return device && { id, participant, name: device.name, relay: true };
 }
 
 function personMeta(state: JsonObject, body: string): MessageMeta {

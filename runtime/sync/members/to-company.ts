@@ -45,9 +45,9 @@ const lineOf: Handed = (services, company, { s }, to) => {
   const isSaid = s.kind === 'text' && s.state === 'final' && hasMember(services.chats.members(chatId), authorId);
   if (!isSaid || !speaksHere(services, company, authorId) || !isCompanyChat(services, company, chatId, to))
     return undefined;
-  const { ultra, speech, marks } = jsonObject<MessageMeta>(s.meta) ?? {};
+  const { ultra, speech, marks, call } = jsonObject<MessageMeta>(s.meta) ?? {};
   const readThere = authorId === humanId ? undefined : newestRead(services, chatId, authorId);
-  return { ...pick(s, lineColumns), meta: toJson({ ultra, speech, marks, readThere }) };
+  return { ...pick(s, lineColumns), meta: toJson({ ultra, speech, marks, readThere, call }) };
 };
 
 /** Or the agent would answer it once more on the company's PC. */

@@ -14,6 +14,10 @@ import { followConsequences, type Taken, takeOutside, takeRecord } from './take-
 
 const maxUnits = 20_000;
 const togetherAtOnce = 16;
+/** Of files as small as these. */
+const [smallBytes, manySmall] = [16 * 1024, 64];
+/** To finish the transaction takes about as long again. */
+const writeMs = sliceMs / 2;
 
 export interface ApplyAnswer {
   seen: VersionVector;
@@ -79,7 +83,7 @@ function takeSlice(
   failed: Failure[],
 ): void {
   const { db } = records.services;
-  const until = performance.now() + sliceMs;
+  const until = performance.now() + writeMs;
   let otherNumbers: unknown;
   /** So many of the next ones cannot be taken together. */
   let alone = 0;
@@ -123,8 +127,7 @@ async function takeNext(
   failed: Failure[],
 ): Promise<void> {
   const kind = records.kind(waiting[0]?.k ?? '') as OutsideKind;
-  const others = waiting.findIndex(({ k }) => k !== kind.name);
-  const next = waiting.splice(0, kind.together ? Math.min(togetherAtOnce, others < 0 ? waiting.length : others) : 1);
+  const next = waiting.splice(0, kind.together ? countAtOnce(waiting) : 1);
   const take = async (unit: SyncUnitWire) => {
     try {
       taken.push(...(await takeOutside(records, kind, unit, from)));
@@ -133,6 +136,15 @@ async function takeNext(
     }
   };
   await Promise.all(next.map(take));
+}
+
+function countAtOnce(waiting: readonly SyncUnitWire[]): number {
+  const isNext = ({ k }: SyncUnitWire) => k === waiting[0]?.k;
+  const isSmall = ({ s }: SyncUnitWire) => (asNumber(s?.size) ?? Number.POSITIVE_INFINITY) <= smallBytes;
+  const next = waiting.slice(0, manySmall);
+  const most = next.every(isSmall) ? manySmall : togetherAtOnce;
+  const end = next.findIndex((unit) => !isNext(unit));
+  return Math.min(most, end < 0 ? next.length : end);
 }
 
 /** The sender has sent all it had up to here: this device holds that too, but for what it could not store. */

@@ -1,5 +1,6 @@
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { OutsideKind, RecordKind } from '../kinds/sync-kind.ts';
 import { isMarked } from './mark-changes.ts';
 import type { SyncRecords } from './sync-records.ts';
@@ -52,6 +53,10 @@ function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): voi
     const until = performance.now() + sliceMs;
     while (keys.length > 0 && performance.now() < until) {
       const key = keys.shift() as string;
+      if (kind.isPlain) {
+        if (kind.has(key)) entries.push([key, staleHash]);
+        continue;
+      }
       const state = kind.read(key);
       if (state) entries.push([key, records.hash(kind, state)]);
     }

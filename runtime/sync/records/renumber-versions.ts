@@ -1,22 +1,15 @@
 import { mapped, type NumberMap } from '../../../common/numbers/moved-id.ts';
-import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { nextRound } from '../../../machine/next-round.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Database } from '../../storage/database.ts';
-import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { renumberEdits } from '../files/mirror/renumber-edits.ts';
-import type { OutsideKind, RecordKind } from '../kinds/sync-kind.ts';
 import { givenNamespaces } from '../members/given-records.ts';
 import { OtherVersions } from './other-versions.ts';
 import { deviceNumberOf, userNumberOf } from './read-wire.ts';
 import { linkedNamespace } from './sync-lag.ts';
-import type { SyncRecords } from './sync-records.ts';
 import { SyncSeen } from './sync-seen.ts';
 
 const keptByDevice = [linkedNamespace, ...givenNamespaces];
-const notRenewed = 'sync hash not renewed';
-const sliceMs = 15;
-const keysAtOnce = 500;
 
 /** Lets stamps, claims and what is kept for each device follow the numbers in them. The ids in keys have moved before. */
 export function renumberVersions(db: Database, { users, devices, owners, ids }: NumberingResult): void {
@@ -67,49 +60,4 @@ function renameKeys(db: Database, kind: string, moves: ReadonlyMap<number, numbe
   for (const [from, to] of moves)
     db.run('UPDATE sync_units SET key = ? WHERE kind = ? AND key = ?', [`-${to}`, kind, String(from)]);
   db.run("UPDATE OR REPLACE sync_units SET key = substr(key, 2) WHERE kind = ? AND key GLOB '-*'", [kind]);
-}
-
-/** In pauses: every record may have to be read. */
-export async function freshenHashes(records: SyncRecords): Promise<void> {
-  for (const kind of records.kinds) {
-    for (let keys = staleKeys(records, kind.name, ''); keys.length > 0; ) {
-      const last = keys.at(-1) as string;
-      if (kind.isOutside) for (const key of keys) await freshenOutside(records, kind, key);
-      else while (keys.length > 0) await freshenSlice(records, kind, keys);
-      keys = staleKeys(records, kind.name, last);
-    }
-  }
-}
-
-function staleKeys({ services }: SyncRecords, kind: string, after: string): string[] {
-  const sql = 'SELECT key FROM sync_units WHERE kind = ? AND key > ? AND h = ? ORDER BY key LIMIT +?';
-  return services.db.all(sql, [kind, after, staleHash, keysAtOnce]).map(({ key }) => String(key));
-}
-
-async function freshenSlice(records: SyncRecords, kind: RecordKind, keys: string[]): Promise<void> {
-  const until = performance.now() + sliceMs;
-  records.settle();
-  records.services.db.tx(() => {
-    while (keys.length > 0 && performance.now() < until) {
-      const key = keys.shift() as string;
-      const step = () => freshen(records, kind.name, key, hashOf(records, kind, kind.read(key)));
-      guarded(records.services.log, notRenewed, step, { kind: kind.name, key });
-    }
-  });
-  await nextRound();
-}
-
-async function freshenOutside(records: SyncRecords, kind: OutsideKind, key: string): Promise<void> {
-  const step = async () => freshen(records, kind.name, key, hashOf(records, kind, await kind.read(key)));
-  const about = { kind: kind.name, key };
-  await guardedAsync(records.services.log, notRenewed, () => records.outside.run(kind, key, step), about);
-}
-
-function hashOf(records: SyncRecords, kind: RecordKind | OutsideKind, state: ReturnType<RecordKind['read']>): string {
-  return state ? records.hash(kind, state) : '';
-}
-
-function freshen({ units }: SyncRecords, kind: string, key: string, h: string): void {
-  const unit = units.get(kind, key);
-  if (unit?.h === staleHash) units.put(kind, key, { ...unit, h });
 }

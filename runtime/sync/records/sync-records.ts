@@ -14,13 +14,14 @@ import type { SyncPeer } from '../sync-peer.ts';
 import { type ApplyAnswer, applyUnits } from './apply-units.ts';
 import { claimFilter } from './claims.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
+import { freshenHashes, isHashedLater } from './fresh-hashes.ts';
 import { Holes } from './holes.ts';
 import { Marks } from './marks.ts';
 import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
 import { deviceNumberOf } from './read-wire.ts';
-import { freshenHashes, renumberVersions } from './renumber-versions.ts';
+import { renumberVersions } from './renumber-versions.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { writeToDisk } from './write-to-disk.ts';
 
@@ -143,6 +144,13 @@ export class SyncRecords {
     await this.#stamped;
   }
 
+  /** Resolves once each record of the kind has its hash: those of very many wait until somebody asks. */
+  async hashed(name: string): Promise<void> {
+    const kind = this.kind(name);
+    if (kind && isHashedLater(kind))
+      await guardedAsync(this.services.log, 'sync hashes not taken', () => freshenHashes(this, [kind]));
+  }
+
   /** Both have merged the same lists of users and devices, so a number means the same to them. */
   agree({ id }: Pick<SyncPeer, 'id'>): void {
     this.#agreed.add(id);
@@ -217,6 +225,14 @@ export class SyncRecords {
     return version;
   }
 
+  /** Versions of records that were never here. */
+  adoptNew(versions: readonly SyncUnit[], from: SyncPeer): void {
+    this.units.add(versions);
+    this.services.db.afterCommit(() => {
+      for (const version of versions) this.onVersion(version, from);
+    });
+  }
+
   hash(kind: SyncKind, state: JsonObject): string {
     return canonicalHash(kind.compared?.(state) ?? state);
   }
@@ -228,8 +244,13 @@ export class SyncRecords {
       this.settle();
       this.versions.follow(this, this.version);
       await stampRecords(this);
-      await freshenHashes(this);
+      await this.#freshenHashes();
     });
+  }
+
+  async #freshenHashes(): Promise<void> {
+    const soon = this.kinds.filter((kind) => !isHashedLater(kind));
+    await freshenHashes(this, soon);
   }
 
   /** Stamps what lies outside the database and has no unit yet. */
@@ -269,14 +290,19 @@ export class SyncRecords {
 
   /**
    * Nothing for a unit that is out of date: its new version goes out by itself. A state that can't be read now throws. A
-   * record of the database comes in this very step. `isStored`: the unit is as it stands in the database now.
+   * record of the database comes in this very step. `isStored`: the unit is as it stands in the database now. `known`: and
+   * so is this state of it.
    */
-  wireOf(given: SyncUnit, isStored = false): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
+  wireOf(
+    given: SyncUnit,
+    isStored = false,
+    known?: JsonObject,
+  ): SyncUnitWire | undefined | Promise<SyncUnitWire | undefined> {
     const kind = this.kind(given.kind);
     // What follows from other records changes its hash, but not its version.
     const unit = isStored ? given : this.units.get(given.kind, given.key);
     if (!kind || unit?.v !== given.v) return undefined;
-    const state = unit.gone && !kind.removal ? undefined : kind.read(unit.key);
+    const state = unit.gone && !kind.removal ? undefined : (known ?? kind.read(unit.key));
     return state instanceof Promise
       ? state.then((read) => this.#wireWith(kind, unit, read))
       : this.#wireWith(kind, unit, state);
@@ -339,7 +365,7 @@ export class SyncRecords {
       this.#agreed.clear();
       this.holes.clear();
       this.fullyStamped.clear();
-      const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => freshenHashes(this));
+      const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => this.#freshenHashes());
       this.#stamped = this.#stamped.then(freshen);
       guarded(log, 'links not told of new numbers', () => this.onRenumbered());
     });

@@ -1,9 +1,10 @@
 import { toJson } from '../../../common/columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { RecordKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { SyncRecords } from './sync-records.ts';
-import { arrivalOf, filledHoles, store, type Taken } from './take-unit.ts';
+import { arrivalOf, filledHoles, type Taken } from './take-unit.ts';
 
 /** So many that a slice stays short. */
 const mostTogether = 100;
@@ -39,13 +40,17 @@ export function takeNew(
         if (!admitted || !wire?.s || wire.id !== unit.id || Object.values(more).some(Boolean)) throw new NotPlain();
         return { admitted, arrival: arrivalOf(admitted, { from, local: undefined }), key: wire.id, state: wire.s };
       });
-      const written = kind.writeNew?.(met);
-      if (!written) throw new NotPlain();
-      const taken = met.map(({ admitted, arrival }, at): Taken => {
+      if (!kind.writeNew?.(met)) throw new NotPlain();
+      const taken = met.map(({ admitted, arrival, key }): Taken => {
+        const { v, at } = admitted.wire;
         filledHoles(records, admitted.wire);
-        const unit = store(records, kind, admitted, { from, written: undefined, here: written[at] });
+        const unit = { kind: kind.name, key, v, at, gone: false, h: staleHash };
         return { kind, admitted, arrival, existed: false, written: undefined, unit };
       });
+      records.adoptNew(
+        taken.map(({ unit }) => unit),
+        from,
+      );
       const sql = 'DELETE FROM sync_marks WHERE kind = ? AND key IN (SELECT value FROM json_each(?))';
       db.run(sql, [kind.name, toJson(keys)]);
       return taken;

@@ -112,7 +112,7 @@ export function arrivalOf({ wire, person }: Admitted, { from, local }: Met): Arr
  * What a member's PC wrote is a version of this PC's own, and so is what it kept or merged: a little later than what came,
  * so that it wins, but not against the next edit of either.
  */
-export function store(
+function store(
   records: SyncRecords,
   kind: SyncKind,
   { wire, person }: Admitted,

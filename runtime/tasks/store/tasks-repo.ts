@@ -197,11 +197,18 @@ export class TasksRepo {
     )[0];
   }
 
-  index({ id, title, notes, doneWhen, result }: Task): void {
-    this.db.run('DELETE FROM tasks_fts WHERE rowid = (SELECT rowid FROM tasks WHERE id = ?)', [id]);
+  index(task: Task): void {
+    const row = this.db.get<{ rowid: number }>('SELECT rowid FROM tasks WHERE id = ?', [task.id]);
+    if (!row) return;
+    this.db.run('DELETE FROM tasks_fts WHERE rowid = ?', [row.rowid]);
+    this.addToIndex(row.rowid, task);
+  }
+
+  /** A task that is not in there yet. */
+  addToIndex(rowid: number | bigint, { id, title, notes, doneWhen, result }: Task): void {
     const text = foldText([title, notes, doneWhen ?? '', result?.summary ?? ''].join(' ')).trim();
-    if (!text) return;
-    this.db.run('INSERT INTO tasks_fts (rowid, task_id, text) SELECT rowid, id, ? FROM tasks WHERE id = ?', [text, id]);
+    if (text)
+      this.db.run('INSERT OR REPLACE INTO tasks_fts (rowid, task_id, text) VALUES (?, ?, ?)', [rowid, id, text]);
   }
 
   #tasks(condition: string, params: SqlParams): Task[] {

@@ -1,7 +1,7 @@
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import type { Engine } from '../../engines/contract/engine.ts';
+import type { Engine, SteerHaste } from '../../engines/contract/engine.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Quotes } from '../../org/chat-blocks/delivery-notes.ts';
 import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
@@ -26,6 +26,15 @@ interface Reading extends TurnReading {
   /** The line of its own chat after which the attempt began to read. */
   fromSeq: number;
   others: Map<string, number>;
+}
+
+interface Sending {
+  /** Called once the text has entered the model's input, as far as the engine can say. */
+  arrived?(): void;
+  /** Gets what the engine knows the text by. */
+  handing?(taken: () => void): void;
+  marks?: string;
+  haste?: SteerHaste;
 }
 
 /** Lets lines and notes into a turn while its engine runs, and knows how far the turn has read. */
@@ -104,9 +113,12 @@ export class Steering {
     return taken;
   }
 
-  async tell(text: string, retry?: () => void): Promise<boolean> {
-    const note = { retry: retry ?? (() => {}), arrived: false };
-    if (!(await this.send(text, () => (note.arrived = true)))) return false;
+  async tell(text: string, retry: () => void = () => {}, haste?: SteerHaste): Promise<boolean> {
+    const note = { retry, arrived: false };
+    const arrived = () => {
+      note.arrived = true;
+    };
+    if (!(await this.send(text, { arrived, haste }))) return false;
     this.#told.push(note);
     this.turn.note({ told: true });
     return true;
@@ -117,21 +129,12 @@ export class Steering {
     if (!quotes) return this.send(text);
     const settle = () => this.#quoting.delete(quotes);
     const handing = (taken: () => void) => this.#quoting.set(quotes, taken);
-    const taken = await this.send(text, settle, handing, quotes.marks);
+    const taken = await this.send(text, { arrived: settle, handing, marks: quotes.marks });
     if (!taken) settle();
     return taken;
   }
 
-  /**
-   * `arrived` is called once the text has entered the model's input, as far as the engine can say. `handing` gets what
-   * the engine knows the text by.
-   */
-  async send(
-    text: string,
-    arrived?: () => void,
-    handing?: (taken: () => void) => void,
-    marks?: string,
-  ): Promise<boolean> {
+  async send(text: string, { arrived, handing, marks, haste }: Sending = {}): Promise<boolean> {
     const engine = this.#engine;
     if (!engine?.steer || this.turn.signal.aborted) return false;
     const arrive = () => {
@@ -139,7 +142,7 @@ export class Steering {
       arrived?.();
     };
     handing?.(arrive);
-    const taken = await engine.steer(this.turn.runId, text, engine.steerConfirms ? arrive : undefined);
+    const taken = await engine.steer(this.turn.runId, text, engine.steerConfirms ? arrive : undefined, haste);
     // An answer that comes after the attempt's end counts for nothing.
     if (!taken || this.#engine !== engine) return false;
     if (!engine.steerConfirms) arrive();
@@ -180,7 +183,10 @@ export class Steering {
       else reading.others.set(chatId, seq);
     };
     handed(lastSeq);
-    if (!(await this.send(text, settle, (taken) => (delivery.taken = taken)))) {
+    const handing = (taken: () => void) => {
+      delivery.taken = taken;
+    };
+    if (!(await this.send(text, { arrived: settle, handing }))) {
       settle();
       handed(after);
       return false;

@@ -13,6 +13,7 @@ import { closeOutput, type VoiceMeans } from '../../voice/talk/live/held-voice.t
 import { LiveFailed, startLiveVoice, startRelayedVoice, stopVoiceSession } from '../../voice/talk/live/live-voice.ts';
 import { pickVoice, reportVoiceMiss, type VoiceMiss } from '../../voice/talk/live/pick-voice.ts';
 import { liveConversation, voiceConversations, voiceMissLine } from '../../voice/talk/talk-state.ts';
+import { isDemoCall } from '../state/demo-mark.ts';
 
 /** Where a call runs, or is to run. */
 export interface CallPlace {
@@ -33,6 +34,7 @@ export async function startCallVoice(
   callId?: string,
   enter: () => CallPlace | Promise<CallPlace> = () => ({ conversationId, callId }),
 ): Promise<void> {
+  if (isDemoCall({ conversationId, callId })) return;
   const means = await openMeans();
   const place = await orClose(means, enter);
   await speak(place, means);
@@ -40,6 +42,7 @@ export async function startCallVoice(
 
 /** Beside the person's other devices, where only one of them has a live voice. */
 export async function joinCall(conversationId: string, callId: string): Promise<void> {
+  if (isDemoCall({ conversationId, callId })) return;
   const means = await openMeans();
   const call = await orClose(means, () => rpc.call('calls.start', { conversationId, callId, join: true }));
   if (!call.joined) return speak({ conversationId, callId }, means);

@@ -12,6 +12,7 @@ import { goTo, route } from '../../foundation/routes/router.ts';
 import { AudioLine } from '../audio/audio-line.tsx';
 import { openCall } from '../page/call-chat.ts';
 import { callEngines } from '../state/call-engines.ts';
+import { demoCalls } from '../state/demo-mark.ts';
 import { startCall } from '../state/start-call.ts';
 import { CallAvatar } from './call-avatar.tsx';
 import { EngineLine } from './engine-line.tsx';
@@ -107,6 +108,7 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
       <Button large variant="primary" icon="phone" class="start-call" disabled={disabled} busy={busy} onClick={start}>
         <span class="ellipsis">{label}</span>
       </Button>
+      {demoCalls.value && <p class="muted">Demo call – nothing rings.</p>}
     </SheetFrame>
   );
 }

@@ -4,6 +4,7 @@ import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { startCallVoice } from '../enter/call-voice.ts';
 import { olderPcText } from './call-errors.ts';
 import { applyCallState } from './call-store.ts';
+import { isDemoCall } from './demo-mark.ts';
 
 export interface CallRequest {
   conversationId: string;
@@ -12,7 +13,9 @@ export interface CallRequest {
 }
 
 /** To be called in a press. The chat that the call runs in. */
-export async function startCall({ conversationId, scope }: CallRequest): Promise<string> {
+export async function startCall(request: CallRequest): Promise<string> {
+  const { conversationId, scope } = request;
+  if (isDemoCall(request)) return conversationId;
   let chatId = conversationId;
   await startCallVoice(conversationId, undefined, async () => {
     if (!scope) return { conversationId };

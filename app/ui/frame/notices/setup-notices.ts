@@ -3,7 +3,6 @@ import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-rea
 import type { OtherModelOffer } from '../../../../common/records/activity.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
 import { longestTimerMs } from '../../../../common/time/timers.ts';
-import { startRings } from '../../calls/rings/start-rings.ts';
 import { together } from '../../controls/listen.ts';
 import {
   addNoticeProvider,
@@ -44,7 +43,6 @@ export function startSetupNotices(): () => void {
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
     startRequestNotice(),
-    startRings(),
     startSpeechDownloadNotice(() => toSettings('Open', 'models', 'Open Settings › Models')),
     effect(lookAgainWhenFree),
   );

@@ -53,7 +53,8 @@ export class CallGate {
     if (listening.length === 0) this.hub.setVoiceMode(call, 'live');
     const named = this.#named(call, sentence);
     if (named.length > 0) this.#address(call, named);
-    else if (listening.length > 0) this.#ask(call, state, { sentence });
+    // The model of the free voice chooses by itself who answers.
+    else if (listening.length > 0 && (call.state.floor || !isFree(call))) this.#ask(call, state, { sentence });
   }
 
   #answered(call: LiveCall, agentId: string): void {
@@ -80,7 +81,8 @@ export class CallGate {
     this.#bringIn(call, agentIds, () => 'named in the call');
     this.hub.setVoiceMode(call, 'live');
     this.needs.log.info('gate', { callId: call.id, by: 'name', pick: agentIds });
-    if (!call.state.stop) this.hub.parts.addressed?.(call, agentIds);
+    // The free voice answers for each of them.
+    if (!call.state.stop && !isFree(call)) this.hub.parts.addressed?.(call, agentIds);
     this.hub.floor.step(call, { type: 'named', agentIds });
   }
 
@@ -146,4 +148,8 @@ export class CallGate {
     this.#states.set(call, state);
     return state;
   }
+}
+
+function isFree({ state }: LiveCall): boolean {
+  return state.voice?.transport === 'device-speech';
 }

@@ -1,6 +1,7 @@
 import type { LiveCallAgent } from '../../../../common/records/call.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { callVoiceText } from '../../../models/helper-calls/call-voice-text.ts';
+import { leanAvailable, leanTiers } from '../../../models/helper-calls/lean/lean-candidates.ts';
 import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.ts';
 import type { ConversationOpener, TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
@@ -27,7 +28,9 @@ export class GateQuestion {
     const cards = listening.map((agent) => this.#card(agent));
     const input = gateInput(call.state, cards, moment);
     const request = { purpose, system: gatePrompt, schema: gateSchema, effort: 'low', signal, hedgeMs } as const;
-    const lean = this.#mayBeLean() && (await leanPlanCall(this.services, { ...request, input, tier: 'small' }));
+    const tier = leanTiers[purpose];
+    const lean =
+      leanAvailable(this.services, purpose) && (await leanPlanCall(this.services, { ...request, input, tier }));
     if (lean) return lean.text;
     signal.throwIfAborted();
     const answer = await this.#session(call).say({ input, signal, deadlineMs });
@@ -37,12 +40,6 @@ export class GateQuestion {
   close(call: LiveCall): void {
     this.#sessions.get(call)?.text.close();
     this.#sessions.delete(call);
-  }
-
-  /** The person may have chosen another model for quick decisions. */
-  #mayBeLean(): boolean {
-    const { decision } = this.services.settings.get().routing;
-    return decision === undefined || decision === 'auto';
   }
 
   /** A session grows with each question, and so does its time to an answer. */

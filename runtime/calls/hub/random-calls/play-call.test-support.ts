@@ -46,6 +46,8 @@ export class PlayedCall {
   /** What the page still has to read out with the free voice. */
   reading: Post[] = [];
   reply: unknown;
+  /** For whom the free voice has still to answer. */
+  readonly owed = new Set<string>();
 
   constructor(
     readonly kind: CallKind,
@@ -118,7 +120,7 @@ export class PlayedCall {
 
   async speak(step: SpokenStep): Promise<void> {
     const main = () => this.call.voices.get(mainVoice) as ScriptedVoice | undefined;
-    this.timers.clear(this.reply);
+    if (this.kind.voice === 'realtime') this.timers.clear(this.reply);
     this.rules.personSpeaks = true;
     if (step.kind === 'says') this.rules.isStopped = false;
     main()?.events.speechStarted();
@@ -142,8 +144,10 @@ export class PlayedCall {
       if (step.kind === 'says' && !this.rules.isStopped) this.rules.ask(step.to === 'everyone' ? agents : step.to);
       main()?.events.heard(text, 'person-mic');
       this.read();
+      if (step.kind === 'says' && this.kind.voice === 'free' && !this.rules.isStopped)
+        this.answerFreely(step.to, mood.replyMs);
     }, mood.wordsMs);
-    if (main()?.isQuiet) return;
+    if (main()?.isQuiet || (step.kind === 'says' && this.kind.voice === 'free')) return;
     this.reply = this.timers.set(() => {
       const voice = main();
       const isHeard = !voice || voice.reply(mood.answerMs);
@@ -151,6 +155,22 @@ export class PlayedCall {
       if (!isHeard && this.kind.voice === 'realtime' && mood.replyMs < 2000)
         this.rules.broken('the person gets no reply');
     }, mood.replyMs);
+  }
+
+  /** The free voice answers all that was said since its last answer, with a line for each agent that is asked. */
+  answerFreely(to: readonly Agent[] | 'everyone', replyMs: number): void {
+    const isQuiet = this.call.state.voice?.mode === 'quiet';
+    const anybody = isQuiet ? [] : [this.call.speaker()];
+    for (const id of to === 'everyone' ? agents : to.length > 0 ? to : anybody) this.owed.add(id);
+    this.timers.clear(this.reply);
+    this.reply = this.timers.set(() => {
+      for (const id of this.owed) {
+        if (this.call.agent(id)?.role === 'listening')
+          this.hub.setRole(this.call, { agentId: id, role: 'in', by: 'gate' });
+        this.post(id);
+      }
+      this.owed.clear();
+    }, replyMs);
   }
 
   /** Wakes the agents; each answers with one line in the chat. */
@@ -171,6 +191,8 @@ export class PlayedCall {
     this.say('stopped');
     for (const timer of this.turns.values()) this.timers.clear(timer);
     this.turns.clear();
+    this.timers.clear(this.reply);
+    this.owed.clear();
     this.reading = [];
     this.rules.stop();
   }

@@ -9,7 +9,7 @@ export function liveInstructions({ instructions, context, vocabulary, history }:
   const parts = [
     instructions.trim(),
     context && `## Context\n${context}`,
-    vocabulary?.length && `## Words and names to spell this way\n${vocabulary.join(', ')}`,
+    vocabulary && `## Words and names to spell this way\n${vocabulary}`,
     lines.length > 0 && `## The chat so far (oldest first)\n${lastChars(lines.join('\n'), maxHistoryLength)}`,
   ];
   return parts.filter(Boolean).join('\n\n');

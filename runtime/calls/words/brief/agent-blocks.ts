@@ -42,7 +42,7 @@ export function agentRoleText({ org, secrets }: Services, agentId: string): stri
   return cutText(secrets.redact(text.trim() || (org.get(agentId)?.role ?? '')), roleChars);
 }
 
-function openTasks({ tasks }: Services, agentId: string): string {
+export function openTasks({ tasks }: Services, agentId: string): string {
   const shown = tasks
     .openFor(agentId)
     .slice(0, shownTasks)

@@ -1,20 +1,38 @@
 import { humanId } from '../../../../common/ids.ts';
+import type { CallRole, LiveCallState } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { fullDateTime } from '../../../../common/time/format-time.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
-import { knownMemberName } from '../../../org/member-names.ts';
+import { knownMemberName, personName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
 import { inQuotes } from '../in-quotes.ts';
 
 const noteChars = 1200;
 const chatNoteChars = 3000;
 
-type PersonLine = Pick<Message, 'body' | 'attachments'>;
+type PersonLine = Pick<Message, 'body' | 'attachments' | 'authorId'>;
 
-/** They began to speak again before they heard any of the last answer. */
-export const spokeOverNote =
-  'They spoke on before they heard a word of my last answer: nothing of it reached them. I answer all they said, as one.';
+/** They began to speak again before they had heard the last answer to its end. */
+export function spokeOverNote(heard: string): string {
+  return heard
+    ? `They spoke over my last answer and heard only this of it: ${inQuotes(heard, noteChars)}. The rest did not reach them.`
+    : 'They spoke on before they heard a word of my last answer: nothing of it reached them. I answer all they said, as one.';
+}
+
+/** After a change in who takes part, and when stopped work goes on. Its model keeps what it was told at the beginning. */
+export function freeVoiceRules({ agents }: Pick<LiveCallState, 'agents'>): string {
+  const names = (wished: CallRole) => agents.flatMap(({ role, name }) => (role === wished ? name : [])).join(', ');
+  const [present, listening] = [names('in'), names('listening')];
+  const others = listening && ` Listening: ${listening}.`;
+  return `What I was told at the start of this call holds. In the call now: ${present || 'nobody'}.${others}`;
+}
+
+/** Other voices have a tool for it. */
+export const stoppedFreely =
+  'Once they have, I answer them and pass on with <main now> what they explained: that lets my work go on.';
 
 /** After an answer that said nothing. */
 export function answerNowNote(hasTeam: boolean): string {
@@ -22,8 +40,35 @@ export function answerNowNote(hasTeam: boolean): string {
   return `I gave nothing for this and they heard nothing from me. I answer it now in a sentence or two, or say that I am looking and pass it on${opening}. Only what is plainly said to another person in their room stays <silent/>.`;
 }
 
+/** What changes during a call. `atWork`: a line for each of its agents that works. */
+export function momentText(services: Services, agentId: string, atWork: readonly string[]): string {
+  const zone = personZone(services);
+  const person = personName(services);
+  return asLines([
+    `It is ${fullDateTime(services.clock.now(), zone)} (${zone}).`,
+    services.workStop.stopped &&
+      `All agent work on this PC is stopped right now, until ${person} presses Resume: when they ask for work, I tell them so.`,
+    lookUp(services, () => services.org.get(agentId)?.status === 'paused') &&
+      `My work is paused right now; nothing I pass on runs until ${person} resumes me.`,
+    ...(atWork.length > 0 ? atWork : ['Nobody of us is working on anything.']),
+  ]);
+}
+
+/** What was said since the last answer, each colleague's words under their own name. */
 export function personSaidText(services: Services, lines: readonly PersonLine[]): string {
-  const person = lookUp(services, () => knownMemberName(services, humanId)) ?? 'The person';
+  const turns: PersonLine[][] = [];
+  for (const line of lines) {
+    const turn = turns.at(-1);
+    if (turn?.[0]?.authorId === line.authorId) turn.push(line);
+    else turns.push([line]);
+  }
+  return turns.map((turn) => saidText(services, turn)).join('\n');
+}
+
+function saidText(services: Services, lines: readonly PersonLine[]): string {
+  const authorId = lines[0]?.authorId ?? humanId;
+  const name = lookUp(services, () => knownMemberName(services, authorId));
+  const person = name ?? (authorId === humanId ? 'The person' : 'A colleague');
   const words = lines.map(({ body }) => inQuotes(services.secrets.redact(body), noteChars)).join(' ');
   const pictures = lines.flatMap(({ attachments }) => attachments).filter(({ mime }) => mime.startsWith('image/'));
   if (pictures.length === 0) return `${person} said: ${words}`;

@@ -34,6 +34,12 @@ export function parseVoiceAnswer(answer: string): VoiceAnswer {
   return { ...found, say: withoutTags(said) };
 }
 
+/** An answer in which several speak, cut where each of them begins. */
+export function speakerParts(answer: string): string[] {
+  const parts = answer.replace(/\s+/g, ' ').split(/(?=< ?as name ?= ?"[^"<>]*" ?\/? ?>)/i);
+  return parts.filter((part) => part.trim());
+}
+
 /** Of an answer that is still being written, what may be spoken already. */
 export function speakablePrefix(text: string): string {
   const said = text.replace(/\s+/g, ' ').trimStart().replace(speakerTag, '').trimStart();

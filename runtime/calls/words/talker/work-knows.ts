@@ -3,15 +3,17 @@ import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
-import { brief, firstChars, lastChars } from '../../../../common/text/cut-text.ts';
+import { brief, firstChars, lastChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
-import { asLines, section } from '../../../org/agent-texts/wording.ts';
+import { asLines, joined, section } from '../../../org/agent-texts/wording.ts';
 import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles, agentFolderPath } from '../../../storage/agent-folder.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
+import { openTasks } from '../brief/agent-blocks.ts';
 import { inQuotes } from '../in-quotes.ts';
 import { spokenLines } from '../realtime-voice.ts';
+import type { CallTeam } from './talker-prompt.ts';
 import { workNowLine } from './work-now.ts';
 
 const shownTasks = 12;
@@ -19,9 +21,16 @@ const titleChars = 160;
 const shownLines = 16;
 const lineChars = 600;
 const lastRunChars = 2000;
+const shownColleagues = 6;
+const colleagueRunChars = 600;
 
 /** What the voice can answer from without asking the agent. */
-export function workKnowsSection(services: Services, agentId: string, chatId: string, hasTeam: boolean): string {
+export function workKnowsSection(
+  services: Services,
+  agentId: string,
+  chatId: string,
+  team?: Pick<CallTeam, 'inCall' | 'listening'>,
+): string {
   const waiting = lookUp(services, () => waitingTaskFor(services.tasks, chatId, agentId, humanId));
   const lastRun = lookUp(services, () => lastRunExcerpt(services, agentId));
   return asLines([
@@ -30,11 +39,26 @@ export function workKnowsSection(services: Services, agentId: string, chatId: st
     waiting && `My task ${inQuotes(waiting.title, titleChars)} waits on their answer.`,
     lookUp(services, () => openTasksLines(services, agentId)),
     lastRun && `My last run (last-run.md):\n${lastRun}`,
+    team &&
+      colleaguesKnow(
+        services,
+        [...team.inCall, ...team.listening].filter(({ id }) => id !== agentId),
+      ),
     section(
       'The last lines of this chat:',
-      lookUp(services, () => lastChatLines(services, agentId, chatId, hasTeam)) ?? [],
+      lookUp(services, () => lastChatLines(services, agentId, chatId, team !== undefined)) ?? [],
     ),
   ]);
+}
+
+/** Each of them may be asked. */
+function colleaguesKnow(services: Services, colleagues: CallTeam['inCall']): string {
+  const blocks = colleagues.slice(0, shownColleagues).map(({ id, name }) => {
+    const lastRun = lookUp(services, () => lastRunExcerpt(services, id, colleagueRunChars));
+    const tasks = lookUp(services, () => openTasks(services, id));
+    return joined('\n', [`${name} – ${tasks ?? ''}`, lastRun && `${name}'s last run: ${oneLine(lastRun)}`]);
+  });
+  return section('What the work of the others knows:', blocks);
 }
 
 function openTasksLines(services: Services, agentId: string): string {
@@ -61,11 +85,11 @@ function waitText(services: Services, { on, who, why }: NonNullable<Task['waitin
   return name + reason;
 }
 
-function lastRunExcerpt({ paths, secrets }: Services, agentId: string): string | undefined {
+function lastRunExcerpt({ paths, secrets }: Services, agentId: string, chars = lastRunChars): string | undefined {
   const read = () => readFileSync(join(agentFolderPath(paths.data, agentId), agentFiles.lastRun), 'utf8');
   const text = secrets.redact(attempt(read)?.trim() ?? '');
-  if (text.length <= lastRunChars) return text;
-  const half = lastRunChars / 2;
+  if (text.length <= chars) return text;
+  const half = chars / 2;
   return `${firstChars(text, half)}\n… (the middle of the file is left out)\n${lastChars(text, half)}`;
 }
 

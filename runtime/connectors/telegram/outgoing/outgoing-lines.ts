@@ -19,10 +19,12 @@ export class OutgoingLines {
     this.#awaited.delete(id);
   }
 
-  #isFinished({ id, state }: Message): boolean {
-    if (state === 'streaming') this.#awaited.add(id);
-    else this.#awaited.delete(id);
-    return state !== 'streaming';
+  #isFinished({ id, state, meta: { call } }: Message): boolean {
+    // Somebody may speak over a line of the free voice: the rest of it was never said.
+    const isFinished = state !== 'streaming' && (call?.voice !== 'talker' || call.spoken === true);
+    if (isFinished) this.#awaited.delete(id);
+    else this.#awaited.add(id);
+    return isFinished;
   }
 }
 

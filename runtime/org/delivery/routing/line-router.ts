@@ -4,6 +4,7 @@ import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import { isInLiveCall } from '../../../calls/call-running.ts';
 import type { Services } from '../../../services.ts';
 import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
 import { runDidWork } from '../brakes/run-did-work.ts';
@@ -48,7 +49,7 @@ export class LineRouter {
     this.#offerToRunningTurns(routed);
     if (important) routed.wakeAll(routed.candidates, { urgent: true });
     else if (routed.mentioned.length > 0) routed.wakeAll(routed.mentioned);
-    else if (expectsAnswer(routed)) placeUnaddressed(this.services, routed);
+    else if (expectsAnswer(this.services, routed)) placeUnaddressed(this.services, routed);
   }
 
   #withdrawNudge({ chat, members }: RoutedLine): void {
@@ -85,6 +86,7 @@ function wakeForAgent(routed: RoutedLine, important: boolean): boolean {
   return true;
 }
 
-function expectsAnswer({ line, agentLike }: RoutedLine): boolean {
-  return !line.silent && !isExternalAgentId(line.authorId) && !(agentLike && line.meta.via === 'voice');
+function expectsAnswer(services: Services, { line, agentLike, chat }: RoutedLine): boolean {
+  if (line.silent || isExternalAgentId(line.authorId)) return false;
+  return !agentLike || (line.meta.via !== 'voice' && !isInLiveCall(services, line.authorId, chat.id));
 }

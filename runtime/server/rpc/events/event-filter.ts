@@ -1,3 +1,5 @@
+import { callsForPhone } from '../../../../common/calls/calls-for-phone.ts';
+import type { RuntimeEvents } from '../../../../common/events.ts';
 import { asObject } from '../../../../common/json.ts';
 import type { AgentBrowserState } from '../../../../common/records/live-view.ts';
 import type { Message } from '../../../../common/records/message.ts';
@@ -40,6 +42,8 @@ export function eventVisibleTo(scope: CallerScope, topic: string, event: string,
 
 export function eventDataFor(scope: CallerScope, event: string, data: unknown): unknown {
   if (event === 'browser.view' && isAgentOrScript(scope)) return browserForAgents(data as AgentBrowserState);
+  if (event === 'calls.live' && scope.kind === 'device')
+    return { calls: callsForPhone((data as RuntimeEvents['calls.live']).calls, scope.deviceId) };
   return scope.kind === 'external' && carriesLine(event, data) ? externalMessageView(data) : data;
 }
 

@@ -3,7 +3,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { readChunk } from '../../../media/store/file-pieces.ts';
+import { readBytes } from '../../../media/store/file-pieces.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
 import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
@@ -111,7 +111,7 @@ export class DataFilesKind implements OutsideKind {
     piece: async ({ rel, offset }) => {
       const path = typeof rel === 'string' ? rel : '';
       return typeof this.#mirror.files.at(path) === 'object'
-        ? readChunk(this.#mirror.files.full(path), Number(offset))
+        ? readBytes(this.#mirror.files.full(path), Number(offset))
         : undefined;
     },
     now: () => this.#looks.now(),

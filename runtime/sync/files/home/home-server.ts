@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { asText } from '../../../../common/json.ts';
-import { readChunk } from '../../../media/store/file-pieces.ts';
+import { readBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
 import { otherHomes } from '../../moves/home-pcs.ts';
 import { StandingFiles } from '../mirror/standing-files.ts';
@@ -22,7 +22,7 @@ export function homeServer(services: Services, holder: HomeHolder, now: PieceSer
       if (!folder) return undefined;
       const files = new StandingFiles(homeTree(services, folder));
       const path = asText(rel);
-      return typeof files.at(path) === 'object' ? readChunk(files.full(path), Number(offset)) : undefined;
+      return typeof files.at(path) === 'object' ? readBytes(files.full(path), Number(offset)) : undefined;
     },
   };
 }

@@ -28,7 +28,7 @@ export async function bringIn(
     .update(JSON.stringify([sha, request]))
     .digest('hex');
   const part = join(folder, `${name.slice(0, 32)}${ending}`);
-  const holders = holdersOf(services, request, from);
+  const holders = holdersOf(services, request, { first: from, size });
   try {
     await pullFile(part, { sha, size }, holders);
     return part;

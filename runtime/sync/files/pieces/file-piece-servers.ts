@@ -1,19 +1,21 @@
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
-import { asNumber, asText, type JsonObject } from '../../../../common/json.ts';
+import { asNumber, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { nextRound } from '../../../../machine/next-round.ts';
-import { type FilePiece, readChunk } from '../../../media/store/file-pieces.ts';
+import { type FileBytes, type FilePiece, inText, readBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
+import { mostTogether, togetherOp } from './ask-together.ts';
 
 /** Gives other PCs the files of one kind. */
 export interface PieceServer {
-  piece(request: JsonObject, caller: string): Promise<FilePiece | undefined>;
+  piece(request: JsonObject, caller: string): Promise<FileBytes | undefined>;
   /** Writes down at once what is there of the agent, which is about to move away. */
   now?(agentId: string): Promise<void>;
 }
 
 const flushMs = 10 * secondMs;
 const longPiece = 64 * 1024;
+const mostInAnswer = 2_000_000;
 
 export function registerPieceServer({ sync }: Pick<Services, 'sync'>, op: string, server: PieceServer): () => void {
   sync.pieceServers.set(op, server);
@@ -25,8 +27,26 @@ export async function serveFilePiece(
   services: Pick<Services, 'sync' | 'pcs' | 'files'>,
   request: JsonObject,
   caller: string,
-): Promise<FilePiece> {
+): Promise<FileBytes | FilePiece | { pieces: (FilePiece | null)[] }> {
   if (!services.pcs.isOwn(caller)) throw new OstrelError('forbidden', "Files come only from the CEO's own PCs.");
+  if (request.op === togetherOp) return { pieces: await piecesOf(services, asObjects(request.of), caller) };
+  const piece = await pieceOf(services, request, caller);
+  return request.raw === true ? piece : inText(piece);
+}
+
+/** Who gets nothing for one of them asks for it by itself, and hears why. */
+async function piecesOf(services: Pick<Services, 'sync'>, requests: readonly JsonObject[], caller: string) {
+  const pieces: (FilePiece | null)[] = [];
+  let length = 0;
+  for (const request of requests.slice(0, mostTogether)) {
+    const piece = length < mostInAnswer ? await pieceOf(services, request, caller).catch(() => null) : null;
+    length += piece?.data.length ?? 0;
+    pieces.push(piece && inText(piece));
+  }
+  return pieces;
+}
+
+async function pieceOf(services: Pick<Services, 'sync'>, request: JsonObject, caller: string): Promise<FileBytes> {
   const server = services.sync.pieceServers.get(asText(request.op));
   const offset = asNumber(request.offset);
   if (!server && ['home', 'browser'].includes(asText(request.op))) throw notHere();
@@ -42,7 +62,7 @@ export function storedFileServer({ files }: Pick<Services, 'files'>): PieceServe
   return {
     async piece({ id, offset }) {
       if (typeof id !== 'string') throwBadRequest('Unknown file sync request.');
-      return files.get(id) && readChunk(files.path(id), Number(offset));
+      return files.get(id) && readBytes(files.path(id), Number(offset));
     },
   };
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
-import { bufferPiece } from '../../../media/store/file-pieces.ts';
+import { bytesFrom } from '../../../media/store/file-pieces.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { pullFile } from './pull-file.ts';
 import type { Holder } from './read-pieces.ts';
@@ -12,7 +12,7 @@ const whole = Buffer.alloc(5 * mebibyte + 7, 'Words that differ from place to pl
 for (let at = 0; at < whole.length; at += 1000) whole.writeUInt32LE(at, Math.min(at, whole.length - 4));
 
 /** Gives the bytes, and notes from where on it was asked. */
-function holder(name: string, get: (offset: number) => unknown = (offset) => bufferPiece(whole, offset)) {
+function holder(name: string, get: (offset: number) => unknown = (offset) => bytesFrom(whole, offset)) {
   const asked: number[] = [];
   const pc: Holder = {
     name,
@@ -30,7 +30,7 @@ test('a pull that was cut goes on where it stood, also from another PC', async (
   const part = join(tempFolder(), 'part');
   const cut = holder('cut', (offset) => {
     if (offset >= 3 * mebibyte) throw new Error('the link dropped');
-    return bufferPiece(whole, offset);
+    return bytesFrom(whole, offset);
   });
   await expect(pullFile(part, wanted, [cut])).rejects.toThrow('No way worked (cut)');
   const other = holder('other');
@@ -39,8 +39,8 @@ test('a pull that was cut goes on where it stood, also from another PC', async (
 });
 
 test.each<[string, (offset: number) => unknown]>([
-  ['gives other bytes', (offset) => bufferPiece(Buffer.alloc(whole.length), offset)],
-  ['has a longer file', (offset) => bufferPiece(Buffer.concat([whole, whole]), offset)],
+  ['gives other bytes', (offset) => bytesFrom(Buffer.alloc(whole.length), offset)],
+  ['has a longer file', (offset) => bytesFrom(Buffer.concat([whole, whole]), offset)],
   ['never comes to an end', () => ({ data: '', size: whole.length })],
   ['gives more at once than was agreed', () => ({ data: whole.toString('base64'), size: whole.length })],
   ['talks nonsense', () => ({ data: 7, size: '7' })],
@@ -55,7 +55,7 @@ test.each<[string, (offset: number) => unknown]>([
 test('smaller pieces than ours, and what a crash has spoilt, do no harm', async () => {
   const part = join(tempFolder(), 'part');
   writeFileSync(part, Buffer.alloc(mebibyte, 'x'));
-  const small = holder('small', (offset) => bufferPiece(whole.subarray(0, offset + 300_000), offset));
+  const small = holder('small', (offset) => bytesFrom(whole.subarray(0, offset + 300_000), offset));
   const get = async (offset: number) => ({ ...((await small.get(offset)) as object), size: whole.length });
   await pullFile(part, wanted, [{ name: 'small', get }]);
   expect(readFileSync(part).equals(whole)).toBe(true);

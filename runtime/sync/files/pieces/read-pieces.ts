@@ -1,7 +1,6 @@
-import { asText, isPlainObject } from '../../../../common/json.ts';
+import { isPlainObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import type { FilePiece } from '../../../media/store/file-pieces.ts';
 
 /** Another PC that may have the file. */
 export interface Holder {
@@ -31,7 +30,7 @@ export async function* readPieces(
   { from = 0, size, maxBytes = Number.MAX_SAFE_INTEGER }: Expected = {},
 ): AsyncGenerator<Buffer, void> {
   const first = await ask(get, from);
-  const total = first.piece.size;
+  const total = first.size;
   if ((size !== undefined && total !== size) || total > maxBytes || total < from) throw anotherFile();
   let { isQuick } = first;
   let step = first.bytes.length;
@@ -48,10 +47,10 @@ export async function* readPieces(
       next += step;
     }
     const { offset, answer } = waiting.shift() as (typeof waiting)[number];
-    const { piece, bytes, ...asked } = await answer;
+    const { size: now, bytes, ...asked } = await answer;
     isQuick = asked.isQuick;
     if (offset !== at) continue;
-    if (piece.size !== total) throw anotherFile();
+    if (now !== total) throw anotherFile();
     if (bytes.length === 0) return;
     yield bytes;
     at += bytes.length;
@@ -60,16 +59,16 @@ export async function* readPieces(
   }
 }
 
-async function ask(get: Holder['get'], offset: number): Promise<{ piece: FilePiece; bytes: Buffer; isQuick: boolean }> {
+async function ask(get: Holder['get'], offset: number): Promise<{ size: number; bytes: Buffer; isQuick: boolean }> {
   const start = performance.now();
   onTheWay++;
   try {
     const piece = await get(offset);
-    const isPiece = isPlainObject(piece) && typeof piece.data === 'string' && Number.isSafeInteger(piece.size);
+    const { data, size } = isPlainObject(piece) ? piece : {};
+    const bytes = typeof data === 'string' ? Buffer.from(data, 'base64') : data;
+    const isPiece = Buffer.isBuffer(bytes) && bytes.length <= mebibyte && Number.isSafeInteger(size);
     if (!isPiece) throw new Error('not a file piece');
-    const bytes = Buffer.from(asText(piece.data), 'base64');
-    if (bytes.length > mebibyte) throw new Error('not a file piece');
-    return { piece: { data: '', size: Number(piece.size) }, bytes, isQuick: performance.now() - start < quickMs };
+    return { size: Number(size), bytes, isQuick: performance.now() - start < quickMs };
   } finally {
     onTheWay--;
   }

@@ -1,5 +1,4 @@
 import { systemId } from '../../../../common/ids.ts';
-import type { JsonObject } from '../../../../common/json.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { messageFileIds, reclaimFiles } from '../../../org/chats/files/line-files.ts';
@@ -9,6 +8,7 @@ import { MessageStore } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
 import type { NewRecord } from '../sync-kind.ts';
 import { announceChat } from './announce-record.ts';
+import { mayNameFile } from './may-name-file.ts';
 import { NewPlaces } from './new-places.ts';
 import { requireChat } from './require-chat.ts';
 import type { InsertWhole } from './table-columns.ts';
@@ -26,19 +26,16 @@ export function messageRules(services: Services): TableRules {
     places.save();
   }
 
-  function addMany(records: readonly NewRecord[], insert: InsertWhole): JsonObject[] | undefined {
+  function addMany(records: readonly NewRecord[], insert: InsertWhole): boolean {
     const places = new NewPlaces(services);
-    const stored: JsonObject[] = [];
     for (const { key, state, arrival } of records) {
       const line = messageFromRow({ ...state, id: key });
-      const row = insert(key, state, { seq: places.add(line, arrival) });
-      if (!row) return undefined;
-      const { rowid, ...cells } = row;
+      const rowid = insert(key, state, { seq: places.add(line, arrival) });
+      if (rowid === undefined) return false;
       db.beforeCommit(() => lines.addToIndex(rowid, line));
-      stored.push(cells);
     }
     places.save();
-    return stored;
+    return true;
   }
 
   /** A line that was written out of sight stands where it was finished, after what was said meanwhile. */
@@ -70,10 +67,18 @@ export function messageRules(services: Services): TableRules {
       if (before) change(line, before, incoming);
       else add(line, incoming);
     },
+    isPlain: true,
     writeNew: addMany,
     // Files are looked after line by line, and an open page shows each line.
     history: ({ conversation_id: chatId, kind, body, attachments }) => {
-      if (typeof chatId !== 'string' || kind !== 'text' || attachments !== '[]' || mayNameFile(body)) return false;
+      if (
+        typeof chatId !== 'string' ||
+        kind !== 'text' ||
+        attachments !== '[]' ||
+        typeof body !== 'string' ||
+        mayNameFile(body)
+      )
+        return false;
       if (services.bus.isFollowed(`chat:${chatId}`)) return false;
       announceChat(services, chatId);
       return true;
@@ -86,8 +91,4 @@ export function messageRules(services: Services): TableRules {
       reclaimFiles(services, () => messageFileIds(line));
     },
   };
-}
-
-function mayNameFile(body: unknown): boolean {
-  return typeof body !== 'string' || /[0-9a-f]{64}/.test(body);
 }

@@ -8,18 +8,19 @@ const idsAtOnce = 1000;
 /** By table and id: the cells of columns that only a newer version of the app has. */
 const newer = 'sync.newer';
 
-/** Stores a new row, and gives it as it stands then, with its place in the table. */
+/** Stores a new row, and gives its place in the table. */
 export type InsertWhole = (
   id: string,
   state: JsonObject,
   local: Record<string, SqlValue>,
-) => (JsonObject & { rowid: number }) | undefined;
+) => number | bigint | undefined;
 
 /** The columns of one shared table that travel. */
 export class TableColumns {
   readonly #key: string;
   readonly #names: readonly string[];
   readonly #select: string;
+  readonly #selectMany: string;
   readonly #exists: string;
   readonly #insertWhole = new Map<string, string>();
   /** The columns that hold JSON, and whether that is a list. */
@@ -47,12 +48,21 @@ export class TableColumns {
       columns.flatMap(({ name, empty }) => (empty === "'{}'" || empty === "'[]'" ? [[name, empty === "'[]'"]] : [])),
     );
     this.#select = `SELECT ${this.#names.map(quoted).join(', ')} FROM ${table} WHERE ${key} = ?`;
+    this.#selectMany = `SELECT ${this.#names.map(quoted).join(', ')} FROM ${table}
+      WHERE ${key} IN (SELECT value FROM json_each(?))`;
     this.#exists = `SELECT 1 FROM ${table} WHERE ${key} = ?`;
   }
 
   row(id: string): JsonObject | undefined {
     const row = this.db.get<JsonObject>(this.#select, [id]);
     return row && this.#hasNewer ? { ...row, ...this.#kv.get<JsonObject>(newer, `${this.table}/${id}`) } : row;
+  }
+
+  /** Each as `row` gives it. */
+  rows(ids: readonly string[]): Map<string, JsonObject> {
+    if (this.#hasNewer) return new Map();
+    const rows = this.db.all<JsonObject>(this.#selectMany, [toJson(ids)]);
+    return new Map(rows.map((row) => [String(row[this.#key]), row]));
   }
 
   has(id: string): boolean {
@@ -84,8 +94,7 @@ export class TableColumns {
   }
 
   /**
-   * One statement for all new rows, as they stand then. Nothing when the state is not that of a whole row in the form that
-   * this version has.
+   * One statement for all new rows. Nothing when the state is not that of a whole row in the form that this version has.
    */
   readonly insertWhole: InsertWhole = (id, state, local) => {
     if (this.#hasNewer) return undefined;
@@ -98,15 +107,14 @@ export class TableColumns {
     }
     for (const name in state) if (!this.#known.has(name) && state[name] !== undefined) return undefined;
     cells.push(...Object.values(local));
-    return this.db.get(this.#wholeSql(Object.keys(local)), cells);
+    return this.db.run(this.#wholeSql(Object.keys(local)), cells).lastInsertRowid;
   };
 
   #wholeSql(local: readonly string[]): string {
     const known = this.#insertWhole.get(local.join());
     if (known) return known;
     const names = [...this.#names, ...local].map(quoted);
-    const sql = `INSERT INTO ${this.table} (${names}) VALUES (${names.map(() => '?')})
-      RETURNING rowid, ${this.#names.map(quoted)}`;
+    const sql = `INSERT INTO ${this.table} (${names}) VALUES (${names.map(() => '?')})`;
     this.#insertWhole.set(local.join(), sql);
     return sql;
   }

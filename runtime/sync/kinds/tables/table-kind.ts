@@ -20,7 +20,8 @@ export interface Incoming {
 }
 
 /** How the records of one table differ from plain rows. */
-export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved' | 'isMadeAnew' | 'settle'> {
+export interface TableRules
+  extends Pick<RecordKind, 'retracts' | 'staysRemoved' | 'isMadeAnew' | 'settle' | 'isPlain'> {
   /** What travels of a row; nothing for one that stays on this PC. */
   view?(row: JsonObject, id: string): JsonObject | undefined;
   /** What of that counts as a change, less the quiet columns. */
@@ -28,7 +29,7 @@ export interface TableRules extends Pick<RecordKind, 'retracts' | 'staysRemoved'
   has?(id: string): boolean;
   write?(incoming: Incoming): Written;
   /** For a table whose rows travel as they stand. */
-  writeNew?(records: readonly NewRecord[], insert: InsertWhole): JsonObject[] | undefined;
+  writeNew?(records: readonly NewRecord[], insert: InsertWhole): boolean;
   /** Tells of a record from before this PC was in the company in short. False when it has to be told of like any other. */
   history?(state: JsonObject): boolean;
   /** Without it, rows are never removed: one that is lost here is nobody's news. */
@@ -63,6 +64,8 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     retracts: rules.retracts,
     staysRemoved: rules.staysRemoved,
     isMadeAnew: rules.isMadeAnew,
+    isPlain: rules.isPlain,
+    readMany: rules.isPlain && ((ids) => columns.rows(ids)),
     keys: () => columns.ids(),
     has: (id) => !rules.drop || isHere(id),
     read: (id) => {
@@ -87,8 +90,19 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     },
     writeNew:
       writeNew &&
-      ((records) =>
-        columns.hasAny(records.map(({ key }) => key)) ? undefined : writeNew(records, columns.insertWhole)),
+      ((records) => {
+        if (columns.hasAny(records.map(({ key }) => key))) return false;
+        const news = records.map(({ key, state: came, arrival }) => {
+          const { state, times } = parts?.merge(key, undefined, came, arrival.at) ?? { state: came, times: {} };
+          return { key, state: waiting.setAside(table, key, state), arrival, times };
+        });
+        if (!writeNew(news, columns.insertWhole)) return false;
+        for (const { key, state, times } of news) {
+          tell(waiting.arrived(table, key));
+          parts?.note(key, state, times);
+        }
+        return true;
+      }),
     drop: (id) => {
       if (!rules.drop) return;
       tell(waiting.letGo(table, id));

@@ -1,24 +1,44 @@
+import { toJson } from '../../../../common/columns.ts';
 import { systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { taskFromRow } from '../../../../common/records/task.ts';
+import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { doneWithinMs } from '../../../calendar/shown-todos.ts';
 import type { Services } from '../../../services.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
 import { emitArrived } from '../../arrived.ts';
 import { endTaskWork } from './end-task-work.ts';
+import { mayNameFile } from './may-name-file.ts';
 import type { TableRules } from './table-kind.ts';
 
 export function taskRules(services: Services): TableRules {
-  const { db } = services;
+  const { db, clock } = services;
   const repo = new TasksRepo(db);
+  /** Whatever is still to do is told of one by one, and so is what stands in a calendar or names a file. */
+  const isHistory = (state: JsonObject) => {
+    const { status, completedAt } = taskFromRow(state);
+    const isOver = isClosedStatus(status) && (completedAt ?? clock.now()) < clock.now() - doneWithinMs;
+    return isOver && !mayNameFile(toJson(state)) && !services.bus.isFollowed('tasks');
+  };
+  /** Each PC counts by itself. */
+  const own = (state: JsonObject) => ({ rev: 0, client_id: isApproval(state) ? state.client_id : null });
   return {
+    history: isHistory,
+    writeNew: (records, insert) =>
+      records.every(({ key, state }) => {
+        const rowid = insert(key, { ...state, ...own(state) }, {});
+        if (rowid === undefined) return false;
+        db.beforeCommit(() => repo.addToIndex(rowid, taskFromRow({ ...state, id: key })));
+        return true;
+      }),
     view: (row) => (isApproval(row) ? row : { ...row, client_id: null }),
     write: ({ id, state, existed, store }) => {
-      const { client_id, rev: _, ...shared } = state;
+      const { client_id: _, rev: __, ...shared } = state;
       const stored = existed ? repo.get(id) : undefined;
-      // Each PC counts by itself: whoever read the task before has an old copy now.
+      // Whoever read the task before has an old copy now.
       if (stored) store({ ...shared, rev: stored.rev + 1 });
-      else store({ ...shared, rev: 0, client_id: isApproval(state) ? client_id : null });
+      else store({ ...shared, ...own(state) });
       db.beforeCommit(() => repo.index(taskFromRow({ ...state, id })));
       if (stored) endTaskWork(services, stored, repo.get(id));
     },

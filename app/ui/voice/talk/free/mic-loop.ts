@@ -165,7 +165,7 @@ export class MicLoop {
   }
 
   #useModels(): void {
-    if (!this.#models || this.#detector.speaking) return;
+    if (!this.#models || this.#take || this.#detector.speaking) return;
     this.#detector = new UtteranceDetector({ models: this.#models, onModelError: warnOfModels });
     this.#models = undefined;
   }

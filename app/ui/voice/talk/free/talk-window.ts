@@ -90,6 +90,8 @@ function makeHost(): CallVoiceSessions {
     isAtWork: (chatId) => runsInChat(chatId).length > 0,
     shown: shownFrames,
   });
+  // What is dictated is not for the chats that are talked with.
+  startingDictation.subscribe((key) => key && sessions.stopAll());
   currentChatId.subscribe((chatId) => chatId && void resumeListening(chatId));
   return sessions;
 }

@@ -3,8 +3,9 @@ import { soundLevel } from '../../../../../common/sound/sound-level.ts';
 import { loadAll } from '../../../data/load/load-all.ts';
 import { openSocket } from '../../../foundation/link/open-socket.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { cancelDictation, startDictation } from '../../dictation/dictation.ts';
 import { voiceConversations } from '../talk-state.ts';
-import { startVoiceConversation, stopVoiceConversation } from './talk-window.ts';
+import { startVoiceConversation } from './talk-window.ts';
 
 const ears: { heard?: AnalyserNode; played?: AnalyserNode } = {};
 
@@ -35,7 +36,8 @@ const talk = {
     await loaded;
   },
   start: startVoiceConversation,
-  stop: stopVoiceConversation,
+  dictate: startDictation,
+  cancel: cancelDictation,
   conversations: () => voiceConversations.value,
   /** What the microphone hears, and the speaker plays. */
   levels: () => ({ heard: levelOf(ears.heard) > 0.02, played: levelOf(ears.played) }),

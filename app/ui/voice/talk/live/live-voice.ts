@@ -51,7 +51,7 @@ export async function startLiveVoice(conversationId: string, { ended, ...start }
     if (call.joined) throw new Error('This device is in the call beside another one.');
     if (call.voice && call.voice.transport !== 'webrtc') throw new Error('The call runs on another voice.');
     const session = new LiveSession({
-      ...{ call, phase: voice.phase, ...start },
+      ...{ conversationId, call, phase: voice.phase, ...start },
       ended(reason) {
         void voice.close();
         ended(call.callId, reason);

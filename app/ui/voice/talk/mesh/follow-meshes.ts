@@ -19,8 +19,8 @@ interface RunningMesh {
 }
 
 /** While this window talks in a call, it hears the other people in it directly. */
-export function followMeshes(): () => void {
-  if (!('RTCPeerConnection' in globalThis)) return () => {};
+export function followMeshes(): void {
+  if (!('RTCPeerConnection' in globalThis)) return;
   const running = new Map<string, RunningMesh>();
   const stop = (callId: string) => {
     running.get(callId)?.stop();
@@ -38,12 +38,11 @@ export function followMeshes(): () => void {
       }
     }
   };
-  const unfollow = effect(() => {
+  effect(() => {
     const isSpokenIn = ({ state, conversationId }: ListedCall) => state === 'running' && isVoiceActive(conversationId);
     const calls = liveCalls.items.value.filter(isSpokenIn);
     untracked(() => follow(calls));
   });
-  return together(unfollow, () => [...running.keys()].forEach(stop));
 }
 
 function startMesh({ conversationId, callId }: ListedCall): Omit<RunningMesh, 'devices'> {

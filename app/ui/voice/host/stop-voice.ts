@@ -1,0 +1,21 @@
+import { endCallVoice } from '../../calls/enter/call-voice.ts';
+import { callRequest } from '../../calls/state/call-store.ts';
+import { cancelDictation, endDictation } from '../dictation/dictation.ts';
+import { stopAllRecorders } from '../recordings/active-recorders.ts';
+import { liveConversation, voiceConversations } from '../talk/talk-state.ts';
+import { dictatingChat, startingDictation } from '../voice-state.ts';
+
+export function endCallFromBubble(chatId: string): void {
+  if (callRequest.peek() === chatId) callRequest.value = undefined;
+  endCallVoice(chatId);
+}
+
+/** What was dictated or recorded so far is kept. */
+export function stopAllVoice(): void {
+  callRequest.value = undefined;
+  const talks = voiceConversations.peek().map(({ conversationId }) => conversationId);
+  for (const chatId of new Set([liveConversation.peek(), ...talks])) if (chatId) endCallVoice(chatId);
+  if (dictatingChat.peek()) endDictation();
+  else if (startingDictation.peek()) cancelDictation();
+  stopAllRecorders();
+}

@@ -1,0 +1,50 @@
+import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Run } from '../../../common/records/run.ts';
+import type { Services } from '../../services.ts';
+import { hasColleagues } from '../../turns/answer/answer-rule.ts';
+import { heldStatus } from '../../turns/dispatch/tell-held.ts';
+import { heardAloudText, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
+import { sayInCall } from './say-in-call.ts';
+import type { TalkerCall } from './talker-call.ts';
+
+/** Tells the free voice of each chat what its agents write and finish. Gives the function that ends it. */
+export function followAgents(services: Services, calls: ReadonlyMap<string, TalkerCall>): () => void {
+  const { bus } = services;
+
+  function speaksFor({ needs, speaker }: TalkerCall, agentId: string): boolean {
+    const call = services.calls.live.hub.get(needs.callId);
+    return agentId === speaker.agentId || call?.agent(agentId)?.role === 'in';
+  }
+
+  function wrote(line: Message): void {
+    const { id, conversationId, meta, state, body, authorId, runId, silent } = line;
+    const call = calls.get(conversationId);
+    const isNew = call && state === 'final' && body.trim() !== '' && !call.told.has(id);
+    // Nobody reads along, and no model can say it.
+    if (isNew && meta.status?.type === heldStatus) sayInCall(services, call.needs, body);
+    else if (!isNew || !isAgentTextLine(line) || meta.call?.voice || (silent && !speaksFor(call, authorId))) return;
+    call.told.add(id);
+    if (runId) call.told.add(runId);
+    if (line.kind !== 'text') return;
+    if (silent) call.note(quietLineText(services, authorId, body), { say: true });
+    else call.note(heardAloudText(services, authorId, body));
+  }
+
+  function ended({ id, agentId, endedAt, summary, splitId, conversationId }: Run): void {
+    if (endedAt === undefined || !summary || splitId) return;
+    for (const call of calls.values()) {
+      const { chatId } = call.needs;
+      const isElsewhere = conversationId !== chatId && speaksFor(call, agentId) && !call.told.has(id);
+      // Colleagues hear the call, and not what the agents do for others.
+      if (!isElsewhere || hasColleagues(services, chatId)) continue;
+      call.told.add(id);
+      call.note(stepDoneText(services, agentId, summary), { say: true });
+    }
+  }
+
+  const stops = [bus.on('message.created', wrote), bus.on('message.updated', wrote), bus.on('run.upserted', ended)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

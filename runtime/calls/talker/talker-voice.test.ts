@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { spokenCall } from './talker.test-support.ts';
+
+test('an answer is heard while it is written, and what needs work goes to the agent, whose answer the voice knows', async () => {
+  const { hear, asked, atWork, lines, read, mara } = await spokenCall();
+  await hear('When do we meet, and is the offer out?');
+  const question = await asked();
+  question.onEvent({ type: 'text', delta: 'At nine, as always. Let me l' });
+  expect(lines().at(-1)).toBe('Mara: At nine, as always. (streaming)');
+  await question.end('At nine, as always. Let me look. <main now>Is the offer out?</main>');
+  await read('At nine');
+  expect(lines().at(-1)).toBe('Mara: At nine, as always. Let me look.');
+
+  const work = await atWork(mara);
+  expect(work.text).toMatch(/Dana: "When do we meet.*\n.*My voice's read: Is the offer out\? – now\./);
+  await work.end('It went out at noon.');
+  await hear('Great.');
+  expect((await asked()).text).toMatch(
+    /\(Mara\) said this aloud.*"It went out at noon\.".*\nIt is Mon 2 Mar.*Dana said: "Great\."$/s,
+  );
+});
+
+test.each([
+  ['still writes', 'At nine in the big room, as', undefined],
+  ['has written it', '', 'At nine in the big room, as always.'],
+])(
+  'what nobody heard of an answer stands nowhere, when the person speaks over it while the model %s',
+  async (_, delta, whole) => {
+    const { services, hear, asked, read, lines, chatId, callId } = await spokenCall();
+    await hear('When do we meet?');
+    const question = await asked();
+    question.onEvent({ type: 'text', delta });
+    if (whole) await question.end(whole);
+    await read('At nine', 9);
+    expect(question.signal.aborted).toBe(!whole);
+    const { calls, chats } = services;
+    const copies = () => [
+      lines(),
+      calls.log.record(chatId, callId)?.lines.map(({ text }) => text),
+      calls.live.hub.get(callId)?.lines.map(({ text }) => text),
+      calls.live.hub.get(callId)?.state.caption.map(({ text }) => text),
+    ];
+    expect(JSON.stringify(copies()).match(/At nine in…/g)).toHaveLength(4);
+    expect(JSON.stringify(copies())).not.toContain('room');
+    expect(chats.search('room')).toEqual([]);
+
+    await hear('No, ten.', true);
+    expect((await asked()).text).toMatch(/heard only this of it: "At nine in"\..*\s+Dana said: .*"No, ten\."$/);
+  },
+);
+
+test('of an answer that the person never heard, nothing stays', async () => {
+  const { hear, asked, read, lines } = await spokenCall();
+  await hear('When do we meet?');
+  await (await asked()).end('At nine.');
+  await read('At nine', 0);
+  await hear('And where?');
+  expect(lines()).toEqual(['Dana: When do we meet?', 'Dana: And where?']);
+  expect((await asked()).text).toContain('nothing of it reached them');
+});
+
+test('each agent that is asked answers in a line of its own, and is in the call then', async () => {
+  const { services, hear, asked, atWork, attempts, lines, chatId, callId, ida } = await spokenCall(
+    ({ mara, ben, ida }) => [mara, ben, ida],
+  );
+  await hear('Ben and Ida, is that fine?');
+  const question = await asked();
+  question.onEvent({ type: 'text', delta: '<as name="Ben">Fine. <as name="Ida">Not for me, the' });
+  expect(lines().slice(1)).toEqual(['Ben: Fine.', 'Ida: Not for me, (streaming)']);
+  await question.end('<as name="Ben">Fine. <as name="Ida">Not for me, the date is off. <main next>Find a date</main>');
+  const work = await atWork(ida);
+  expect(work.text).toContain("My voice's read: Find a date");
+  await work.end(`<chat to="${chatId}">The tenth is free.</chat>`);
+  expect([lines().at(-1), attempts]).toEqual(['Ida: The tenth is free.', []]);
+  await hear('Mara?');
+  await (await asked()).end('Nobody says this.');
+  expect(lines().slice(1)).toEqual([
+    ...['Ben: Fine.', 'Ida: Not for me, the date is off.', 'Ida: The tenth is free.'],
+    'Dana: Mara?',
+  ]);
+  const inCall = services.calls.live.hub
+    .get(callId)
+    ?.withRole('in')
+    .map(({ name }) => name);
+  expect(inCall).toEqual(['Mara', 'Ben', 'Ida']);
+});
+
+test('"Stop" stops the work, and what the person explains lets it go on', async () => {
+  const { services, hear, asked, atWork, callId, say, chat, mara } = await spokenCall();
+  say(chat([mara]), 'Write the offer');
+  const work = await atWork(mara);
+  await hear('Stop!');
+  expect(work.signal.aborted).toBe(true);
+  const stop = await asked();
+  expect(stop.text).toMatch(/My whole answer is one word, "Stopped\.".*Dana said: "Stop!"$/s);
+  await stop.end('Stopped.');
+  await hear('Make it cheaper.');
+  await (await asked()).end('I do. <main now>A cheaper offer</main>');
+  expect(services.calls.live.hub.get(callId)?.state.stop).toBeUndefined();
+  const { text } = await atWork(mara);
+  expect(text).toMatch(/^My voice stopped me at .*\n.*passes on: "A cheaper offer"/);
+  expect(text).not.toContain('on hold');
+});
+
+test('a question is put to a mute model twice, and then the agent answers it by itself', async () => {
+  const { hear, asked, atWork, attempts, lines, mara } = await spokenCall();
+  await hear('Well, well.');
+  await (await asked()).end('<silent/>');
+  expect(attempts).toEqual([]);
+  await hear('When do we meet?');
+  await (await asked()).end('<silent/>');
+  await (await asked()).end('');
+  await (await atWork(mara)).end('At nine.');
+  await hear('And where?');
+  await (await asked()).end({ stop: 'error', error: { code: 'internal', message: 'Broken' } });
+  await (await atWork(mara)).end('In the big room.');
+  expect(lines().filter((line) => line.startsWith('Mara'))).toEqual(['Mara: At nine.', 'Mara: In the big room.']);
+});
+
+test('after the call the model that spoke says who has something to do, and what came out', async () => {
+  const { services, hear, asked, read, atWork, callId, chatId, ben } = await spokenCall(({ mara, ben }) => [mara, ben]);
+  await hear('Ben, book the room later.');
+  await (await asked()).end('<as name="Ben">I will.');
+  await read('I will');
+  await callMethod(services, 'calls.end', { callId });
+  const verdict = await asked();
+  expect(verdict.text).toMatch(
+    /for each of these: Mara, Ben\..*Dana: "Ben, book the room later\."\nBen's voice .*"I will\."$/s,
+  );
+  await verdict.end('Mara: no\nBen: yes – books the room\nSummary: A room is needed.');
+  expect((await atWork(ben)).text).toContain('something I act on: books the room.');
+  expect(services.calls.log.record(chatId, callId)?.summary).toMatchObject({
+    ...{ in: ['Mara', 'Ben'], text: 'A room is needed.', verdicts: { Ben: 'books the room' } },
+  });
+});
+
+test('who calls while no model can run hears so', async () => {
+  const { hear, asked, lines } = await spokenCall();
+  await hear('When do we meet?');
+  await (await asked()).end({ stop: 'error', error: { code: 'rate_limited', message: 'Too many requests' } });
+  expect(lines().slice(1)).toEqual([
+    'system: One moment, please – the answer is coming.',
+    expect.stringMatching(/^system: Mara cannot answer yet\./),
+  ]);
+});

@@ -1,0 +1,51 @@
+import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+import type { LiveCall } from '../hub/live-call.ts';
+import type { HeldVoice } from './held-voice.ts';
+import { outsideEvents, outsideVoice } from './outside-voice.ts';
+import { spokenLines } from './spoken-lines.ts';
+import { isPersonSource } from './voice-config.ts';
+import type { VoiceEvents } from './voice-engine.ts';
+import { shownVoice } from './voice-plan.ts';
+
+const typedChars = 2000;
+
+/** From now on an open voice belongs to its call: what it hears and says goes there, into the chat and to `listener`. */
+export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, listener?: Partial<VoiceEvents>): void {
+  const { key, leg, candidate, config } = voice.plan;
+  const { live } = services.calls;
+  const isPerson = isPersonSource(leg.source);
+  // The free voice writes its own lines, and reads the chat.
+  const isLive = voice.transport !== 'device-speech';
+  if (isLive) voice.listeners.push(spokenLines(services, voice));
+  if (isLive && isPerson) voice.listeners.push({ closed: tellTyped(services, voice) });
+  if (listener) voice.listeners.push(listener);
+  const session = isPerson ? voice : outsideVoice(voice, config.instructions);
+  const events = live.hub.attachVoice(call, session, shownVoice(candidate), key);
+  voice.listeners.push(isPerson ? events : outsideEvents(services, leg.source, events));
+  // Somebody came in, or the work was stopped, while it opened.
+  const rules = live.rules(call, key);
+  if (isLive && (isPerson ? rules !== config.instructions : call.state.stop)) session.redirect(rules);
+}
+
+/** The voice reads what people type meanwhile. */
+function tellTyped(services: Services, voice: HeldVoice): () => void {
+  const { bus, secrets, people } = services;
+  const told = new Set<string>();
+  const take = (line: Message) => {
+    const { id, conversationId, authorId, state, silent, body, meta } = line;
+    const isTyped = isPersonTextLine(line) && state === 'final' && !silent && !meta.call && body.trim() !== '';
+    if (!isTyped || conversationId !== voice.plan.chatId || told.has(id)) return;
+    told.add(id);
+    const text = firstChars(secrets.redact(body), typedChars);
+    if (authorId === humanId) voice.typed(`(typed in the chat) ${text}`);
+    else voice.inform(`(typed in the chat by ${people.nameOf(authorId) ?? 'somebody else'}) ${text}`);
+  };
+  const stops = [bus.on('message.created', take), bus.on('message.updated', take)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

@@ -1,0 +1,88 @@
+import { expect, test, vi } from 'vitest';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { beginWork } from '../../start/begin-work.ts';
+import type { NetworkParts } from '../../start/build-network.ts';
+import { voicedCompany } from './voiced-call.test-support.ts';
+
+const endless = 'This answer goes on and on. '.repeat(100);
+const freeVoice = 'The live voice ended – using the free voice.';
+
+for (const [provider, costUsd] of [
+  ['openai', 0.1],
+  ['google', 0.02],
+] as const) {
+  test(`${provider}: a call is spoken, its voice brings an agent in, and the chat has what was heard`, async () => {
+    const reply = (words: string) =>
+      words === 'Get Ben.'
+        ? { call: 'bring_in', args: { agent: 'Ben' } }
+        : words.includes('is in the call')
+          ? 'Ben is here.'
+          : endless;
+    const { socketVoice, talk, live, services, ben, lines, record } = await voicedCompany({ reply });
+    await socketVoice(provider);
+    const pc = await talk('pc');
+    pc.say('Get Ben.');
+    await vi.waitFor(() => expect(pc.told).toContain('done'), 4000);
+    expect(pc.heard()).toBe('Ben is here.');
+    expect(JSON.stringify(live.callers[0]?.messages[0])).toContain('"bring_in"');
+    const call = services.calls.live.hub.need(pc.callId);
+    expect(call.agent(ben)).toMatchObject({ role: 'in' });
+
+    pc.say('Go on.');
+    await vi.waitFor(() => expect(pc.told.filter((event) => event === 'speaking')).toHaveLength(2), 4000);
+    await vi.waitFor(() => expect(pc.heard()).toContain('This answer goes on and'));
+    services.calls.sessions.interrupt(pc.sessionId, 'pc', 440);
+    services.clock.advance(minuteMs);
+    services.calls.sessions.close(pc.sessionId, 'pc');
+    await vi.waitFor(() => expect(pc.closed).toBe('Realtime voice ended.'));
+    const said = ['Get Ben.', 'Ben is here.', 'Go on.', 'This answer goes on and…'];
+    expect([lines(), record(pc.callId).lines.map(({ text }) => text)]).toEqual([said, said]);
+    expect(record(pc.callId).summary).toMatchObject({ in: ['Mara', 'Ben'], costUsd });
+  });
+}
+
+test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; notes?: string[] }]>([
+  ['its device hangs up', ({ services }, pc) => services.calls.sessions.close(pc.sessionId, 'pc'), {}],
+  [
+    'its page is closed',
+    ({ timers }, { link }) => {
+      link.close();
+      return timers.pass(10 * secondMs);
+    },
+    {},
+  ],
+  ["its device's lid is closed", ({ timers }) => timers.pass(20 * secondMs), { goesOn: true }],
+  ['this PC goes to sleep', ({ services }) => services.host.emitPower('suspend'), {}],
+  [
+    'this PC is removed from the company',
+    async ({ services }) => {
+      const part = { start() {}, stop() {} };
+      await beginWork(services, { devices: part, bridges: part } as unknown as NetworkParts);
+      await services.workStop.remove();
+    },
+    {},
+  ],
+  ['the runtime stops', ({ services }) => services.calls.stop(), {}],
+  ['the provider hangs up', ({ live }) => live.callers[0]?.socket.close(1000), { goesOn: true, notes: [freeVoice] }],
+  ['the line breaks', ({ live }) => live.callers[0]?.socket.terminate(), { goesOn: true, notes: [freeVoice] }],
+  [
+    'paid use is switched off',
+    ({ services }) => services.settings.update({ routing: { allowPaidFallback: false } }),
+    { goesOn: true, notes: ['The live voice ended: Paid use was switched off – using the free voice.'] },
+  ],
+])('when %s, a paid voice ends and is booked once', async (_, end, { goesOn = false, notes = [] }) => {
+  const company = await voicedCompany();
+  const { services, live, socketVoice, talk, lines } = company;
+  await socketVoice('openai');
+  const pc = await talk('pc');
+  services.clock.advance(minuteMs);
+  await end(company, pc);
+  await vi.waitFor(() => expect([live.callers[0]?.socket.readyState, pc.closed]).toEqual([3, expect.any(String)]));
+  expect(services.spend.list()).toHaveLength(1);
+  expect(lines()).toEqual(notes);
+  expect(services.calls.voices.main(pc.callId)?.transport).toBe(goesOn ? 'device-speech' : undefined);
+  expect(services.calls.talker.isIn(pc.callId)).toBe(goesOn);
+});
+
+type Company = Awaited<ReturnType<typeof voicedCompany>>;
+type Device = Awaited<ReturnType<Company['talk']>>;

@@ -1,0 +1,125 @@
+import { callMovedReason } from '../../../common/calls/call-constants.ts';
+import { isOnlyAccountName } from '../../../common/dictation/account-words.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { accountTerms } from '../../media/hearing/dictation-context.ts';
+import type { Services } from '../../services.ts';
+import { mainVoice } from '../hub/live-call.ts';
+import { HeldVoice, type HeldVoiceNeeds } from './held-voice.ts';
+import type { HeldVoices } from './held-voices.ts';
+import { joinCall } from './join-call.ts';
+import type { VoiceCandidate, VoiceEvents } from './voice-engine.ts';
+import { voiceEngineFor } from './voice-engine-for.ts';
+import { type MissedVoice, noteVoiceFailure } from './voice-failures.ts';
+import { type Opening, voicePlan } from './voice-plan.ts';
+
+interface Means {
+  /** The device's own offer of a line. */
+  sdp?: string;
+  listener?: Partial<VoiceEvents>;
+  signal?: AbortSignal;
+}
+
+interface OpenedVoice {
+  voice: HeldVoice;
+  /** The provider's, for the device that offered a line. */
+  answer: string;
+}
+
+/** What came of trying several voices in turn. */
+interface Tried {
+  opened?: OpenedVoice;
+  /** The first that did not open. */
+  missed?: MissedVoice;
+  error?: unknown;
+}
+
+/** Opens the voices of calls. Of several that are asked for at once, a call gets the newest. */
+export class VoiceOpener {
+  readonly #newest = new Map<string, object>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly voices: HeldVoices,
+    private readonly needs: Omit<HeldVoiceNeeds, 'log' | 'isSpeech'>,
+  ) {}
+
+  /** A main voice for the call is on its way. */
+  isBusy(callId: string): boolean {
+    return this.#newest.has(placeOf({ callId }));
+  }
+
+  /** Whatever is on its way comes too late. */
+  giveUp(callId: string): void {
+    this.#newest.delete(placeOf({ callId }));
+  }
+
+  open(candidate: VoiceCandidate, opening: Opening, means: Means = {}): Promise<OpenedVoice> {
+    return this.#asNewest(opening, (isNewest) => this.#open(candidate, opening, means, isNewest));
+  }
+
+  openFirst(candidates: readonly VoiceCandidate[], opening: Opening, sdp: string): Promise<Tried> {
+    return this.#asNewest(opening, async (isNewest) => {
+      const tried: Tried = {};
+      const { chatId, callId } = opening;
+      for (const candidate of candidates) {
+        try {
+          return { ...tried, opened: await this.#open(candidate, opening, { sdp }, isNewest) };
+        } catch (error) {
+          if (!isNewest() || !this.services.calls.log.holds(callId)) throw error;
+          const engine = candidate.offer.id;
+          const why = noteVoiceFailure(this.services, 'call voice engine failed', { chatId, callId, engine }, error);
+          tried.missed ??= { engine, why };
+          tried.error = error;
+        }
+      }
+      return tried;
+    });
+  }
+
+  /** The voice before it speaks until the new one is there. */
+  async #open(
+    candidate: VoiceCandidate,
+    opening: Opening,
+    { sdp, listener, signal }: Means,
+    isNewest: () => boolean,
+  ): Promise<OpenedVoice> {
+    const { services, voices } = this;
+    const { callId, ownOf = mainVoice, leg } = opening;
+    const { hub } = services.calls.live;
+    const call = hub.need(callId);
+    const plan = voicePlan(services, call, candidate, opening, voices.get(callId)?.plan.config.voice);
+    const isSpeech = (text: string) => text.trim() !== '' && !isOnlyAccountName(text, accountTerms(services));
+    const voice = new HeldVoice(plan, { ...this.needs, log: services.log, isSpeech });
+    const answer = await voice.connect(voiceEngineFor(services, plan), sdp, signal);
+    const { log } = services.calls;
+    const isHere = voice.transport === 'device-speech' || log.holder(callId) === log.who(leg.key);
+    if (!hub.has(call) || !isNewest() || !isHere) {
+      voice.close();
+      throw new OstrelError('conflict', 'The call ended while its voice opened.');
+    }
+    voices.get(callId, ownOf)?.close(callMovedReason);
+    voices.add(voice);
+    joinCall(services, call, voice, listener);
+    const { id: engine, model } = candidate.offer;
+    const chars = plan.config.instructions.length;
+    const { key, source } = leg;
+    services.log.info('call voice engine opened', { callId, engine, model, leg: key, source, chars });
+    return { voice, answer };
+  }
+
+  async #asNewest<Result>(opening: Opening, open: (isNewest: () => boolean) => Promise<Result>): Promise<Result> {
+    const place = placeOf(opening);
+    const mine = {};
+    this.#newest.set(place, mine);
+    const isNewest = () => this.#newest.get(place) === mine;
+    try {
+      return await open(isNewest);
+    } finally {
+      if (isNewest()) this.#newest.delete(place);
+    }
+  }
+}
+
+function placeOf({ callId, ownOf = mainVoice }: Pick<Opening, 'callId' | 'ownOf'>): string {
+  return `${callId} ${ownOf}`;
+}

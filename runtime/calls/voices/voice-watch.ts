@@ -1,0 +1,77 @@
+import { allowedAccounts } from '../../../common/models/accounts/paid-use.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+import type { Services } from '../../services.ts';
+import { IdleHangUp } from '../hub/idle-hang-up.ts';
+import { mainVoice } from '../hub/live-call.ts';
+import type { HeldVoice } from './held-voice.ts';
+import type { HeldVoices } from './held-voices.ts';
+import type { VoiceEnds } from './voice-ends.ts';
+
+const muteMs = 3 * secondMs;
+const mostConnections = 3;
+
+interface WatchNeeds {
+  timers: Timers;
+  voices: HeldVoices;
+  ends: VoiceEnds;
+}
+
+/** Notices live voices that nobody hears, that talk to nobody, or that may not be paid any more. */
+export class VoiceWatch {
+  readonly #mutes = new Map<HeldVoice, unknown>();
+  readonly #idle: IdleHangUp;
+  readonly #unfollow: () => void;
+
+  constructor(
+    private readonly services: Services,
+    private readonly needs: WatchNeeds,
+  ) {
+    const { bus, calls, clock } = services;
+    this.#idle = new IdleHangUp(needs.timers, () => clock.now());
+    this.#unfollow = bus.on('settings.updated', () => this.#endUnpaid());
+    calls.live.hub.listen({ ended: ({ id }) => this.#idle.forget(id) });
+  }
+
+  /** Nobody may talk to an empty room at the person's cost. */
+  talk(voice: HeldVoice): void {
+    const { callId, candidate } = voice.plan;
+    const watch = this.#idle.watch(callId, {
+      paid: candidate.offer.paid === 'api',
+      say: (text) => voice.tell(text),
+      end: (text) => this.needs.ends.hangUp(voice, text),
+    });
+    voice.listeners.push({ heard: () => watch.heard(), closed: () => watch.stop() });
+  }
+
+  /** It was told something and has never been heard: it may have a dead line. */
+  mute(voice: HeldVoice): void {
+    if (this.#mutes.has(voice)) return;
+    const { callId, key, leg } = voice.plan;
+    const look = () => {
+      this.#mutes.delete(voice);
+      if (voice.isClosed || voice.hasSpoken) return;
+      if (key !== mainVoice) this.needs.ends.dropped(voice, 'it stayed mute');
+      else if (voice.connections >= mostConnections) this.services.log.warn('call voice stays mute', { callId });
+      else {
+        this.services.log.info('call voice mute: renewing its session', { callId });
+        leg.renew?.();
+      }
+    };
+    this.#mutes.set(voice, this.needs.timers.set(look, muteMs));
+  }
+
+  stop(): void {
+    this.#unfollow();
+    for (const timer of this.#mutes.values()) this.needs.timers.clear(timer);
+  }
+
+  #endUnpaid(): void {
+    const { settings, clock } = this.services;
+    for (const voice of this.needs.voices.all()) {
+      const { account, offer } = voice.plan.candidate;
+      const mustEnd = account && offer.paid === 'api' && allowedAccounts(settings, [account], clock.now()).length === 0;
+      if (mustEnd) this.needs.ends.dropped(voice, 'Paid use was switched off', true);
+    }
+  }
+}

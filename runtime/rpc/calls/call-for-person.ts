@@ -1,0 +1,14 @@
+import type { LiveCallState } from '../../../common/records/call.ts';
+
+/** Of the agents' work and the account that pays, which are the owner's, a colleague learns nothing. */
+export function callForPerson(state: LiveCallState, from: number, view: (id: string) => string): LiveCallState {
+  const { agents, people, caption, voice, stop } = state;
+  return {
+    ...state,
+    agents: agents.map(({ doing, ...agent }) => agent),
+    people: people.map((person) => ({ ...person, id: view(person.id) })),
+    caption: caption.filter(({ at }) => at >= from),
+    voice: voice && { ...voice, account: undefined, costUsd: undefined, planStatus: undefined },
+    stop: stop && { ...stop, doing: {} },
+  };
+}

@@ -1,0 +1,49 @@
+import { asObject, isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import type { Services } from '../../../services.ts';
+
+/** A small file that is wanted, and the one who waits for it. */
+interface Asked {
+  request: JsonObject;
+  settle(piece: unknown): void;
+}
+
+type Devices = Pick<Services['devices'], 'call'>;
+
+export const togetherOp = 'many';
+export const mostTogether = 64;
+const pieceMs = minuteMs;
+const waiting = new WeakMap<Devices, Map<string, Asked[]>>();
+
+/** `raw`: newer versions of the app give the bytes as they are, instead of as text. */
+export function askForPiece(devices: Devices, pcId: string, request: JsonObject): Promise<unknown> {
+  return devices.call(pcId, 'sync.file', { ...request, raw: true }, { timeoutMs: pieceMs });
+}
+
+/** Small files that are wanted of a PC at the same time come in one answer: a call for each takes longer than the file. */
+export function askTogether(devices: Devices, pcId: string, request: JsonObject): Promise<unknown> {
+  return new Promise((settle) => {
+    const byPc = waiting.get(devices) ?? new Map<string, Asked[]>();
+    waiting.set(devices, byPc);
+    const asked = byPc.get(pcId) ?? [];
+    asked.push({ request, settle });
+    byPc.set(pcId, asked);
+    if (asked.length > 1) return;
+    setImmediate(() => {
+      byPc.delete(pcId);
+      while (asked.length > 0) void ask(devices, pcId, asked.splice(0, mostTogether));
+    });
+  });
+}
+
+async function ask(devices: Devices, pcId: string, asked: readonly Asked[]): Promise<void> {
+  const call =
+    asked.length > 1 && askForPiece(devices, pcId, { op: togetherOp, of: asked.map(({ request }) => request) });
+  // An older version of the app gives one at a time.
+  const answer = await Promise.resolve(call).catch(() => undefined);
+  const { pieces } = asObject(answer);
+  for (const [at, { request, settle }] of asked.entries()) {
+    const piece = Array.isArray(pieces) ? pieces[at] : undefined;
+    settle(isPlainObject(piece) ? piece : askForPiece(devices, pcId, request));
+  }
+}
