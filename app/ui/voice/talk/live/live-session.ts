@@ -4,7 +4,7 @@ import { liveVoiceLine } from '../../../calls/labels/engine-names.ts';
 import { liveCalls } from '../../../calls/state/call-store.ts';
 import { together } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { failedWith, lostText } from '../../../foundation/link/rpc-error.ts';
+import { lostText } from '../../../foundation/link/rpc-error.ts';
 import type { LivePhase } from '../talk-state.ts';
 import type { VoiceMeans } from './held-voice.ts';
 import { clearLevels, speechFrom, voiceOutputLevels } from './levels.ts';
@@ -21,7 +21,6 @@ const hangUpMs = 2500;
 const linkLostMs = 10_000;
 
 interface LiveSessionNeeds extends VoiceMeans {
-  conversationId: string;
   call: { callId: string; holder: string };
   phase(phase: LivePhase): void;
   /** It ended by itself. */
@@ -71,7 +70,6 @@ export class LiveSession {
       () => clearInterval(measuring),
       rpc.on('calls.voiceControl', ({ callId, event }) => callId === call.callId && this.#control(event)),
       this.#followCall(),
-      rpc.onOpen(() => void this.#keepSeat()),
       followLink(() => this.#end(lostText)),
     );
     this.needs.phase('listening');
@@ -188,14 +186,6 @@ export class LiveSession {
     voiceOutputLevels.queue(level, now, measureMs);
     if (level >= speechFrom) this.#soundAt = now;
     this.needs.phase(now - this.#soundAt < answerPauseMs ? 'speaking' : 'listening');
-  }
-
-  /** The runtime frees the seat of a device whose link stays away. */
-  async #keepSeat(): Promise<void> {
-    const { conversationId, call } = this.needs;
-    await rpc
-      .call('calls.start', { conversationId, callId: call.callId })
-      .catch((error) => failedWith(error, 'conflict', 'not_found') && this.#end());
   }
 
   /** The call may end or go to another device without a word to this window. */
