@@ -108,6 +108,7 @@ export class LiveSession {
 
   #control(event: VoiceControl): void {
     if (event.type === 'tamsel.voice_ended') this.#end(event.reason);
+    else if (event.type === 'tamsel.voice_taken') this.#end(callMovedReason);
     else if (event.type === 'tamsel.voice_renew') void this.#renew();
     else if (event.type === 'tamsel.mouth') {
       if (event.open) void this.#openAgent(event.agentId);
