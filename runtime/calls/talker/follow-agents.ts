@@ -23,7 +23,8 @@ export function followAgents(services: Services, calls: ReadonlyMap<string, Talk
     const isNew = call && state === 'final' && body.trim() !== '' && !call.told.has(id);
     // Nobody reads along, and no model can say it.
     if (isNew && meta.status?.type === heldStatus) sayInCall(services, call.needs, body);
-    else if (!isNew || !isAgentTextLine(line) || meta.call?.voice || (silent && !speaksFor(call, authorId))) return;
+    else if (!isNew || !isAgentTextLine(line) || meta.call?.voice === 'realtime') return;
+    else if (silent && !speaksFor(call, authorId)) return;
     call.told.add(id);
     if (runId) call.told.add(runId);
     if (line.kind !== 'text') return;

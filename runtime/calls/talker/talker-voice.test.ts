@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { sayFirst } from '../ring/say-first.ts';
 import { spokenCall } from './talker.test-support.ts';
 
 test('an answer is heard while it is written, and what needs work goes to the agent, whose answer the voice knows', async () => {
@@ -143,4 +144,14 @@ test('who calls while no model can run hears so', async () => {
     'system: One moment, please – the answer is coming.',
     expect.stringMatching(/^system: Mara cannot answer yet\./),
   ]);
+});
+
+test('the voice knows with which words an agent that rang has opened the call', async () => {
+  const { services, hear, asked, chatId, callId, mara } = await spokenCall();
+  const ring = { by: mara, why: 'The hotel', say: 'I found a room. Shall I take it?', until: 0 };
+  sayFirst(services, { chatId, callId }, ring);
+  await hear('Yes.');
+  expect((await asked()).text).toMatch(
+    /\(Mara\) said this aloud.*"I found a room\. Shall I take it\?".*Dana said: "Yes\."$/s,
+  );
 });

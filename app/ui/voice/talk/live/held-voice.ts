@@ -1,4 +1,5 @@
 import { listen } from '../../../controls/listen.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
 import { type LivePhase, liveConversation, livePhase, setMicrophoneMuted } from '../talk-state.ts';
 import type { CallMicrophone } from './call-microphone.ts';
 
@@ -22,6 +23,7 @@ export class HeldVoice {
   session?: Session;
   /** Tells the runtime that this window leaves the call. */
   leave?: () => void;
+  #unfollow = () => {};
 
   constructor(
     conversationId: string,
@@ -42,6 +44,11 @@ export class HeldVoice {
     if (this.isCurrent) livePhase.value = phase;
   };
 
+  /** The runtime frees the seat of a device whose link stays away, unless it says that it is back. */
+  keepSeat(place: { conversationId: string; callId: string }): void {
+    this.#unfollow = rpc.onOpen(() => void rpc.call('calls.start', place).catch(() => {}));
+  }
+
   /** The person ends it. */
   stop(): void {
     this.leave?.();
@@ -55,6 +62,7 @@ export class HeldVoice {
       liveConversation.value = undefined;
       setMicrophoneMuted(false);
     }
+    this.#unfollow();
     const { microphone, output } = this.means;
     microphone.close();
     await this.session?.close();
