@@ -94,6 +94,20 @@ test('of the voices that can run the first that connects speaks, and else the fr
   expect([voices.usesTalker(pc.callId), talker.isIn(pc.callId)]).toEqual([false, false]);
 });
 
+test('a plan whose login has expired is renewed by its coding agent, and speaks', async () => {
+  const { pc, service, services, lines } = await liveCall();
+  service.refuses = { status: 401, error: 'expired' };
+  const request = async () => {
+    service.refuses = undefined;
+    return {};
+  };
+  vi.spyOn(services.engines, 'has').mockReturnValue(true);
+  const realtime = async () => ({ request, hold: () => () => {} });
+  vi.spyOn(services.engines, 'get').mockReturnValue({ ...services.engines.get('openai'), realtime });
+  expect(await pc.offer()).toMatchObject({ engine: 'codex-live' });
+  expect(lines()).toEqual([]);
+});
+
 test('a plan speaks in two calls, also when one of them connects anew', async () => {
   const { pc, dial, chat, mara } = await liveCall();
   const [second, third] = [await dial('pc', undefined, chat([mara])), await dial('pc', undefined, chat([mara]))];
