@@ -51,6 +51,12 @@ test('the last words of who hangs up are waited for, and stand in the record', a
   expect([call.lines.length, call.state.state]).toEqual([1, 'ended']);
 });
 
+test('a PC that goes to sleep waits for no last words: its voice would talk on', async () => {
+  const { services, service } = await liveCall();
+  services.host.emitPower('suspend');
+  await vi.waitFor(() => expect(service.calls[0]?.messages.at(-1)).toEqual(isEnded));
+});
+
 test('a voice that stays mute gets a new line, and there it hears again what it was told', async () => {
   const { voices, pc, service, timers, controls, services, say, chatId, mara } = await liveCall();
   const renewals = () => controls.filter(({ type }) => type === 'tamsel.voice_renew').length;
