@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { LiveService } from '../../fakes/live-voice/live-service.ts';
+import { openPage } from './browser.ts';
 import { callablePage } from './call-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { say, silence, speakingProfile } from './microphone.ts';
@@ -41,6 +42,27 @@ test('a voice that its provider refuses gives way to the free one, and the chat 
   await hangUp.click();
   await expect.poll(calls).toEqual([]);
   await expect.poll(hasMicrophone).toBe(false);
+});
+
+test('another window of the same PC takes the voice over, and the first one falls silent', async () => {
+  const profile = await speakingProfile();
+  const provider = await LiveService.start({});
+  const { runtime, chatId, call, calls, hasMicrophone } = await callablePage(provider, 'gpt-live', { profile });
+  say(silence(60));
+  await call();
+  const open = () => provider.calls.map(({ lines }) => lines.size);
+  await expect.poll(open).toEqual([1]);
+  await expect.poll(hasMicrophone).toBe(true);
+
+  const second = await openPage(runtime, { route: `/chat/${chatId}`, profile });
+  await second.getByRole('button', { name: 'Move call here' }).click();
+  await second.getByRole('button', { name: 'End voice' }).waitFor();
+  await expect.poll(open).toEqual([0, 1]);
+  await expect.poll(hasMicrophone).toBe(false);
+  // The first one's connection has ended by now, which is no end of the new one.
+  await second.waitForTimeout(4000);
+  expect([await calls(), open()]).toEqual([['running'], [0, 1]]);
+  await second.getByText('GPT-Live').waitFor();
 });
 
 test('without a microphone no call begins', async () => {

@@ -173,7 +173,9 @@ export class VoiceHub {
   }
 
   #speaks(voice: HeldVoice): void {
-    this.#free.delete(voice.plan.callId);
+    const { callId } = voice.plan;
+    this.#free.delete(callId);
+    this.services.bus.emit('calls.voiceControl', { callId, event: { type: 'tamsel.voice_taken' } });
     this.#watch.talk(voice);
   }
 }

@@ -1,5 +1,6 @@
 import { listen } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { keepScreenOn } from '../free/while-talking.ts';
 import { type LivePhase, liveConversation, livePhase, setMicrophoneMuted } from '../talk-state.ts';
 import type { CallMicrophone } from './call-microphone.ts';
 
@@ -23,7 +24,7 @@ export class HeldVoice {
   session?: Session;
   /** Tells the runtime that this window leaves the call. */
   leave?: () => void;
-  #unfollow = () => {};
+  readonly #over = new AbortController();
 
   constructor(
     conversationId: string,
@@ -34,6 +35,7 @@ export class HeldVoice {
     liveConversation.value = conversationId;
     livePhase.value = 'connecting';
     setMicrophoneMuted(false);
+    void keepScreenOn(this.#over.signal);
   }
 
   get isCurrent(): boolean {
@@ -46,7 +48,8 @@ export class HeldVoice {
 
   /** The runtime frees the seat of a device whose link stays away, unless it says that it is back. */
   keepSeat(place: { conversationId: string; callId: string }): void {
-    this.#unfollow = rpc.onOpen(() => void rpc.call('calls.start', place).catch(() => {}));
+    const back = () => void rpc.call('calls.start', place).catch(() => {});
+    this.#over.signal.addEventListener('abort', rpc.onOpen(back));
   }
 
   /** The person ends it. */
@@ -62,7 +65,7 @@ export class HeldVoice {
       liveConversation.value = undefined;
       setMicrophoneMuted(false);
     }
-    this.#unfollow();
+    this.#over.abort();
     const { microphone, output } = this.means;
     microphone.close();
     await this.session?.close();

@@ -5,6 +5,7 @@ import { liveCalls } from '../../../calls/state/call-store.ts';
 import { together } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { lostText } from '../../../foundation/link/rpc-error.ts';
+import { onLongLoss } from '../free/while-talking.ts';
 import type { LivePhase } from '../talk-state.ts';
 import type { VoiceMeans } from './held-voice.ts';
 import { clearLevels, speechFrom, voiceOutputLevels } from './levels.ts';
@@ -17,8 +18,6 @@ const answerPauseMs = 600;
 const goneMs = 2500;
 /** The provider still hears out what was said last. */
 const hangUpMs = 2500;
-/** Without the runtime, nobody steers the voice or knows what it costs. */
-const linkLostMs = 10_000;
 
 interface LiveSessionNeeds extends VoiceMeans {
   call: { callId: string; holder: string };
@@ -70,7 +69,7 @@ export class LiveSession {
       () => clearInterval(measuring),
       rpc.on('calls.voiceControl', ({ callId, event }) => callId === call.callId && this.#control(event)),
       this.#followCall(),
-      followLink(() => this.#end(lostText)),
+      onLongLoss(() => this.#end(lostText)),
     );
     this.needs.phase('listening');
   }
@@ -109,6 +108,7 @@ export class LiveSession {
 
   #control(event: VoiceControl): void {
     if (event.type === 'tamsel.voice_ended') this.#end(event.reason);
+    else if (event.type === 'tamsel.voice_taken') this.#end(callMovedReason);
     else if (event.type === 'tamsel.voice_renew') void this.#renew();
     else if (event.type === 'tamsel.mouth') {
       if (event.open) void this.#openAgent(event.agentId);
@@ -206,15 +206,4 @@ export class LiveSession {
     });
     return together(release, unfollow, () => clearTimeout(gone));
   }
-}
-
-function followLink(lost: () => void): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const unfollow = effect(() => {
-    if (rpc.isOpen) {
-      clearTimeout(timer);
-      timer = undefined;
-    } else timer ??= setTimeout(lost, linkLostMs);
-  });
-  return together(unfollow, () => clearTimeout(timer));
 }
