@@ -66,7 +66,6 @@ function answersFor({ chat, ring, limit, recent, recentIn = {} }: DemoCalls): An
     'calls.live': () => ({ calls: [...ringing, ...running()] }),
     'calls.peers': () => ({ me: '/device:pc', peers: [] }),
     'calls.state': () => callStates.peek().get('demo-call'),
-    'calls.peers': () => ({ me: '', peers: [] }),
     'calls.engines': () => ({ engines: sampleEngines(limit), auto: limit ? 'talker' : 'codex-live' }),
     'calls.recent': () => ({ calls: recent ? sampleRecentCalls(chat, Date.now(), recentIn) : [] }),
     'calls.resume': () => {
