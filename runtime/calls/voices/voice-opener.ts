@@ -97,7 +97,10 @@ export class VoiceOpener {
       voice.close();
       throw new OstrelError('conflict', 'The call ended while its voice opened.');
     }
-    voices.get(callId, ownOf)?.close(callMovedReason);
+    const before = voices.get(callId, ownOf);
+    before?.close(callMovedReason);
+    if (!ownOf && before?.transport === 'webrtc')
+      services.bus.emit('calls.voiceControl', { callId, event: { type: 'tamsel.voice_taken' } });
     voices.add(voice);
     joinCall(services, call, voice, listener);
     const { id: engine, model } = candidate.offer;
