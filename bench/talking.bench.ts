@@ -1,16 +1,13 @@
 import type { Page } from 'playwright-core';
-import type { PageTalk } from '../app/ui/voice/talk/free/talk.test-support.ts';
 import { endOfTurnModel } from '../common/models/helper-speech-models.ts';
 import { pcm16Wav } from '../common/sound/wav.ts';
 import { firstChat } from '../tests/page/chat-page.ts';
-import { runBeside } from '../tests/page/run-beside.ts';
 import { launchChromium } from '../tests/support/launch-chromium.ts';
 import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { canary, fakeSpeechEngine, plantModel, voiceModel } from '../tests/support/speech-models.ts';
 import { medianTime, percentile, report } from './measure.ts';
 import { withFolder, withRuntimeOn } from './with-runtime.ts';
 
-declare const talk: PageTalk;
 declare const converse: () => Promise<number>;
 
 const rounds = 7;
@@ -53,8 +50,7 @@ export async function run(): Promise<void> {
           const waits: number[] = [];
           for (let round = 0; round < rounds; round++) {
             waits.push(await page.evaluate(() => converse()));
-            while (await page.evaluate(() => talk.conversations()[0]?.status !== 'listening'))
-              await page.waitForTimeout(100);
+            await listens(page);
           }
           const label = `from the last word to the answer, ${knowsTurns ? 'with' : 'without'} a turn model`;
           report(
@@ -76,11 +72,15 @@ async function startTalk(page: Page, runtime: RuntimeProcess): Promise<void> {
   await runtime.call('settings.update', { onboarding: { step: 'done' }, voice, routing: { stt: 'local' } });
   const { chatId } = await firstChat(runtime);
   await page.goto(`${runtime.url}/#/chat/${chatId}?token=${runtime.token}`);
-  await runBeside(page, 'voice/talk/free/talk.test-support.ts');
-  await page.evaluate(() => talk.connect());
-  if (!(await page.evaluate((id) => talk.start(id), chatId))) throw new Error('The conversation did not start.');
+  await page.getByRole('button', { name: 'Call', exact: true }).click();
+  await page.getByRole('button', { name: 'Call Manager' }).click();
+  await listens(page);
   // The models of the turns load beside it.
   await page.waitForTimeout(3000);
+}
+
+async function listens(page: Page): Promise<void> {
+  await page.getByText('Listening', { exact: false }).waitFor();
 }
 
 function bare(runtime: RuntimeProcess): Promise<number> {

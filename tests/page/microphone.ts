@@ -85,3 +85,32 @@ export const keepTrack = `
     ...tracks().filter(({ readyState }) => readyState === 'live').map(() => 'a microphone'),
   ];
 `;
+
+/** A script for the page, from which on `levels` tells how loud its microphone hears and its speaker plays. */
+export const keepLevels = `
+  const ears = {};
+  const listen = (name, source) => {
+    ears[name] = source.context.createAnalyser();
+    connect.call(source, ears[name]);
+  };
+  const { connect } = AudioNode.prototype;
+  const { createMediaStreamSource } = AudioContext.prototype;
+  AudioContext.prototype.createMediaStreamSource = function (stream) {
+    const source = createMediaStreamSource.call(this, stream);
+    listen('heard', source);
+    return source;
+  };
+  const { start } = AudioBufferSourceNode.prototype;
+  AudioBufferSourceNode.prototype.start = function (...times) {
+    listen('played', this);
+    start.apply(this, times);
+  };
+  levels = () => {
+    const [heard, played] = ['heard', 'played'].map((name) => {
+      const samples = new Float32Array(1024);
+      if (ears[name]?.context.state === 'running') ears[name].getFloatTimeDomainData(samples);
+      return Math.max(...samples);
+    });
+    return { heard, played };
+  };
+`;

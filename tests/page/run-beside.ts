@@ -1,15 +1,13 @@
-import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
-import { distDir, projectDir } from '../../scripts/folders.ts';
+import { projectDir } from '../../scripts/folders.ts';
 
 /** Runs a file of `app/ui` in an open page, beside the app's own script: for code that no screen calls yet. */
 export async function runBeside(page: Page, entry: string): Promise<void> {
-  const worklet = readdirSync(join(distDir, 'ui')).find((name) => name.startsWith('pcm-worklet'));
   const { outputFiles } = await build({
     entryPoints: [join(projectDir, 'app/ui', entry)],
-    define: { pcmWorkletAddress: JSON.stringify(`/${worklet}`), markdownWorkerAddress: '""' },
+    define: { pcmWorkletAddress: '""', markdownWorkerAddress: '""' },
     bundle: true,
     write: false,
   });

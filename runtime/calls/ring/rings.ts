@@ -172,7 +172,10 @@ export class Rings {
       if (!before && isNews && calls.isOwnRing(record)) this.#ringHere(found, ring);
     } else if (state === 'running') {
       this.#followed.set(id, found);
-      if (isNews && this.#hasPerson(record)) this.#putThrough(found.row.conversationId, id);
+      if (isNews && this.#hasPerson(record)) {
+        this.#putThrough(found.row.conversationId, id);
+        this.#leaveOlder(found);
+      }
     } else this.#followed.delete(id);
 
     if (state === 'missed' && record.endedAt === undefined) {
@@ -192,6 +195,14 @@ export class Rings {
       this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: at, ring: { ...ring, answeredAt: at } }));
       queueMicrotask(() => sayFirst(this.services, { chatId, callId }, ring));
     }
+  }
+
+  /** Two PCs that did not hear of each other opened a call each in one chat: the person is where they called last. */
+  #leaveOlder({ row: { conversationId } }: CallRow): void {
+    const inChat = this.#inState('running').filter(({ row }) => row.conversationId === conversationId);
+    const age = ({ record: { startedAt, id } }: CallRow) => `${startedAt} ${id}`;
+    const [, ...older] = inChat.sort((a, b) => (age(a) < age(b) ? 1 : -1));
+    for (const { record } of older) if (this.calls.holds(record.id)) queueMicrotask(() => this.calls.leave(record.id));
   }
 
   #forget(rowId: string): void {

@@ -224,7 +224,8 @@ export class TalkerCall {
 
   #rowOf({ rows }: Attempt, index: number, agentId: string): TalkerLine {
     const { chatId, callId } = this.needs;
-    const row = rows.get(index) ?? new TalkerLine(this.services, { chatId, callId, agentId });
+    const posted = (id: string) => void this.told.add(id);
+    const row = rows.get(index) ?? new TalkerLine(this.services, { chatId, callId, agentId, posted });
     rows.set(index, row);
     return row;
   }

@@ -11,6 +11,7 @@ import { momentText, passOnNote } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
+import { workLinesFor } from '../words/work-lines.ts';
 import { followAgents } from './follow-agents.ts';
 import { keepHeard } from './keep-heard.ts';
 import { excuseWait } from './say-in-call.ts';
@@ -159,11 +160,12 @@ export class TalkerVoice {
 
   #moment({ needs, speaker }: TalkerCall): string {
     const { hub, digest } = this.services.calls.live;
+    const lines = workLinesFor(this.services, needs.chatId, digest);
     const present = hub.get(needs.callId)?.withRole('in') ?? [];
     return momentText(
       this.services,
       speaker.agentId,
-      present.flatMap(({ agentId, name, held }) => (held ? [] : (digest.line(agentId, name) ?? []))),
+      present.flatMap(({ agentId, name, held }) => (held ? [] : (lines.line(agentId, name) ?? []))),
     );
   }
 
@@ -189,7 +191,9 @@ export class TalkerVoice {
     if (calls.live.bridge.voiceRead(callId, agentId, text, mode)) return;
     const note = passOnNote(this.services, mode, chatId, { lines, told, text });
     const coalesceKey = chatCoalesceKey(chatId);
-    wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy: [{ id: humanId }] });
+    // Whoever spoke last is whose word the work follows.
+    const wokenBy = [{ id: lines.at(-1)?.authorId ?? humanId }];
+    wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy });
   }
 
   /** The agent's own work answers. */

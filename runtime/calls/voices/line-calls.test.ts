@@ -186,6 +186,14 @@ test('a caller on the line gives no orders: their words are theirs, and their vo
   expect(JSON.stringify(service.calls[0]?.messages)).not.toContain('mat.');
 });
 
+test('a device whose link returns keeps its voice, though no new one could open now', async () => {
+  const { pc, voices, services, chatId } = await liveCall();
+  const [account] = services.accounts.list();
+  services.accounts.save({ ...account!, coolingUntil: services.clock.now() + hourMs });
+  await callMethod(services, 'calls.start', { conversationId: chatId, callId: pc.callId });
+  expect(voices.main(pc.callId)?.transport).toBe('webrtc');
+});
+
 test('who wants the free voice gets it, in place of one that speaks', async () => {
   const { pc, voices, services, chatId, service } = await liveCall();
   const wish = { conversationId: chatId, callId: pc.callId, engine: 'talker', takeover: true };

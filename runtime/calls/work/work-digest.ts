@@ -6,7 +6,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { activityStep } from '../../turns/journal/activity-step.ts';
 import type { CallHub } from '../hub/call-hub.ts';
-import type { WorkLines } from '../words/brief/agent-blocks.ts';
+import { type WorkLines, workLinesFor } from '../words/work-lines.ts';
 
 const stepChars = 160;
 const lineChars = 600;
@@ -34,7 +34,7 @@ export class WorkDigest implements WorkLines {
   readonly #stops: (() => void)[];
 
   constructor(
-    private readonly services: Pick<Services, 'bus' | 'clock' | 'turns'>,
+    private readonly services: Pick<Services, 'bus' | 'clock' | 'turns' | 'chats'>,
     private readonly hub: CallHub,
     private readonly timers: Timers,
   ) {
@@ -146,7 +146,8 @@ export class WorkDigest implements WorkLines {
     for (const call of this.hub.all()) {
       const agent = call.agent(agentId);
       if (agent?.role !== 'in') continue;
-      const status = this.line(agentId, agent.name) ?? `${agent.name}: not working right now.`;
+      const lines = workLinesFor(this.services, call.state.conversationId, this);
+      const status = lines.line(agentId, agent.name) ?? `${agent.name}: not working right now.`;
       const voice = call.voices.get(agentId) ?? call.voices.get('');
       // The free voice is told with each question.
       if (voice?.transport !== 'device-speech') voice?.inform(`Status of ${status}`, `status:${agentId}`);

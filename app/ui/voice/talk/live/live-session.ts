@@ -36,8 +36,8 @@ export class LiveSession {
   readonly #silence: MediaStreamTrack;
   #closed = false;
   #renewing = false;
-  /** The runtime has silenced it. */
-  #isCut = false;
+  /** The agents whose own voices the runtime has silenced; an empty id for the call's. */
+  readonly #cut = new Set<string>();
   #personSpeaks = false;
   #soundAt = Number.NEGATIVE_INFINITY;
   #stop = () => {};
@@ -114,7 +114,9 @@ export class LiveSession {
       if (event.open) void this.#openAgent(event.agentId);
       else this.#closeAgent(event.agentId);
     } else {
-      this.#isCut = event.on;
+      const { on, agentId = '' } = event;
+      if (on) this.#cut.add(agentId);
+      else this.#cut.delete(agentId);
       this.#hush();
     }
   }
@@ -156,6 +158,7 @@ export class LiveSession {
   #closeAgent(agentId: string): void {
     this.#agentLines.get(agentId)?.close();
     this.#agentLines.delete(agentId);
+    this.#cut.delete(agentId);
   }
 
   #heard(speaks: boolean): void {
@@ -166,8 +169,8 @@ export class LiveSession {
 
   /** Nobody talks over the person. The provider notices them later than this window does. */
   #hush(): void {
-    this.#line.muted = this.#isCut || this.#personSpeaks;
-    for (const line of this.#agentLines.values()) line.muted = this.#personSpeaks;
+    this.#line.muted = this.#cut.has('') || this.#personSpeaks;
+    for (const [agentId, line] of this.#agentLines) line.muted = this.#cut.has(agentId) || this.#personSpeaks;
   }
 
   #tellRuntime(event: { type: string; reason?: string }, agentId?: string): void {
