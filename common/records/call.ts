@@ -42,8 +42,9 @@ export interface CallSummary {
   /** Names of the agents that were in, and of those that only listened. */
   in: string[];
   listened: string[];
-  stops: number;
-  engine?: string;
+  /** When the work was stopped. */
+  stops: number[];
+  engine?: VoiceEngineId;
   costUsd?: number;
   verdicts?: Record<string, string>;
   text?: string;
@@ -145,6 +146,8 @@ export interface CallCaption {
   name: string;
   text: string;
   partial?: true;
+  /** So much of it was heard; unset for all. */
+  heardChars?: number;
   source?: string;
 }
 

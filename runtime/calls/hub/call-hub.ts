@@ -358,7 +358,7 @@ export class CallHub {
     const onlyListened = [...call.everListened].filter((id) => !call.everIn.has(id));
     try {
       this.needs.log.addToSummary(call.id, {
-        ...{ in: names(call.everIn), listened: names(onlyListened), stops: call.stops.length },
+        ...{ in: names(call.everIn), listened: names(onlyListened), stops: call.stops },
         ...(voice && { engine: voice.engine }),
         ...(voice?.costUsd !== undefined && { costUsd: voice.costUsd }),
       });

@@ -205,7 +205,7 @@ export class CallService {
   /** Also once the call has ended. */
   addToSummary(callId: string, summary: Partial<CallSummary>): void {
     const rowId = this.#open.rowId(callId);
-    const empty = { in: [], listened: [], stops: 0 };
+    const empty = { in: [], listened: [], stops: [] };
     if (rowId)
       this.rows.update(rowId, (record) => ({ ...record, summary: { ...empty, ...record.summary, ...summary } }));
   }

@@ -1,0 +1,120 @@
+// A call as its row in the chat, the calls page and the transcript tell of it.
+import { callStateAt } from '../../../../common/calls/call-state.ts';
+import { callRecordOf } from '../../../../common/chats/call-lines.ts';
+import type { CallLine, CallRecord, CallSummary } from '../../../../common/records/call.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { lastChars } from '../../../../common/text/cut-text.ts';
+import { plainSnippet } from '../../../../common/text/plain-text.ts';
+import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
+import { durationText, minuteMs, secondMs } from '../../../../common/time/durations.ts';
+import { clockTime, timeOrDayTime } from '../../../../common/time/format-time.ts';
+import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import { namesWithRest } from './call-agents.ts';
+import { voiceLabel } from './call-voice.ts';
+
+type CallTimes = Pick<CallRecord, 'startedAt' | 'endedAt'> & {
+  ring?: Pick<NonNullable<CallRecord['ring']>, 'until' | 'answeredAt' | 'declined'>;
+};
+
+const lineChars = 160;
+
+const timeOf = (at: number) => clockTime(at, pageTimeZone.value);
+
+export function answeredAt({ ring, startedAt }: CallTimes): number {
+  return ring?.answeredAt ?? startedAt;
+}
+
+export function lastRunningCall(lines: readonly Message[], now: number): CallRecord | undefined {
+  return lines.map(callRecordOf).findLast((call) => call && callStateAt(call, now) === 'running');
+}
+
+export function lastLineOf(line?: CallLine) {
+  const text = plainSnippet(line?.text, 10_000);
+  if (!line || !text) return undefined;
+  const side = line.from.startsWith('agent:') ? ('agent' as const) : ('person' as const);
+  return { name: line.name, side, text: text.length > lineChars ? `…${lastChars(text, lineChars - 1)}` : text };
+}
+
+/** "Ava, Ben and 3 more" */
+function namesShort(names: readonly string[]): string {
+  return names.length > 2 ? `${names.slice(0, 2).join(', ')} and ${names.length - 2} more` : listText(names);
+}
+
+/** `fallback` names a call in which no agent was. */
+export function callTitle(
+  { ring, agents = [], lines }: Pick<CallRecord, 'agents' | 'lines' | 'ring'>,
+  nameOf: (agentId: string) => string | undefined,
+  fallback?: string,
+): string {
+  if (ring) return `Call from ${nameOf(ring.by) ?? 'an agent'}`;
+  const speakers = lines.flatMap(({ from, name }) => (from.startsWith('agent:') ? name : []));
+  const names = new Set([...agents.flatMap((id) => nameOf(id) ?? []), ...speakers]);
+  const title = namesShort([...names]) || fallback;
+  return title ? `Call with ${title}` : 'Call';
+}
+
+/** "Call from Ava · 10:31 · missed". `lost`: there is no link to say what became of it. */
+export function callRowLine(record: CallRecord, now: number, ringer?: string, lost = false): string {
+  const state = callStateAt(record, now);
+  const isOpen = state === 'ringing' || state === 'running';
+  const spoken = durationText((record.endedAt ?? now) - answeredAt(record));
+  const word = lost && isOpen ? 'connection lost' : state === 'ended' ? spoken : state;
+  return [record.ring ? `Call from ${ringer ?? 'an agent'}` : 'Call', timeOf(record.startedAt), word].join(' · ');
+}
+
+/** "48s", "4:22" */
+export function shortDuration(ms: number): string {
+  return ms < minuteMs ? `${Math.max(0, Math.round(ms / secondMs))}s` : durationText(ms);
+}
+
+export function callStateWhen(record: CallTimes, now: number, lost = false): { state: string; when: string } {
+  const at = timeOf(record.startedAt);
+  const state = callStateAt(record, now);
+  if (lost && (state === 'ringing' || state === 'running')) return { state: 'Connection lost', when: at };
+  if (state === 'ringing') return { state: 'Ringing…', when: at };
+  if (state === 'missed') return { state: 'Missed call', when: at };
+  if (state === 'declined') return { state: 'Declined call', when: at };
+  const when = `${at} · ${durationText((record.endedAt ?? now) - answeredAt(record))}`;
+  return { state: state === 'running' ? 'On call' : 'Call ended', when };
+}
+
+export function callStateLine(record: CallTimes, now: number, lost = false): string {
+  const { state, when } = callStateWhen(record, now, lost);
+  return `${state} · ${when}`;
+}
+
+/** What a call that is over came to; its summary takes a moment. */
+export function callSummaryText(record: CallRecord, now: number): string {
+  if (callStateAt(record, now) !== 'ended') return '';
+  if (record.summary?.text) return record.summary.text;
+  if (record.endedAt !== undefined && now < record.endedAt + minuteMs) return 'Summarizing…';
+  return plainSnippet(record.lines.find(({ from }) => from.startsWith('agent:'))?.text, lineChars);
+}
+
+export function callListLine(
+  record: CallRecord,
+  nameOf: (agentId: string) => string | undefined,
+  fallback: string | undefined,
+  now: number,
+): string {
+  const when = timeOrDayTime(record.startedAt, pageTimeZone.value, now);
+  const day = when === timeOf(record.startedAt) ? `Today ${when}` : when;
+  const length = record.endedAt === undefined ? 'running' : shortDuration(record.endedAt - answeredAt(record));
+  return [callTitle(record, nameOf, fallback), day, length].join(' · ');
+}
+
+export function summaryLines(summary?: CallSummary): string[] {
+  if (!summary) return [];
+  const { engine, costUsd, stops, verdicts = {} } = summary;
+  const listened = [...summary.listened].sort((a, b) => a.localeCompare(b));
+  const people = presentTexts([
+    summary.in.length > 0 && `In: ${listText(summary.in)}`,
+    namesWithRest('Listened', listened, 2),
+  ]);
+  return presentTexts([
+    people.join(' · '),
+    engine && voiceLabel({ engine, mode: 'live' }) + (costUsd === undefined ? '' : ` · ≈ $${costUsd.toFixed(2)}`),
+    stops.length > 0 && `Stopped at ${stops.map(timeOf).join(', ')}`,
+    ...Object.entries(verdicts).map(([name, verdict]) => `${name}: ${verdict}`),
+  ]);
+}

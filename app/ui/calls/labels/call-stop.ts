@@ -1,0 +1,21 @@
+import type { LiveCallState } from '../../../../common/records/call.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
+
+/** Missing while nothing is on hold. `word` lets the work go on. */
+export function stopBanner({ stop, agents }: Pick<LiveCallState, 'agents' | 'stop'>, word: string): string | undefined {
+  if (!stop) return undefined;
+  const names = stop.agents.map((id) => agents.find(({ agentId }) => agentId === id)?.name ?? 'The agent');
+  const what = names.length > 0 ? `${listText(names)}'s work is on hold` : 'The voice is quiet';
+  return `Stopped · ${what}. Explain, then say "${word}" – or tap Continue.`;
+}
+
+export function continueWord(
+  resumeWords: readonly string[] | undefined,
+  language: string = globalThis.navigator?.language,
+): string {
+  return resumeWords?.[0] ?? (/^de/i.test(language) ? 'weiter' : 'continue');
+}
+
+export function gateLine({ gate }: Pick<LiveCallState, 'gate'>): string | undefined {
+  return gate?.pending ? 'Raze is listening…' : undefined;
+}

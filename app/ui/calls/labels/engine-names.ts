@@ -1,0 +1,21 @@
+import type { VoiceEngineId } from '../../../../common/records/voice-offer.ts';
+
+export const voiceEngineLabels: Record<VoiceEngineId, string> = {
+  'codex-live': 'ChatGPT Live',
+  'gpt-live': 'GPT-Live',
+  'gpt-realtime': 'GPT Realtime',
+  'gemini-live': 'Gemini Live',
+  talker: 'Free voice',
+};
+
+/** As it stands within a sentence. */
+export function engineName(id: VoiceEngineId): string {
+  return id === 'talker' ? 'the free voice' : voiceEngineLabels[id];
+}
+
+/** Why a live voice is not there: "ChatGPT Live didn't connect – using the free voice." */
+export function liveVoiceLine(what: VoiceEngineId | 'ended', fallback?: VoiceEngineId, reason?: string): string {
+  const start = what === 'ended' ? 'The live voice ended' : `${engineName(what)} didn't connect`;
+  const because = reason ? `: ${reason.replace(/[.\s]+$/, '')}` : '';
+  return `${start}${because}${fallback ? ` – using ${engineName(fallback)}` : ''}.`;
+}

@@ -1,0 +1,71 @@
+import { expect, it } from 'vitest';
+import type { CallRecord, LiveCallAgent } from '../../../../common/records/call.ts';
+import { agentsIn, agentWorkLabel, listeningLine } from './call-agents.ts';
+import { phaseOf } from './call-phase.ts';
+import { callRowLine, callStateWhen, callSummaryText, callTitle, lastLineOf, summaryLines } from './call-record.ts';
+import { continueWord, stopBanner } from './call-stop.ts';
+import { costLabel } from './call-voice.ts';
+import { liveVoiceLine } from './engine-names.ts';
+
+const at = Date.UTC(2026, 2, 3, 10, 31);
+const agent = (name: string, more: Partial<LiveCallAgent> = {}): LiveCallAgent => ({
+  ...{ agentId: name.toLowerCase(), name, role: 'in', by: 'start', since: at, speaking: false },
+  ...more,
+});
+const record = (more: Partial<CallRecord> = {}): CallRecord => ({
+  ...{ id: 'call', participant: 'device:pc', name: 'PC', startedAt: at, lines: [] },
+  ...more,
+});
+const ring = { by: 'ava', why: '', until: at + 45_000 };
+
+it('names the agents of a call, the lead first', () => {
+  const agents = [agent('Ben'), agent('Ava', { since: at + 9 })];
+  expect(agentsIn({ agents, lead: 'ava' }).map(({ name }) => name)).toEqual(['Ava', 'Ben']);
+  const listening = ['Dan', 'Cleo', 'Ben', 'Ava'].map((name) => agent(name, { role: 'listening' }));
+  expect(listeningLine({ agents: listening })).toBe('Listening: Ava, Ben +2');
+  expect(agentWorkLabel(agent('Ava', { held: true }), 'running tests')).toBe('on hold (was: running tests)');
+});
+
+it('says what a stop holds and which word ends it', () => {
+  const agents = [agent('Ava'), agent('Ben')];
+  const stop = { at, by: 'word' as const, agents: ['ava', 'ben'], doing: {} };
+  expect(stopBanner({ agents, stop }, continueWord(undefined, 'de-AT'))).toBe(
+    'Stopped · Ava and Ben\'s work is on hold. Explain, then say "weiter" – or tap Continue.',
+  );
+  expect(stopBanner({ agents, stop: { ...stop, agents: [] } }, 'continue')).toContain('The voice is quiet.');
+});
+
+it('tells how a live voice failed and what it costs', () => {
+  expect(liveVoiceLine('codex-live', 'talker')).toBe("ChatGPT Live didn't connect – using the free voice.");
+  expect(liveVoiceLine('ended', 'talker', 'No quota. ')).toBe('The live voice ended: No quota – using the free voice.');
+  const voice = { engine: 'gpt-live', model: 'm', transport: 'webrtc', mode: 'live', wordsSpoken: 3 } as const;
+  expect(costLabel({ ...voice, paid: 'api', costUsd: 0.21 }, 62_000, 0.05)).toBe(
+    'API key · ~$0.05/min · 1:02 so far ≈ $0.21',
+  );
+  expect([phaseOf('listening', undefined, true), phaseOf(undefined, 'on hold')]).toEqual(['speaking', 'held']);
+});
+
+it.each([
+  [record({ endedAt: at + 62_000 }), 'Call ended', 'Call · 10:31 · 1:02'],
+  [record({ ring }), 'Missed call', 'Call from Ava · 10:31 · missed'],
+  [record({ ring: { ...ring, answeredAt: at + 9000 } }), 'Connection lost', 'Call from Ava · 10:31 · connection lost'],
+])('shows what became of a call', (call, state, line) => {
+  expect(callStateWhen(call, at + 99_000, true).state).toBe(state);
+  expect(callRowLine(call, at + 99_000, 'Ava', true)).toBe(line);
+});
+
+it('sums up a call from its record', () => {
+  const from = 'agent:ben';
+  const spoken = { at, from, name: 'Ben', text: `**Done**, ${'word '.repeat(60)}end`, messageId: 'm' };
+  const call = record({ endedAt: at + 1000, lines: [spoken] });
+  expect(callTitle(call, () => undefined)).toBe('Call with Ben');
+  expect(callSummaryText(call, at + 2000)).toBe('Summarizing…');
+  expect(callSummaryText(call, at + 99_000)).toMatch(/^Done, word .*…$/);
+  expect(lastLineOf(spoken)?.text).toMatch(/^….*end$/);
+  const summary = { in: ['Ava', 'Ben'], listened: ['Dan', 'Cleo', 'Eve'], stops: [at], verdicts: { Ava: 'orders' } };
+  expect(summaryLines(summary)).toEqual([
+    'In: Ava and Ben · Listened: Cleo, Dan +1',
+    'Stopped at 10:31',
+    'Ava: orders',
+  ]);
+});

@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest';
+import type { RecentCall } from '../../../../common/methods/calls.ts';
+import { dayTitle, recentByDay } from './calls-by-day.ts';
+
+const now = Date.UTC(2026, 2, 3, 0, 1);
+const minute = 60_000;
+const call = (chat: string, startedAt: number, more: Partial<RecentCall> = {}): RecentCall => ({
+  ...{ callId: `${chat}${startedAt}`, conversationId: chat, title: chat, startedAt, endedAt: startedAt + 1000 },
+  ...{ state: 'ended', agents: ['Ava'], itemId: 'row' },
+  ...more,
+});
+
+it('lists each chat once, where a call runs first', () => {
+  const missed = { endedAt: undefined, ring: { until: now - 3 * minute } };
+  const calls = [
+    call('Ava', now - 2 * minute),
+    call('Ben', now - 60 * minute, { endedAt: undefined }),
+    call('Ben', now - 90 * minute),
+    call('Cleo', now - 4 * minute, missed),
+  ];
+  const days = recentByDay(calls, () => undefined, now, { title: (id) => `Call with ${id}`, seenAt: now - 5 * minute });
+  expect(days.map(({ title, entries }) => [title, ...entries.map((entry) => entry.conversationId)])).toEqual([
+    ['Today', 'Ben'],
+    ['Yesterday', 'Ava', 'Cleo'],
+  ]);
+  expect(days[0]?.entries[0]).toMatchObject({ count: 2, state: 'running' });
+  expect(days[1]?.entries.map(({ unseen }) => unseen)).toEqual([false, true]);
+  expect(dayTitle(now - 3 * 24 * 60 * minute, now)).toBe('Saturday');
+});
