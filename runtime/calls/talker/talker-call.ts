@@ -39,6 +39,8 @@ interface Attempt {
 export class TalkerCall {
   /** Ids of lines and runs that it knows of. */
   readonly told = new Set<string>();
+  /** The agents' runs that spoke to the person themselves. */
+  readonly loudRuns = new Set<string>();
   #lines: Message[] = [];
   /** To say now. */
   #notes: string[] = [];

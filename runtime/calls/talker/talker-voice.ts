@@ -19,8 +19,6 @@ import { letWorkAnswer, passOn } from './to-work.ts';
 export class TalkerVoice {
   /** By chat. */
   readonly #calls = new Map<string, TalkerCall>();
-  /** Lines said on other PCs, by id. */
-  readonly #heardFar = new Set<string>();
   readonly #stops: (() => void)[];
   #isStopped = false;
 
@@ -28,11 +26,8 @@ export class TalkerVoice {
     private readonly services: Services,
     private readonly open: ConversationOpener = callVoiceText(services),
   ) {
-    const { bus } = services;
-    const follow = (line: Message) => this.#follow(line);
     this.#stops = [
-      bus.on('message.created', follow),
-      bus.on('message.updated', follow),
+      services.bus.on('message.created', (line) => this.#heardFar(line)),
       followAgents(services, this.#calls),
     ];
   }
@@ -178,16 +173,10 @@ export class TalkerVoice {
       hub.setRole(call, { agentId, role: 'in', by: 'gate', why: 'speaks in the call' });
   }
 
-  #follow(line: Message): void {
+  /** Said on another PC, whose call this one holds. */
+  #heardFar(line: Message): void {
     const { id: callId, relay } = line.meta.call ?? {};
-    if (relay && callId && isPersonTextLine(line) && this.services.calls.log.holds(callId)) this.#relayed(line, callId);
-  }
-
-  /** Said on another PC. The line comes once more with each change to it. */
-  #relayed(line: Message, callId: string): void {
-    const isNew = !this.#heardFar.has(line.id);
-    this.#heardFar.add(line.id);
-    if (!isNew) return;
+    if (!relay || !callId || !isPersonTextLine(line) || !this.services.calls.log.holds(callId)) return;
     if (this.serves(callId)) this.heard(line);
     else letWorkAnswer(this.services, line);
   }
