@@ -173,9 +173,7 @@ export class VoiceHub {
   }
 
   #speaks(voice: HeldVoice): void {
-    const { callId } = voice.plan;
-    this.#free.delete(callId);
-    this.services.bus.emit('calls.voiceControl', { callId, event: { type: 'tamsel.voice_taken' } });
+    this.#free.delete(voice.plan.callId);
     this.#watch.talk(voice);
   }
 }

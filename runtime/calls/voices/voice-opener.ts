@@ -98,9 +98,14 @@ export class VoiceOpener {
       voice.close();
       throw new OstrelError('conflict', 'The call ended while its voice opened.');
     }
-    // Agents' own voices are heard beside the main one, on the same device.
-    if (ownOf === mainVoice) for (const own of voices.own(callId)) own.close();
-    voices.get(callId, ownOf)?.close(callMovedReason);
+    const before = voices.get(callId, ownOf);
+    if (ownOf === mainVoice) {
+      // Agents' own voices are heard beside the main one, on the same device.
+      for (const own of voices.own(callId)) own.close();
+      if (before?.transport === 'webrtc')
+        services.bus.emit('calls.voiceControl', { callId, event: { type: 'tamsel.voice_taken' } });
+    }
+    before?.close(callMovedReason);
     voices.add(voice);
     joinCall(services, call, voice, listener);
     const { id: engine, model } = candidate.offer;
