@@ -1,9 +1,10 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { sayFirst } from '../ring/say-first.ts';
 import { spokenCall } from './talker.test-support.ts';
+import { TalkerVoice } from './talker-voice.ts';
 
 test('an answer is heard while it is written, and what needs work goes to the agent, whose answer the voice knows', async () => {
   const { hear, asked, atWork, lines, read, mara } = await spokenCall();
@@ -87,6 +88,21 @@ test('each agent that is asked answers in a line of its own, and is in the call 
     ?.withRole('in')
     .map(({ name }) => name);
   expect(inCall).toEqual(['Mara', 'Ben', 'Ida']);
+});
+
+test('in a call with the whole company the voice knows all of it before the first words', async () => {
+  const { services, hangUp } = await spokenCall();
+  const open = vi.fn(() => ({ open() {}, close() {}, say: async () => ({ text: '', by: 'test', kept: false }) }));
+  const talker = new TalkerVoice(services, open);
+  onTestFinished(() => talker.stop());
+  Object.assign(services.calls, { talker });
+  await hangUp();
+  await callMethod(services, 'calls.start', { conversationId: '', scope: { kind: 'system' } });
+  expect(open).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      system: expect.stringMatching(/that agent \("I"\): Mara\..*Listening in the chat: Ben, Ida, Theo/s),
+    }),
+  );
 });
 
 test('"Stop" stops the work, and what the person explains lets it go on', async () => {
