@@ -15,8 +15,6 @@ const saysItselfMs = 1500;
 /** Tells the free voice of each chat what its agents write and finish. Gives the function that ends it. */
 export function followAgents(services: Services, calls: ReadonlyMap<string, TalkerCall>): () => void {
   const { bus } = services;
-  /** The runs that spoke to the person themselves. */
-  const loud = new Set<string>();
 
   function speaksFor({ needs, speaker }: TalkerCall, agentId: string): boolean {
     const call = services.calls.live.hub.get(needs.callId);
@@ -36,14 +34,14 @@ export function followAgents(services: Services, calls: ReadonlyMap<string, Talk
     if (line.kind !== 'text') return;
     if (silent) tellQuiet(call, quietLineText(services, authorId, body), runId);
     else {
-      if (runId) loud.add(runId);
+      if (runId) call.loudRuns.add(runId);
       call.note(heardAloudText(services, authorId, body));
     }
   }
 
   function tellQuiet(call: TalkerCall, text: string, runId = ''): void {
     unrefTimers.set(() => {
-      if (calls.get(call.needs.chatId) === call) call.note(text, { say: !loud.has(runId) });
+      if (calls.get(call.needs.chatId) === call) call.note(text, { say: !call.loudRuns.has(runId) });
     }, saysItselfMs);
   }
 

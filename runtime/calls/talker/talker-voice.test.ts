@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { sayFirst } from '../ring/say-first.ts';
@@ -172,4 +173,13 @@ test('the voice says what an agent writes quietly, unless the agent speaks to it
   await toSay.end('The list is there.');
   await write(`<chat to="${chatId}">Two things, it is in the chat.</chat>`);
   await expect(asked()).rejects.toThrow('Nobody is asked.');
+});
+
+test('what people said on other PCs is answered too, each one’s words under their own name', async () => {
+  const { services, say, asked, chatId, callId, ann } = await spokenCall();
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  const far = { silent: true, deliver: false, meta: { call: { id: callId, relay: true } } } as const;
+  say(chatId, 'When do we meet?', far);
+  say(chatId, 'And where?', { ...far, authorId: ann });
+  expect((await asked()).text).toMatch(/Dana said: "When do we meet\?"\nAnn said: "And where\?"$/);
 });

@@ -6,7 +6,7 @@ import type { ListedCall, LiveCallState } from '../../../../common/records/call.
 import { rpc } from '../../foundation/link/rpc.ts';
 import type { StandIn } from '../../foundation/link/rpc-client.ts';
 import { readLocalJson } from '../../foundation/storage/local-store.ts';
-import { liveConversation } from '../../voice/talk/talk-state.ts';
+import { liveConversation, livePhase } from '../../voice/talk/talk-state.ts';
 import { recentCallList, reloadRecentCalls } from '../recent/recent-calls.ts';
 import { applyCallState, callStates, dropCallState, liveCalls } from '../state/call-store.ts';
 import { demoCalls } from '../state/demo-mark.ts';
@@ -38,6 +38,7 @@ export function startDemoCalls(): void {
   if (demo.state) {
     applyCallState(sampleCall(demo.state, demo.chat, Date.now()));
     liveConversation.value = demo.chat;
+    livePhase.value = 'speaking';
     // Whoever hangs up ends the sample.
     effect(() => {
       if (liveConversation.value === demo.chat) return;

@@ -62,6 +62,11 @@ export class UtteranceDetector {
     return { spokenMs: lastSpeech - startedAt, silentMs: this.#clock - lastSpeech };
   }
 
+  /** So much of the sound has not been judged yet: a model may be slow. */
+  get waitingMs(): number {
+    return this.#waiting * frameMs;
+  }
+
   /** Takes 16 kHz, and gives the oldest edge that nobody was told yet. */
   feed(samples: Float32Array): 'start' | 'end' | undefined {
     for (let at = 0; at < samples.length; ) {

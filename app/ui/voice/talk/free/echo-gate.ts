@@ -2,8 +2,8 @@
 const judgeMs = 350;
 /** The app's last sound is over by then. */
 const echoMs = 160;
-/** After each false alarm a sound has to last so much longer. */
-const patienceMs = 300;
+/** After a false alarm, only a longer sound is worth the next silence. */
+const wiserMs = 300;
 
 type Verdict = 'hush' | 'person' | 'nobody';
 
@@ -12,36 +12,37 @@ type Verdict = 'hush' | 'person' | 'nobody';
  * falls silent ("hush"), and a moment later the silence tells.
  */
 export class EchoGate {
-  #hushedMs?: number;
-  #falseAlarms = 0;
+  /** All times are those of the sound. */
+  #now = 0;
+  #hushedAt?: number;
+  #hadFalseAlarm = false;
   /** How long somebody has spoken without a pause. */
   #soundMs = 0;
 
   get isJudging(): boolean {
-    return this.#hushedMs !== undefined;
+    return this.#hushedAt !== undefined;
   }
 
-  /** Takes how much sound came, and who speaks in it. */
-  feed(ms: number, speech?: { silentMs: number }): Verdict | undefined {
+  /** Takes how much sound came, who speaks in what was looked at so far, and how much of it still waits for that. */
+  feed(ms: number, speech?: { silentMs: number }, waitingMs = 0): Verdict | undefined {
+    this.#now += ms;
     const speaks = speech !== undefined && speech.silentMs <= echoMs;
     this.#soundMs = speaks ? this.#soundMs + ms : 0;
-    if (this.#hushedMs === undefined) {
-      if (!speaks || this.#soundMs - speech.silentMs < this.#falseAlarms * patienceMs) return undefined;
-      this.#hushedMs = 0;
+    if (this.#hushedAt === undefined) {
+      if (!speaks || (this.#hadFalseAlarm && this.#soundMs - speech.silentMs < wiserMs)) return undefined;
+      this.#hushedAt = this.#now;
       return 'hush';
     }
-    this.#hushedMs += ms;
-    if (this.#hushedMs < judgeMs) return undefined;
-    this.#hushedMs = undefined;
-    if (speaks) return 'person';
-    this.#falseAlarms++;
-    return 'nobody';
+    if (this.#now - waitingMs - this.#hushedAt < judgeMs) return undefined;
+    this.#hushedAt = undefined;
+    this.#hadFalseAlarm = !speaks;
+    return speaks ? 'person' : 'nobody';
   }
 
   /** The app has stopped by itself. */
   reset(): void {
-    this.#hushedMs = undefined;
-    this.#falseAlarms = 0;
+    this.#hushedAt = undefined;
+    this.#hadFalseAlarm = false;
     this.#soundMs = 0;
   }
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
+import { EchoGate } from './echo-gate.ts';
 import type { Heard } from './hear-speech.ts';
 import { MicLoop, type Utterance } from './mic-loop.ts';
 
@@ -88,7 +89,7 @@ test.each([
   expect(said.map(({ isDoubtful }) => isDoubtful)).toEqual(doubts);
 });
 
-test('an echo that comes again and again stops the app less and less', async () => {
+test('an echo that comes again and again does not stop the app each time', async () => {
   const { log, app, speak, wait } = await listening();
   app.isReading = true;
   for (let burst = 0; burst < 20; burst++) {
@@ -125,4 +126,12 @@ test('nothing of what is said to a muted microphone is sent later', async () => 
   speak(1000);
   wait(3000);
   expect([log, said]).toEqual([['speaks', 'silent', 'closed'], []]);
+});
+
+test('a slow model is waited for: what it judges first was heard before the app fell silent', () => {
+  const gate = new EchoGate();
+  expect(gate.feed(32, { silentMs: 0 })).toBe('hush');
+  const late = Array.from({ length: 15 }, (_, frame) => gate.feed(32, { silentMs: 0 }, frame * 32));
+  expect(late).toEqual(Array(15).fill(undefined));
+  expect(gate.feed(32, { silentMs: 350 })).toBe('nobody');
 });

@@ -10,6 +10,8 @@ import type { Heard } from './hear-speech.ts';
 const bytesPerMs = (2 * audioLimits.sampleRate) / 1000;
 /** What was said before the detector was sure. */
 const preRollMs = 300;
+/** Where the browser takes the app's voice out of the sound, it lets the first words through only faintly. */
+const overVoicePreRollMs = 800;
 /** Words may be over by then. Whether the turn is takes longer to tell. */
 const earlyMs = 96;
 /** A longer one costs a slow link too much. */
@@ -111,7 +113,8 @@ export class MicLoop {
 
   #begin(): void {
     const isDoubtful = this.needs.isReading();
-    this.#take = { pcm: [...this.#recent], ...(isDoubtful && { isDoubtful }) };
+    const pcm = latest(this.#recent, isDoubtful ? overVoicePreRollMs : preRollMs);
+    this.#take = { pcm, ...(isDoubtful && { isDoubtful }) };
     if (!isDoubtful) this.sink.speaking(true);
   }
 
@@ -127,7 +130,7 @@ export class MicLoop {
   #judge(ms: number, speech: UtteranceDetector['utterance']): void {
     const take = this.#take;
     if (take && !take.isDoubtful) return;
-    const verdict = this.#gate.feed(ms, speech);
+    const verdict = this.#gate.feed(ms, speech, this.#detector.waitingMs);
     if (!verdict) return;
     if (verdict === 'person' && take) {
       delete take.isDoubtful;
@@ -160,8 +163,7 @@ export class MicLoop {
   #keep(pcm: Uint8Array): void {
     this.#take?.pcm.push(pcm);
     this.#recent.push(pcm);
-    const kept = () => this.#recent.reduce((sum, { length }) => sum + length, 0);
-    while (kept() - (this.#recent[0]?.length ?? 0) >= preRollMs * bytesPerMs) this.#recent.shift();
+    this.#recent = latest(this.#recent, overVoicePreRollMs);
   }
 
   #useModels(): void {
@@ -180,6 +182,12 @@ export class MicLoop {
     this.#gate.reset();
     if (take && !take.isDoubtful) this.sink.speaking(false);
   }
+}
+
+function latest(pcm: readonly Uint8Array[], ms: number): Uint8Array[] {
+  let from = pcm.length;
+  for (let bytes = 0; from > 0 && bytes < ms * bytesPerMs; from--) bytes += pcm[from - 1]?.length ?? 0;
+  return pcm.slice(from);
 }
 
 function recordingOf(pcm: readonly Uint8Array[]): Blob {
