@@ -44,6 +44,27 @@ test('a voice that its provider refuses gives way to the free one, and the chat 
   await expect.poll(hasMicrophone).toBe(false);
 });
 
+test('when its provider ends a voice, the free one speaks on in the same call', async () => {
+  const provider = await LiveService.start({});
+  const { page, call, calls, hangUp, hasMicrophone, lines } = await callablePage(provider, 'gpt-live');
+  say(silence(60));
+  await call();
+  const panel = page.getByRole('region', { name: /^Call/ });
+  await panel.getByText('GPT-Live').waitFor();
+  await panel.getByText('Listening').waitFor();
+
+  provider.tell({ type: 'session.closed', reason: 'expired' });
+  await page.getByText('The live voice ended – using the free voice.').first().waitFor();
+  await panel.getByText('Free voice').waitFor();
+  await expect.poll(hasMicrophone).toBe(true);
+  expect([await calls(), (await lines('status')).filter((line) => line.startsWith('Call '))]).toMatchObject([
+    ['running'],
+    { length: 1 },
+  ]);
+  await hangUp.click();
+  await expect.poll(calls).toEqual([]);
+});
+
 test('another window of the same PC takes the voice over, and the first one falls silent', async () => {
   const profile = await speakingProfile();
   const provider = await LiveService.start({});

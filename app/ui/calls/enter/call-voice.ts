@@ -151,6 +151,6 @@ async function speakOn(place: CallPlace, reason?: string): Promise<void> {
   const { calls } = await rpc.call('calls.live').catch(() => ({ calls: undefined }));
   const goesOn = calls?.some(({ callId, state }) => callId === place.callId && state === 'running');
   if (calls && !goesOn) return;
-  if (reason) showToast({ title: 'Live voice ended', body: reason, tone: 'error' });
+  if (reason) showToast({ title: reason, tone: 'error' });
   if (goesOn) await speakFree(place);
 }
