@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import type { Run } from '../../../common/records/run.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
+import { settled } from '../../../tests/support/test-turns.ts';
 import { sayFirst } from '../ring/say-first.ts';
 import { spokenCall } from './talker.test-support.ts';
 import { TalkerVoice } from './talker-voice.ts';
@@ -106,7 +108,7 @@ test('in a call with the whole company the voice knows all of it before the firs
 });
 
 test('"Stop" stops the work, and what the person explains lets it go on', async () => {
-  const { services, hear, asked, atWork, callId, say, chat, mara } = await spokenCall();
+  const { services, hear, asked, atWork, attempts, callId, say, chat, mara } = await spokenCall();
   say(chat([mara]), 'Write the offer');
   const work = await atWork(mara);
   await hear('Stop!');
@@ -114,6 +116,10 @@ test('"Stop" stops the work, and what the person explains lets it go on', async 
   const stop = await asked();
   expect(stop.text).toMatch(/My whole answer is one word, "Stopped\.".*Dana said: "Stop!"$/s);
   await stop.end('Stopped.');
+  const half = { id: 'run_1', agentId: mara, endedAt: 1, summary: 'Half an offer', conversationId: 'elsewhere' };
+  services.bus.emit('run.upserted', half as Run);
+  await settled();
+  expect(attempts).toEqual([]);
   await hear('Make it cheaper.');
   await (await asked()).end('I do. <main now>A cheaper offer</main>');
   expect(services.calls.live.hub.get(callId)?.state.stop).toBeUndefined();
