@@ -43,8 +43,8 @@ async function firstSync(home: RuntimeProcess, laptop: RuntimeProcess, bare: num
     report('ms', { label: `the longest wait for ${at ? 'the new PC' : 'the old one'}`, value: wait }, aim(100));
 }
 
-const isLinkedUp = (pc: RuntimeProcess) =>
-  pc.withData((db) => db.all("SELECT key FROM kv WHERE ns = 'sync.linked'").length > 0);
+/** By its log: another connection to the data file would hold up the one that is measured. */
+const isLinkedUp = (pc: RuntimeProcess) => pc.log().some(({ msg }) => msg === 'linked device caught up');
 const aim = (value: number) => ({ label: 'the aim', value });
 
 async function longestWait(pc: RuntimeProcess, isOver: () => boolean): Promise<number> {
@@ -52,7 +52,7 @@ async function longestWait(pc: RuntimeProcess, isOver: () => boolean): Promise<n
   let longest = 0;
   while (!isOver()) {
     longest = Math.max(longest, await timeOf(() => client.call('devices.list')));
-    await sleep(5);
+    await sleep(25);
   }
   return longest;
 }

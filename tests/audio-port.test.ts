@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { LiveVoice } from '../fakes/live-voice/live-voice.ts';
 import { hearTones, speakTones } from '../fakes/live-voice/tone-speech.ts';
 import { projectDir } from '../scripts/folders.ts';
+import { emptyEnvironment } from './support/empty-machine.ts';
 import { tempFolder } from './support/temp-folder.ts';
 import { talk } from './turns/talk.ts';
 
@@ -41,8 +42,23 @@ test('another program speaks with an agent, and none of them keeps the runtime f
   const spoken = async () => (await lines()).filter(({ meta }) => meta.call && !('lines' in meta.call));
   expect((await spoken()).map(({ body }) => body)).toEqual(['When do we meet?', 'At nine.']);
 
+  const otPipe = (env: object) => {
+    const child = spawn(join(data, 'bin', 'ot'), ['call', 'pipe', '--chat', chatId], {
+      env: emptyEnvironment(join(data, '.home'), { ...env }),
+    });
+    onTestFinished(() => void child.kill('SIGKILL'));
+    return child;
+  };
+  expect(await text(otPipe({}).stderr)).toContain('Set TAMSEL_AUDIO_PORT to');
+  const pipe = otPipe({ TAMSEL_AUDIO_PORT: `${url}?token=${token}` });
+  pipe.stdin.end(Buffer.concat([speakTones('Once more?', 24_000), new Uint8Array(24_000)]));
+  const heard: Buffer[] = [];
+  pipe.stdout.on('data', (sound) => heard.push(sound));
+  await expect.poll(() => hearTones(Buffer.concat(heard), 24_000)).toBe('At nine.');
+  pipe.kill();
+
   const waiting = speak('Wait.');
-  await expect.poll(async () => (await spoken()).length).toBe(3);
+  await expect.poll(async () => (await spoken()).at(-1)?.body).toBe('Wait.');
   expect(await runtime.stop()).toBe(0);
   expect((await waiting)[1]).toContain('{"t":"ended","reason":"The Audio Port closed."}');
   expect(runtime.log().filter(({ level }) => level === 'error')).toEqual([]);

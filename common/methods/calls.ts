@@ -23,8 +23,8 @@ export interface StartedCall {
 }
 
 /**
- * What a device hears of a voice that speaks over this runtime. After "interrupted" it plays nothing more that came before,
- * and tells with `calls.realtimeInterrupt` how much of the answer was heard.
+ * What a device hears of a voice that speaks over this runtime. After "interrupted" it plays nothing more that came before.
+ * When it hears the person speak over an answer itself, it tells with `calls.realtimeInterrupt` how much was played.
  */
 export type RealtimeEvent = { seq: number } & (
   | { type: 'audio'; data: string }

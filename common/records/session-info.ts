@@ -4,6 +4,8 @@ import type { Person } from './person.ts';
 export interface SessionInfo {
   kind: 'owner' | 'device' | 'person';
   secure: boolean;
+  /** On a plain line: where the same pages are over https. */
+  secureUrl?: string;
   /** The sections of the app that this caller is shown. */
   capabilities: string[];
   allowedMethods: string[];

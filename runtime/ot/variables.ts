@@ -1,2 +1,7 @@
-/** What tells an `ot` which company it calls, and for which agent. */
-export const otVariables = { data: 'TAMSEL_DATA', agent: 'TAMSEL_AGENT', proof: 'TAMSEL_AGENT_PROOF' } as const;
+/** What tells an `ot` which company it calls, for which agent, and where a call's sound goes. */
+export const otVariables = {
+  data: 'TAMSEL_DATA',
+  agent: 'TAMSEL_AGENT',
+  proof: 'TAMSEL_AGENT_PROOF',
+  audioPort: 'TAMSEL_AUDIO_PORT',
+} as const;

@@ -1,4 +1,5 @@
-import type { Message, StatusLine } from '../../common/records/message.ts';
+import type { CallRecord } from '../../common/records/call.ts';
+import type { LineCall, Message, StatusLine } from '../../common/records/message.ts';
 import { knownMemberName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import { idForPerson } from './person-ids.ts';
@@ -10,7 +11,8 @@ const memberChangeVerbs = new Map([
 ]);
 
 export function messageForPerson(services: Services, personId: string, line: Message): Message {
-  const { secrets: _, behind: __, readThere: ___, ...meta } = line.meta;
+  const { secrets: _, behind: __, readThere: ___, call, ...rest } = line.meta;
+  const meta = { ...rest, ...(call && { call: callForPerson(call) }) };
   const view = (id: string) => idForPerson(personId, id);
   const shown = { ...line, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };
   if (!meta.status?.details) return shown;
@@ -22,6 +24,14 @@ export function messageForPerson(services: Services, personId: string, line: Mes
   const text = memberChangeText(services, personId, meta.status);
   const status = { ...meta.status, text: text ?? meta.status.text, details: Object.fromEntries(details) };
   return { ...shown, body: text ?? line.body, meta: { ...meta, status } };
+}
+
+/** What a call cost, and which accounts could not carry it, is the owner's matter. */
+function callForPerson(call: LineCall & Partial<CallRecord>): LineCall {
+  const { voiceFailures: _, summary, ...shown } = call;
+  if (!summary) return shown;
+  const { costUsd: __, ...rest } = summary;
+  return Object.assign(shown, { summary: rest });
 }
 
 /** The stored text is written for the owner, whom it calls "You". */

@@ -112,7 +112,11 @@ test("lines and tasks come in the colleague's naming, without secrets or the tit
   const id = chat([mara], { humans: false, people: [ann] });
   services.chats.setMembers(id, { add: ['human'] }, ann);
   say(id, 'The key', { meta: { secrets: ['sec_1'] }, mentions: [ann] });
-  const [added, line] = services.chats.messages(id).map((it) => messageForPerson(services, ann, it));
+  const summary = { in: ['Mara'], listened: [], stops: 0 };
+  const call = { id: 'call_1', lines: [], voiceFailures: [], summary: { ...summary, costUsd: 2 } };
+  say(id, 'Call', { kind: 'status', meta: { call } });
+  const [added, line, row] = services.chats.messages(id).map((it) => messageForPerson(services, ann, it));
+  expect(row?.meta).toEqual({ call: { id: 'call_1', lines: [], summary } });
   expect(added).toMatchObject({ body: 'Added CEO', meta: { status: { details: { memberId: 'owner', by: 'human' } } } });
   expect([line?.authorId, line?.mentions, line?.meta]).toEqual(['owner', ['human'], {}]);
 

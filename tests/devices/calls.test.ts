@@ -78,7 +78,7 @@ test('a member’s PC hears of the calls of its person’s chats alone, and they
   await expect.poll(heard, poll).toContainEqual(['Ann', 'Is the van packed?']);
   const answers = async () =>
     (await anns.call('messages.list', { conversationId: shared })).filter(({ authorId }) => authorId === mara);
-  await expect.poll(answers, poll).toMatchObject([{ body: expect.stringContaining('Is the van packed?') }]);
+  await expect.poll(answers, poll).toMatchObject([{ body: expect.stringContaining('Ann said: "Is the van packed?"') }]);
   for (const page of [here, there]) await page.call('calls.end', { callId });
   await expect.poll(() => live(here), poll).toEqual([]);
 

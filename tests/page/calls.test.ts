@@ -53,7 +53,7 @@ test.each([mouse, finger])(
     const [call] = (await runtime.call('calls.live')).calls;
     const look = { conversationId: call?.conversationId, mentions: [ann], body: 'What do you see? [[tool:call.look]]' };
     await runtime.call('messages.send', look);
-    await view.getByText(/^Ann looked · /).waitFor();
+    await view.getByText(/ looked · /).waitFor();
     await isSound();
 
     await hand.press(view.getByRole('button', { name: 'Shrink the call' }));

@@ -1,51 +1,99 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { LiveService } from '../../fakes/live-voice/live-service.ts';
 import { openPage } from './browser.ts';
-import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { callablePage } from './call-page.ts';
 import { FaultyLink } from './faulty-link.ts';
-import { keepTrack, say, silence, speakingProfile } from './microphone.ts';
+import { say, silence, speakingProfile } from './microphone.ts';
 
-test.each(['gpt-live', 'talker'])(
-  'a short break of the link leaves a call with %s as it was; a dead runtime ends it',
-  async (engine) => {
-    const provider = await LiveService.start({});
-    onTestFinished(() => provider.close());
-    const runtime = await launchSetUpRuntime();
-    await runtime.call('settings.update', {
-      routing: { allowPaidFallback: true },
-      voice: { realtime: 'auto', engine },
-    });
-    await runtime.call('accounts.add', {
-      provider: 'openai',
-      baseUrl: `${provider.baseUrl}/v1`,
-      apiKey: 'made-up-key',
-    });
-    const { chatId } = await firstChat(runtime);
-    say(silence(60));
-    const profile = await speakingProfile();
-    await profile.route('**/turn/*.onnx', (request) => request.fulfill({ body: '' }));
-    const link = await FaultyLink.into(profile);
-    const page = await openPage(runtime, { route: `/chat/${chatId}`, profile });
-    await page.evaluate(keepTrack);
-    await new ChatPage(page).loaded();
-    await page.getByRole('button', { name: 'Call', exact: true }).click();
-    await page
-      .getByRole('dialog')
-      .getByRole('button', { name: /^Call / })
-      .click();
-    const running = async () => (await runtime.call('calls.live')).calls.map(({ state }) => state);
-    await expect.poll(running).toEqual(['running']);
-    await page.getByRole('button', { name: 'End voice' }).waitFor();
+const broken = 'a short break of the link leaves a call with %s as it was; a dead runtime ends it';
 
-    await link.cut();
-    await page.waitForTimeout(3000);
-    link.mend();
-    // The runtime holds the seat of a device that is gone for ten seconds.
-    await page.waitForTimeout(11_000);
-    expect(await running()).toEqual(['running']);
-    expect(await page.evaluate('stillOpen()')).toContain('a microphone');
+test.each(['gpt-live', 'talker'])(broken, async (engine) => {
+  const profile = await speakingProfile();
+  const link = await FaultyLink.into(profile);
+  const provider = await LiveService.start({});
+  const { runtime, page, call, calls, hasMicrophone } = await callablePage(provider, engine, { profile });
+  say(silence(60));
+  await call();
+  await expect.poll(() => link.answered).toContain('calls.start');
 
-    await runtime.stop('SIGKILL');
-    await expect.poll(() => page.evaluate('stillOpen()')).not.toContain('a microphone');
-  },
-);
+  await link.cut();
+  await page.waitForTimeout(3000);
+  link.mend();
+  // The runtime holds the seat of a device that is gone for ten seconds.
+  await page.waitForTimeout(11_000);
+  expect([await calls(), await hasMicrophone()]).toEqual([['running'], true]);
+
+  await runtime.stop('SIGKILL');
+  await expect.poll(hasMicrophone).toBe(false);
+});
+
+test('a voice that its provider refuses gives way to the free one, and the chat says so once', async () => {
+  const provider = await LiveService.start({});
+  provider.refuses = { status: 500, error: 'Too many calls.' };
+  const { call, calls, hangUp, hasMicrophone, lines } = await callablePage(provider, 'gpt-live');
+  say(silence(60));
+  await call();
+  const said = "GPT-Live didn't connect – using the free voice.";
+  await expect.poll(() => lines('status')).toContain(said);
+  await expect.poll(hasMicrophone).toBe(true);
+  expect((await lines('status')).filter((line) => line === said)).toHaveLength(1);
+  expect(await calls()).toEqual(['running']);
+
+  await hangUp.click();
+  await expect.poll(calls).toEqual([]);
+  await expect.poll(hasMicrophone).toBe(false);
+});
+
+test('when its provider ends a voice, the free one speaks on in the same call', async () => {
+  const provider = await LiveService.start({});
+  const { page, call, calls, hangUp, hasMicrophone, lines } = await callablePage(provider, 'gpt-live');
+  say(silence(60));
+  await call();
+  const panel = page.getByRole('region', { name: /^Call/ });
+  await panel.getByText('GPT-Live').waitFor();
+  await panel.getByText('Listening').waitFor();
+
+  provider.tell({ type: 'session.closed', reason: 'expired' });
+  await page.getByText('The live voice ended – using the free voice.').first().waitFor();
+  await panel.getByText('Free voice').waitFor();
+  await expect.poll(hasMicrophone).toBe(true);
+  expect([await calls(), (await lines('status')).filter((line) => line.startsWith('Call '))]).toMatchObject([
+    ['running'],
+    { length: 1 },
+  ]);
+  await hangUp.click();
+  await expect.poll(calls).toEqual([]);
+});
+
+test('another window of the same PC takes the voice over, and the first one falls silent', async () => {
+  const profile = await speakingProfile();
+  const provider = await LiveService.start({});
+  const { runtime, chatId, call, calls, hasMicrophone } = await callablePage(provider, 'gpt-live', { profile });
+  say(silence(60));
+  await call();
+  const open = () => provider.calls.map(({ lines }) => lines.size);
+  await expect.poll(open).toEqual([1]);
+  await expect.poll(hasMicrophone).toBe(true);
+
+  const second = await openPage(runtime, { route: `/chat/${chatId}`, profile });
+  await second.getByRole('button', { name: 'Move call here' }).click();
+  await second.getByRole('button', { name: 'End voice' }).waitFor();
+  await expect.poll(open).toEqual([0, 1]);
+  await expect.poll(hasMicrophone).toBe(false);
+  // The first one's connection has ended by now, which is no end of the new one.
+  await second.waitForTimeout(4000);
+  expect([await calls(), open()]).toEqual([['running'], [0, 1]]);
+  await second.getByText('GPT-Live').waitFor();
+});
+
+test('without a microphone no call begins', async () => {
+  const refuseMicrophone = `navigator.mediaDevices.getUserMedia = async () => {
+    throw new DOMException('Permission denied', 'NotAllowedError');
+  }`;
+  const { page, call, lines } = await callablePage(await LiveService.start({}), 'gpt-live', {
+    script: refuseMicrophone,
+  });
+  await call();
+  await page.getByText('Access was not allowed.').first().waitFor();
+  expect(await lines('status')).toEqual([]);
+});

@@ -33,7 +33,7 @@ test.each([
   [{ name: 'Ava', wholeSystem: true, picked: ['Ben'] }, 'Call Ben'],
   [{ wholeSystem: false, picked: ['Ava', 'Ben', 'Cleo'] }, 'Call Ava, Ben and Cleo'],
   [{ wholeSystem: false, picked: ['Ava', 'Ben', 'Cleo', 'Dan'] }, 'Call Ava, Ben and 2 more'],
-  [{ wholeSystem: true, picked: [] }, 'Call the whole company'],
+  [{ wholeSystem: true, picked: [] }, 'Call everyone'],
 ])('the call of %j is started by "%s"', (called, label) => {
   expect(callLabel(called)).toBe(label);
 });

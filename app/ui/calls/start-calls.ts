@@ -1,6 +1,7 @@
 import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { readLocal } from '../foundation/storage/local-store.ts';
 import { startRings } from './rings/start-rings.ts';
+import { liveCalls } from './state/call-store.ts';
 import { followCallStates } from './state/follow-calls.ts';
 
 let started = false;
@@ -17,8 +18,10 @@ export function startCalls(): void {
   else
     fetchCode(
       () => import('./demo/demo-calls.ts'),
-      ({ startDemoCalls }) => {
+      async ({ startDemoCalls }) => {
         startDemoCalls();
+        // A header may have asked for the real ones already.
+        await liveCalls.reload();
         follow();
       },
     );

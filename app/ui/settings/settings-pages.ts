@@ -41,7 +41,7 @@ export const settingsPages: SettingsPage[] = [
     id: 'calls',
     title: 'Calls',
     icon: 'phone',
-    requires: ['calls.engines'],
+    requires: ['calls.audioPort'],
     view: new Lazy(async () => (await import('./calls/calls-page.tsx')).CallsSettingsPage),
     file: settingsFile,
   },

@@ -14,6 +14,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { callingCompany } from '../log/calls.test-support.ts';
 import { linesOf, useVoice } from '../sessions/realtime-call.test-support.ts';
 
+const pause = ' … ';
 const program = fileURLToPath(import.meta.resolve('./outside-program.test-support.mjs'));
 
 interface Wish {
@@ -45,7 +46,12 @@ async function portCompany() {
       const frame = JSON.stringify({ t: 'attach', chatId, source: 'person', ...attach });
       const child = spawn(process.execPath, [program, url, JSON.stringify(headers), frame], { env: {} });
       onTestFinished(() => void child.kill('SIGKILL'));
-      child.stdin.end(Buffer.concat([speakTones(say, 24_000), new Uint8Array(say ? 24_000 : 0)]));
+      // Others speak in the second after each sentence.
+      child.stdin.end(
+        Buffer.concat(
+          say.split(pause).flatMap((part) => [speakTones(part, 24_000), new Uint8Array(part ? 48_000 : 0)]),
+        ),
+      );
       const [sound, told] = await Promise.all([buffer(child.stdout), text(child.stderr)]);
       const frames = told.split('\n').filter(Boolean);
       return { sound, heard: hearTones(sound, 24_000), frames: frames.map((line) => JSON.parse(line)) };
@@ -53,7 +59,9 @@ async function portCompany() {
   };
 }
 
-const opened = ['attached', 'speaking null', 'speaking voice', 'speaking null', 'ended'];
+const long = 'This answer goes on and on, because the one who gives it likes to talk at length.';
+
+const opened = ['attached', 'speaking voice', 'speaking null', 'ended'];
 
 test.each([
   ['gpt-realtime', opened],
@@ -112,6 +120,13 @@ test('a program that is muted is not heard, and a voice that stays mute gets a n
     'This connection is already attached; open another for another call.',
     'Hello.',
   ]);
+});
+
+test('a program that speaks over an answer hears no more of it', async () => {
+  const { runs, speaks } = await portCompany();
+  await speaks('gpt-realtime', { reply: (words) => (words === 'Tell me.' ? long : 'Fine.') });
+  const { heard } = await runs({ say: `Tell me.${pause}Enough of that, I want to speak.` });
+  expect([long.startsWith(heard), heard.length > 10, heard.length < 60]).toEqual([true, true, true]);
 });
 
 test("a caller's words are never the owner's", async () => {

@@ -69,5 +69,5 @@ export class AudioPort {
 
 function failureText(error: unknown, port: number | undefined): string {
   if (port === undefined || !isPortTaken(error)) return 'The Audio Port could not open.';
-  return `Another program has port ${port}. Choose another one for the Audio Port, or none, and it takes a free one.`;
+  return `Another program has port ${port}. Change "audioPortNumber" in settings.json, or take it out for any free port.`;
 }

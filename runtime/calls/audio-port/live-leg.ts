@@ -54,12 +54,14 @@ class LiveLine implements PortLeg {
 
   async open(): Promise<void> {
     const { voices } = this.services.calls;
+    const { signal } = this.place;
     const { sdp } = await voices.connect(this.callId, this.#leg(), await this.#media.offer());
     const voice = voices.main(this.callId);
-    if (this.place.signal.aborted || !voice)
-      throw new OstrelError('conflict', 'The call ended while its voice opened.');
+    if (signal.aborted || !voice) throw new OstrelError('conflict', 'The call ended while its voice opened.');
     voice.listeners.push(this.#heard());
-    await this.#media.answer(sdp);
+    const left = () => this.#media.close();
+    signal.addEventListener('abort', left);
+    await this.#media.answer(sdp).finally(() => signal.removeEventListener('abort', left));
   }
 
   send(pcm: Uint8Array): void {

@@ -1,7 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { RealtimeEvent } from '../../../common/methods/calls.ts';
 import type { Services } from '../../services.ts';
+import { SpeechEdges } from '../providers/speech-edges.ts';
 import { audioPortSeat, leaveCall, type OpenLeg, type PortProgram } from './port-leg.ts';
+
+/** Whoever speaks for so long means to, and is not spoken over. */
+const coughMs = 350;
+const pauseMs = 200;
 
 /** To a voice whose sound flows over this runtime. */
 export const relayedLeg: OpenLeg = async (services, { chatId, callId: given, signal }, program) => {
@@ -10,11 +15,22 @@ export const relayedLeg: OpenLeg = async (services, { chatId, callId: given, sig
   const options = { ...(given !== undefined && { callId: given }), source: 'person' as const };
   const { sessionId, callId } = await sessions.open(chatId, audioPortSeat, signal, options);
   follow(services, sessionId, program, signal).catch(() => program.closed('The realtime session ended.'));
+  let cough: NodeJS.Timeout | undefined;
+  const cut = () => attempt(() => sessions.interrupt(sessionId, key));
+  const began = () => {
+    cough = setTimeout(cut, coughMs).unref();
+  };
+  const edges = new SpeechEdges(began, () => clearTimeout(cough), pauseMs);
   return {
     callId,
-    // It may have ended a moment ago, which is told of in its own time.
-    send: (pcm) => void attempt(() => sessions.send(sessionId, key, Buffer.from(pcm).toString('base64'))),
+    send(pcm) {
+      edges.push(pcm);
+      // It may have ended a moment ago, which is told of in its own time.
+      attempt(() => sessions.send(sessionId, key, Buffer.from(pcm).toString('base64')));
+    },
     close() {
+      edges.close();
+      clearTimeout(cough);
       attempt(() => sessions.close(sessionId, key));
       leaveCall(services, callId);
     },

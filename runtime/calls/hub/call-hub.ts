@@ -49,7 +49,7 @@ export class CallHub {
         const isIn = call.agent(agentId)?.role === 'in';
         if (!isIn) this.setRole(call, { agentId, role: 'in', by: 'gate', why: about || 'given the floor' });
         // Whom the person named has had their words already.
-        if (why !== 'named') this.parts.addressed?.(call, [agentId]);
+        if (why !== 'named') this.parts.addressed?.(call, [agentId], about);
         call.mouths.grant(agentId);
       },
     });

@@ -15,6 +15,9 @@ test('what is written in the chat is taken into the call once, and the own words
   take({ id: '2', authorKind: 'human', authorId: 'human', body: 'I said this.', meta: ofCall });
   take({ id: '3', authorKind: 'human', authorId: 'person-2', body: 'So did I.', meta: ofCall });
   take({ id: '4', authorKind: 'human', authorId: 'person-2', body: 'Elsewhere.', meta: { call: { id: 'other' } } });
+  call.voices.get('')?.close();
+  const answer = { id: '5', authorKind: 'agent', authorId: 'ann', body: 'Read later.' };
+  take({ ...answer, meta: { call: { id: call.id, voice: 'talker' } } });
   expect(call.lines.map(({ who, name, text }) => `${who} ${name}: ${text}`)).toEqual([
     'agent ann: Done.',
     'person Kim: So did I.',

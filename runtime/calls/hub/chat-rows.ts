@@ -45,7 +45,9 @@ export class ChatRows {
 
   #takeAgents(call: LiveCall, { id, authorId, body, silent, meta }: Message): void {
     if (meta.call?.voice) {
-      const isHeardHere = call.ear !== undefined || meta.call.id !== call.id;
+      // The free voice tells by itself when a device has read its line.
+      const isToRead = meta.call.voice === 'talker' && !meta.call.spoken;
+      const isHeardHere = call.ear !== undefined || meta.call.id !== call.id || isToRead;
       if (!isHeardHere && this.#isNew(call, id)) this.hub.addVoiceLine(call, authorId, body.trim());
     } else if (this.#isNew(call, id) && !silent) this.#wrote(call, authorId, body.trim());
   }

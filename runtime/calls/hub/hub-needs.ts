@@ -38,8 +38,8 @@ export interface HubNeeds {
 
 /** What follows from a call's lines lies with others. They join once the hub stands. */
 export interface CallParts {
-  /** Each agent is to answer the person's last words with its own work. */
-  addressed(call: LiveCall, agentIds: string[]): void;
+  /** Each agent is to answer the person's last words with its own work, and to add this to them. */
+  addressed(call: LiveCall, agentIds: string[], about?: string): void;
   /** A line was heard. */
   utterance(call: LiveCall): void;
   /** A voice has said something, or has ended its answer. */

@@ -128,7 +128,7 @@ export class LiveParts {
   #join(): void {
     const { hub, bridge, stops, ends, services } = this;
     Object.assign(hub.parts, {
-      addressed: (call, ids) => bridge.addressed(call, ids),
+      addressed: (call, ids, about) => bridge.addressed(call, ids, about),
       utterance: (call) => bridge.utterance(call),
       answered: (call) => bridge.answered(call),
       delegated: (call, agentId, text, when) => void bridge.voiceRead(call.id, agentId, text, when),

@@ -2,9 +2,11 @@ import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { hasColleagues } from '../../turns/answer/answer-rule.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
+import { workLinesFor } from '../words/work-lines.ts';
 
 const noteChars = 600;
 const nameChars = 120;
@@ -82,8 +84,10 @@ export function runVoiceTool(services: Services, call: LiveCall, name: string, g
       const wished = read('agent', nameChars);
       const agentId = wished ? findCallAgent(services, call, wished) : call.speaker();
       if (!agentId) return `I do not know an agent "${wished}" in this call.`;
-      const line = digest.line(agentId, nameOf(agentId)) ?? `${nameOf(agentId)} is not working right now.`;
-      const steps = digest.recent(agentId);
+      const { conversationId } = call.state;
+      const now = workLinesFor(services, conversationId, digest).line(agentId, nameOf(agentId));
+      const line = now ?? `${nameOf(agentId)} is not working right now.`;
+      const steps = hasColleagues(services, conversationId) ? [] : digest.recent(agentId);
       return steps.length > 0 ? `${line}\nLast steps: ${steps.join(' → ')}` : line;
     }
     case 'bring_in': {

@@ -146,3 +146,21 @@ test("a call goes on at the person's other PC when the device that held it leave
   await meet();
   expect([both(), there.calls.rows.leftOpen()]).toEqual([['ended', 'ended'], []]);
 });
+
+test('of two calls that one person opened on PCs without a link, the later one goes on', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  for (const { devices } of [home, laptop]) vi.spyOn(devices, 'isOnline').mockReturnValue(true);
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const chatId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  await meet();
+  const [here, there] = [callsOn(home), callsOn(laptop)];
+  const first = here.calls.start(chatId, here.seat('pc'), signal);
+  laptop.clock.advance(secondMs);
+  const second = there.calls.start(chatId, there.seat('pc'), signal);
+  await meet();
+  const states = (pc: typeof here) => [first, second].map((id) => pc.calls.row(chatId, id).state);
+  expect([states(here), states(there)]).toEqual([
+    ['ended', 'running'],
+    ['ended', 'running'],
+  ]);
+});

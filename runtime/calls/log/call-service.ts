@@ -166,6 +166,12 @@ export class CallService {
     for (const call of this.#open.all()) this.#leaveAll(call);
   }
 
+  /** All devices of this PC leave. */
+  leave(callId: string): void {
+    const call = this.#open.get(callId);
+    if (call) this.#leaveAll(call);
+  }
+
   /** The key that a device of this PC has in calls. */
   who(key: string): string {
     return callKey({ pc: this.services.pcs.self()?.id, participant: `device:${key}` });

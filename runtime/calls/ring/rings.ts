@@ -10,6 +10,7 @@ import type { Services } from '../../services.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
+import { keepOneCall } from './keep-one-call.ts';
 import { listedCall } from './listed-call.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import type { RungDevice } from './ring-plan.ts';
@@ -172,7 +173,8 @@ export class Rings {
       if (!before && isNews && calls.isOwnRing(record)) this.#ringHere(found, ring);
     } else if (state === 'running') {
       this.#followed.set(id, found);
-      if (isNews && this.#hasPerson(record)) this.#putThrough(found.row.conversationId, id);
+      const others = [...this.#inState('ringing'), ...this.#inState('running')];
+      if (isNews && this.#hasPerson(record)) keepOneCall(services, calls, found, others);
     } else this.#followed.delete(id);
 
     if (state === 'missed' && record.endedAt === undefined) {
@@ -180,18 +182,6 @@ export class Rings {
       if (services.pcs.isThisPc(record.pc)) calls.rows.update(rowId, (now) => ({ ...now, endedAt: ring?.until }));
     } else if (ring && state !== 'ringing' && calls.isOwnRing(record)) this.#over(found, ring);
     this.emit();
-  }
-
-  /** The person is in this call of a chat where agents ring them: those have them now, and a chat has one call. */
-  #putThrough(chatId: string, callId: string): void {
-    const { pcs, clock } = this.services;
-    const at = clock.now();
-    for (const { row, record } of this.#inState('ringing')) {
-      const { ring, pc } = record;
-      if (row.conversationId !== chatId || !ring || !pcs.isThisPc(pc)) continue;
-      this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: at, ring: { ...ring, answeredAt: at } }));
-      queueMicrotask(() => sayFirst(this.services, { chatId, callId }, ring));
-    }
   }
 
   #forget(rowId: string): void {

@@ -9,8 +9,6 @@ import type { Services } from '../../services.ts';
 import { callingCompany } from '../log/calls.test-support.ts';
 
 const pieceMs = 40;
-/** Of an answer, before somebody spoke over it. */
-const playedMs = 400;
 const pieceBytes = 48 * pieceMs;
 
 /** The company's calls have this voice, from a stand-in at the address. */
@@ -73,8 +71,6 @@ export async function realtimeCompany(engine: 'gpt-realtime' | 'gemini-live', mi
       void (async () => {
         for (let after = 0; !device.closed && !link.signal.aborted; ) {
           const { events, next, closed = '' } = await call('calls.realtimePull', { sessionId, after });
-          const isCut = events.some(({ type }) => type === 'interrupted') && heard.at(-1)?.type === 'audio';
-          if (isCut) await call('calls.realtimeInterrupt', { sessionId, playedMs });
           heard.push(...events);
           after = next;
           device.closed = closed;

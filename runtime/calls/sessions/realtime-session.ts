@@ -12,8 +12,8 @@ const pullMs = 25 * secondMs;
 const idleMs = 60 * secondMs;
 /** A device that talks sends a piece every few hundredths of a second, also while it is muted. */
 const silentMs = 10 * secondMs;
-/** By then the device has told how much of the answer was played. */
-const playedDueMs = 500;
+/** A cough is over by then. Whoever speaks on is heard by the device first, which knows how much it has played. */
+const coughMs = secondMs;
 
 type Untold<Event> = Event extends unknown ? Omit<Event, 'seq'> : never;
 
@@ -35,7 +35,7 @@ export class RealtimeSession {
   #isCut = false;
   #idle: unknown;
   #silence: unknown;
-  #cutDue: unknown;
+  #cough: unknown;
   readonly #waiting = new Set<() => void>();
 
   constructor(
@@ -46,9 +46,11 @@ export class RealtimeSession {
 
   readonly heard: Partial<VoiceEvents> = {
     speechStarted: () => {
-      if (this.#speaks) this.#cutDue = this.needs.timers.set(() => this.interrupt(), playedDueMs);
-      this.cut();
+      const { timers } = this.needs;
+      timers.clear(this.#cough);
+      if (this.#speaks) this.#cough = timers.set(() => this.interrupt(), coughMs);
     },
+    speechStopped: () => this.needs.timers.clear(this.#cough),
     answerStarted: () => {
       this.#isCut = false;
     },
@@ -94,9 +96,10 @@ export class RealtimeSession {
     this.#push({ type: 'interrupted' });
   }
 
-  /** Somebody spoke over the answer, of which so much was played. */
+  /** Somebody speaks over the answer, if there is one. A device that plays it knows how much was heard. */
   interrupt(playedMs?: number): void {
-    this.needs.timers.clear(this.#cutDue);
+    this.needs.timers.clear(this.#cough);
+    if (playedMs === undefined && !this.#speaks) return;
     this.cut();
     this.#voice?.interrupt(playedMs);
   }
@@ -115,7 +118,7 @@ export class RealtimeSession {
   end(reason: string): void {
     if (this.endReason !== undefined) return;
     this.endReason = reason;
-    for (const timer of [this.#idle, this.#silence, this.#cutDue]) this.needs.timers.clear(timer);
+    for (const timer of [this.#idle, this.#silence, this.#cough]) this.needs.timers.clear(timer);
     this.over.abort();
     this.#voice?.close();
     this.#wake();

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -13,7 +14,7 @@ test.each(engines)('%s: a spoken question is answered aloud, and both stand in t
   await page.say('When do we meet?');
   await page.hears('done');
   expect(page.sound()).toBe('At nine.');
-  expect(page.kinds()).toEqual(['interrupted', 'speaking', 'audio', 'done']);
+  expect(page.kinds()).toEqual(['speaking', 'audio', 'done']);
   expect(lines()).toEqual(['human: When do we meet?', 'Mara: At nine.']);
 });
 
@@ -23,12 +24,20 @@ test.each(engines)('%s: who speaks over an answer hears no more of it, and of th
   const page = await device();
   await page.say('Tell me.');
   await page.hears('audio');
-  await page.say('Enough.');
+  const speaking = page.say('Enough of that.');
+  await sleep(350);
+  await page.call('calls.realtimeInterrupt', { sessionId: page.sessionId, playedMs: 400 });
+  await speaking;
   await page.hears('done');
-  expect(page.kinds()).toEqual(['interrupted', 'speaking', 'audio', 'interrupted', 'speaking', 'audio', 'done']);
+  expect(page.kinds()).toEqual(['speaking', 'audio', 'interrupted', 'speaking', 'audio', 'done']);
   const second = page.heard.slice(page.heard.findLastIndex(({ type }) => type === 'interrupted'));
   expect(page.sound(second)).toBe('Fine.');
-  expect(lines()).toEqual(['human: Tell me.', 'Mara: This answer goes on and…', 'human: Enough.', 'Mara: Fine.']);
+  expect(lines()).toEqual([
+    'human: Tell me.',
+    'Mara: This answer goes on and…',
+    'human: Enough of that.',
+    'Mara: Fine.',
+  ]);
 });
 
 test('who answers an agent that rings hears what it wants to say', async () => {
@@ -70,7 +79,7 @@ test('a link that is back after some seconds finds the voice where it was', asyn
   await callMethod(services, 'calls.realtimeSend', { sessionId, audio: '' });
   await timers.pass(8 * secondMs);
   await page.say('When do we meet?');
-  expect((await pull).events[0]?.type).toBe('interrupted');
+  expect((await pull).events[0]?.type).toBe('speaking');
   expect(services.calls.log.holds(page.callId)).toBe(true);
 });
 

@@ -1,12 +1,16 @@
 import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { hasColleagues } from '../../turns/answer/answer-rule.ts';
 import { heldStatus } from '../../turns/dispatch/tell-held.ts';
 import { heardAloudText, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
 import { sayInCall } from './say-in-call.ts';
 import type { TalkerCall } from './talker-call.ts';
+
+/** An agent that writes a list quietly often says something to it in its next line. */
+const saysItselfMs = 1500;
 
 /** Tells the free voice of each chat what its agents write and finish. Gives the function that ends it. */
 export function followAgents(services: Services, calls: ReadonlyMap<string, TalkerCall>): () => void {
@@ -23,12 +27,22 @@ export function followAgents(services: Services, calls: ReadonlyMap<string, Talk
     const isNew = call && state === 'final' && body.trim() !== '' && !call.told.has(id);
     // Nobody reads along, and no model can say it.
     if (isNew && meta.status?.type === heldStatus) sayInCall(services, call.needs, body);
-    else if (!isNew || !isAgentTextLine(line) || meta.call?.voice || (silent && !speaksFor(call, authorId))) return;
+    else if (!isNew || !isAgentTextLine(line) || meta.call?.voice === 'realtime') return;
+    else if (silent && !speaksFor(call, authorId)) return;
     call.told.add(id);
     if (runId) call.told.add(runId);
     if (line.kind !== 'text') return;
-    if (silent) call.note(quietLineText(services, authorId, body), { say: true });
-    else call.note(heardAloudText(services, authorId, body));
+    if (silent) tellQuiet(call, quietLineText(services, authorId, body), runId);
+    else {
+      if (runId) call.loudRuns.add(runId);
+      call.note(heardAloudText(services, authorId, body));
+    }
+  }
+
+  function tellQuiet(call: TalkerCall, text: string, runId = ''): void {
+    unrefTimers.set(() => {
+      if (calls.get(call.needs.chatId) === call) call.note(text, { say: !call.loudRuns.has(runId) });
+    }, saysItselfMs);
   }
 
   function ended({ id, agentId, endedAt, summary, splitId, conversationId }: Run): void {

@@ -5,10 +5,10 @@ import type { LineAnswer, TextConversation } from '../../models/helper-calls/tex
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { answerNowNote, personSaidText, spokeOverNote } from '../words/talker/talker-notes.ts';
-import { parseVoiceAnswer, speakablePrefix, speakerParts, type VoiceAnswer } from '../words/talker/voice-answer.ts';
-import { sayablePrefix } from './sayable-prefix.ts';
+import { parseVoiceAnswer, type VoiceAnswer } from '../words/talker/voice-answer.ts';
+import { TalkerAnswer } from './talker-answer.ts';
 import { TalkerLine } from './talker-line.ts';
-import { answerSpeaker, type TalkerSpeaker } from './talker-team.ts';
+import type { TalkerSpeaker } from './talker-team.ts';
 
 const answerMs = 12 * secondMs;
 const questionMark = /[?？؟]/;
@@ -27,26 +27,20 @@ export interface TalkerCallNeeds {
   failed(): void;
 }
 
+/** What a question to the model holds, and its answer. */
 interface Attempt {
-  abort: AbortController;
-  /** By the number of the answer's part. */
-  rows: Map<number, TalkerLine>;
+  answer: TalkerAnswer;
   lines: Message[];
   notes: string[];
   aloud: string[];
-  text: string;
-}
-
-/** What one agent says in an answer, and passes on. */
-interface AnswerPart extends VoiceAnswer {
-  /** Empty when nobody speaks. */
-  agentId: string;
 }
 
 /** The free voice in one call: what was heard and not yet answered, and the answer that a model gives now. */
 export class TalkerCall {
   /** Ids of lines and runs that it knows of. */
   readonly told = new Set<string>();
+  /** The agents' runs that spoke to the person themselves. */
+  readonly loudRuns = new Set<string>();
   #lines: Message[] = [];
   /** To say now. */
   #notes: string[] = [];
@@ -71,7 +65,7 @@ export class TalkerCall {
     this.#lines.push(line);
     this.#isRetry = false;
     const running = this.#attempt;
-    const isShown = running && hasShown(running);
+    const isShown = running?.answer.isShown;
     if (isShown && !line.meta.speech?.cut) return;
     if (running && !isShown && running.lines.length > 0) this.#heardOfLast ??= '';
     this.cut();
@@ -96,7 +90,7 @@ export class TalkerCall {
 
   /** The person has heard only so much of a line, and speaks now. */
   spokenOver(messageId: string, heard: string): void {
-    if (this.#attempt && rowsOf(this.#attempt).some(({ id }) => id === messageId)) this.cut();
+    if (this.#attempt?.answer.has(messageId)) this.cut();
     this.#heardOfLast = heard;
   }
 
@@ -104,9 +98,7 @@ export class TalkerCall {
   cut(): void {
     const running = this.#attempt;
     this.#attempt = undefined;
-    if (!running) return;
-    running.abort.abort();
-    closeAsShown(running);
+    running?.answer.cut();
   }
 
   /** Gives the last line that nobody has answered. */
@@ -118,33 +110,36 @@ export class TalkerCall {
 
   #answer(): void {
     if (this.#isClosed) return;
-    const told = { lines: [...this.#lines], notes: [...this.#notes], aloud: [...this.#aloud] };
-    const attempt: Attempt = { abort: new AbortController(), rows: new Map(), text: '', ...told };
+    const answer = new TalkerAnswer(this.speaker, {
+      newLine: (agentId) => this.#newLine(agentId),
+      speaks: this.needs.speaks,
+    });
+    const attempt = { answer, lines: [...this.#lines], notes: [...this.#notes], aloud: [...this.#aloud] };
     this.#attempt = attempt;
     const say = async () => {
-      const answer = await this.#ask(attempt);
+      const given = await this.#ask(attempt);
       if (this.#attempt !== attempt) return;
       this.#attempt = undefined;
-      this.#take(attempt, answer);
+      this.#take(attempt, given);
       if (!this.#attempt && (this.#lines.length > 0 || this.#notes.length > 0)) this.#answer();
     };
     void guardedAsync(this.services.log, 'call voice answer failed', say, { callId: this.needs.callId });
   }
 
   async #ask(attempt: Attempt): Promise<LineAnswer | undefined> {
-    const { lines, notes, aloud, abort } = attempt;
+    const { answer, lines, notes, aloud } = attempt;
     const spokeOver = this.#heardOfLast !== undefined && spokeOverNote(this.#heardOfLast);
     const again = this.#isRetry ? answerNowNote(this.speaker.team !== undefined) : spokeOver;
     const said = lines.length > 0 && [this.needs.moment(), again, personSaidText(this.services, lines)];
     try {
       return await this.model.say({
         input: joined('\n\n', [...aloud, ...notes, ...(said || [])]),
-        signal: abort.signal,
+        signal: answer.signal,
         deadlineMs: answerMs,
-        onText: (delta) => this.#stream(attempt, delta),
-        onRestart: () => {
-          attempt.text = '';
+        onText: (delta) => {
+          if (this.#attempt === attempt && answer.add(delta) && lines.length > 0) this.#hasBegun = true;
         },
+        onRestart: () => answer.restart(),
       });
     } catch (error) {
       if (this.#attempt !== attempt) return undefined;
@@ -154,31 +149,11 @@ export class TalkerCall {
     }
   }
 
-  #stream(attempt: Attempt, delta: string): void {
-    attempt.text += delta;
-    if (this.#attempt !== attempt) return;
-    const parts = this.#partsOf(attempt.text);
-    for (const [index, part] of parts.entries()) {
-      const agentId = answerSpeaker(this.speaker, part);
-      const row = agentId ? this.#rowOf(attempt, index, agentId) : undefined;
-      if (!agentId || !row || row.isClosed) continue;
-      if (attempt.lines.length > 0 && speakablePrefix(part).trim()) this.#hasBegun = true;
-      const isWhole = index < parts.length - 1;
-      const text = isWhole ? (parseVoiceAnswer(part).say ?? '') : sayablePrefix(part);
-      if (text.length > row.shown.length) {
-        if (!row.id) this.needs.speaks(agentId);
-        row.write(text);
-      }
-      // The next one has begun, and devices read in order.
-      if (isWhole && row.id) row.close();
-    }
-  }
-
   #take(attempt: Attempt, given: LineAnswer | undefined): void {
-    const { lines } = attempt;
-    const parts = given ? this.#readAnswer(given.text) : [];
+    const { answer, lines } = attempt;
+    const parts = given ? answer.read(given.text) : [];
     const saysSomething = parts.some(({ agentId, say, now, next }) => (agentId && say) || now || next);
-    const saysNothing = given !== undefined && lines.length > 0 && !hasShown(attempt) && !saysSomething;
+    const saysNothing = given !== undefined && lines.length > 0 && !answer.isShown && !saysSomething;
     const isOwed = this.#hasBegun || lines.some(({ body }) => questionMark.test(body));
     const wasRetry = this.#isRetry;
     if (saysNothing && !wasRetry && isOwed) {
@@ -190,43 +165,20 @@ export class TalkerCall {
     const leavesIt = saysNothing && wasRetry && (this.#hasBegun || !parseVoiceAnswer(given.text).silent);
     this.#settle(attempt, given !== undefined, lines.length > 0);
 
-    const isLost = parts.map((part, index) => this.#finish(attempt, index, part, given?.by)).includes(false);
-    closeAsShown(attempt);
+    let isLost = false;
+    for (const [index, part] of parts.entries()) {
+      const told = answer.finish(index, part, given?.by);
+      isLost ||= told === undefined;
+      if (part.now || part.next) this.needs.passOn(part.agentId || this.speaker.agentId, part, lines, told ?? '');
+    }
+    answer.close();
     const last = lines.at(-1);
     if (last && (!given || leavesIt || isLost)) this.needs.deliver(last, this.speaker.agentId);
   }
 
-  /** False when what was said could not be stored. */
-  #finish(attempt: Attempt, index: number, part: AnswerPart, model: string | undefined): boolean {
-    const { agentId, say, now, next } = part;
-    const text = (agentId && say) || attempt.rows.get(index)?.shown || '';
-    let isStored = true;
-    if (agentId && text) {
-      const row = this.#rowOf(attempt, index, agentId);
-      if (!row.id) this.needs.speaks(agentId);
-      isStored = row.isClosed || row.close(text, model);
-    }
-    if (now || next) this.needs.passOn(agentId || this.speaker.agentId, part, attempt.lines, text);
-    return isStored;
-  }
-
-  #partsOf(answer: string): string[] {
-    return this.speaker.team ? speakerParts(answer) : [answer];
-  }
-
-  #readAnswer(answer: string): AnswerPart[] {
-    if (parseVoiceAnswer(answer).silent) return [];
-    return this.#partsOf(answer).map((part) => ({
-      ...parseVoiceAnswer(part),
-      agentId: answerSpeaker(this.speaker, part) ?? '',
-    }));
-  }
-
-  #rowOf({ rows }: Attempt, index: number, agentId: string): TalkerLine {
+  #newLine(agentId: string): TalkerLine {
     const { chatId, callId } = this.needs;
-    const row = rows.get(index) ?? new TalkerLine(this.services, { chatId, callId, agentId });
-    rows.set(index, row);
-    return row;
+    return new TalkerLine(this.services, { chatId, callId, agentId, posted: (id) => void this.told.add(id) });
   }
 
   /** What went into the attempt is told; with `isAnswered` its lines are answered as well. */
@@ -240,16 +192,4 @@ export class TalkerCall {
     this.#isRetry = false;
     this.#hasBegun = false;
   }
-}
-
-function rowsOf({ rows }: Attempt): TalkerLine[] {
-  return [...rows.values()];
-}
-
-function hasShown(attempt: Attempt): boolean {
-  return rowsOf(attempt).some(({ shown }) => shown);
-}
-
-function closeAsShown(attempt: Attempt): void {
-  for (const row of rowsOf(attempt)) if (!row.isClosed) row.close();
 }

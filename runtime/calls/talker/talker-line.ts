@@ -7,6 +7,8 @@ interface TalkerLinePlace {
   chatId: string;
   callId: string;
   agentId: string;
+  /** Called with its id, before anybody reads it whole. */
+  posted(id: string): void;
 }
 
 const unfinishedLink = /\b(?:https?|wss?):\/\/\S*$/;
@@ -67,6 +69,7 @@ export class TalkerLine {
     const post = () => services.chats.postAgentMessage(chatId, agentId, undefined, answer);
     const line = guarded(services.log, 'call voice line not stored', post, { chatId });
     this.id = line?.id;
+    if (line) this.place.posted(line.id);
     return line;
   }
 }

@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
+import { sayFirst } from '../ring/say-first.ts';
 import { spokenCall } from './talker.test-support.ts';
 
 test('an answer is heard while it is written, and what needs work goes to the agent, whose answer the voice knows', async () => {
@@ -143,4 +146,40 @@ test('who calls while no model can run hears so', async () => {
     'system: One moment, please – the answer is coming.',
     expect.stringMatching(/^system: Mara cannot answer yet\./),
   ]);
+});
+
+test('the voice knows with which words an agent that rang has opened the call', async () => {
+  const { services, hear, asked, chatId, callId, mara } = await spokenCall();
+  const ring = { by: mara, why: 'The hotel', say: 'I found a room. Shall I take it?', until: 0 };
+  sayFirst(services, { chatId, callId }, ring);
+  await hear('Yes.');
+  expect((await asked()).text).toMatch(
+    /\(Mara\) said this aloud.*"I found a room\. Shall I take it\?".*Dana said: "Yes\."$/s,
+  );
+});
+
+test('the voice says what an agent writes quietly, unless the agent speaks to it itself', async () => {
+  const { hear, asked, atWork, chatId, mara } = await spokenCall();
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const write = async (answer: string) => {
+    await hear('Write me a list.');
+    await (await asked()).end('Sure. <main now>A list</main>');
+    await (await atWork(mara)).end(`<chat to="${chatId}" quiet>- Cake\n- Keys</chat>${answer}`);
+    vi.advanceTimersByTime(2000);
+  };
+  await write('');
+  const toSay = await asked();
+  expect(toSay.text).toMatch(/wrote this quietly into this chat, .*"- Cake - Keys"$/);
+  await toSay.end('The list is there.');
+  await write(`<chat to="${chatId}">Two things, it is in the chat.</chat>`);
+  await expect(asked()).rejects.toThrow('Nobody is asked.');
+});
+
+test('what people said on other PCs is answered too, each one’s words under their own name', async () => {
+  const { services, say, asked, chatId, callId, ann } = await spokenCall();
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  const far = { silent: true, deliver: false, meta: { call: { id: callId, relay: true } } } as const;
+  say(chatId, 'When do we meet?', far);
+  say(chatId, 'And where?', { ...far, authorId: ann });
+  expect((await asked()).text).toMatch(/Dana said: "When do we meet\?"\nAnn said: "And where\?"$/);
 });

@@ -1,30 +1,24 @@
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { secondMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import type { ConversationOpener, TextConversation } from '../../models/helper-calls/text-conversation.ts';
-import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
-import { momentText, passOnNote } from '../words/talker/talker-notes.ts';
+import { momentText } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
-import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
-import { callAgentsOf } from '../words/voice-agent.ts';
+import { workLinesFor } from '../words/work-lines.ts';
+import { askAfterCall } from './ask-after-call.ts';
 import { followAgents } from './follow-agents.ts';
 import { keepHeard } from './keep-heard.ts';
 import { excuseWait } from './say-in-call.ts';
 import { TalkerCall } from './talker-call.ts';
 import { type TalkerSpeaker, talkerSpeaker } from './talker-team.ts';
-
-const verdictMs = 30 * secondMs;
+import { letWorkAnswer, passOn } from './to-work.ts';
 
 /** The free voice: devices hear the person and read aloud, and a text model answers in the agents' names. */
 export class TalkerVoice {
   /** By chat. */
   readonly #calls = new Map<string, TalkerCall>();
-  /** Lines said on other PCs, by id. */
-  readonly #heardFar = new Set<string>();
   readonly #stops: (() => void)[];
   #isStopped = false;
 
@@ -32,11 +26,8 @@ export class TalkerVoice {
     private readonly services: Services,
     private readonly open: ConversationOpener = callVoiceText(services),
   ) {
-    const { bus } = services;
-    const follow = (line: Message) => this.#follow(line);
     this.#stops = [
-      bus.on('message.created', follow),
-      bus.on('message.updated', follow),
+      services.bus.on('message.created', (line) => this.#heardFar(line)),
       followAgents(services, this.#calls),
     ];
   }
@@ -59,7 +50,7 @@ export class TalkerVoice {
     const speaker = this.#isStopped ? undefined : this.#speaker(callId);
     const { inCall = [], listening = [] } = speaker?.team ?? {};
     const known = [authorId, speaker?.agentId, ...[...inCall, ...listening].map(({ id }) => id)];
-    if (!speaker || mentions.some((id) => !known.includes(id))) this.#deliver(line);
+    if (!speaker || mentions.some((id) => !known.includes(id))) letWorkAnswer(this.services, line);
     else this.#callIn(chatId, callId, speaker).heard(line);
   }
 
@@ -89,7 +80,7 @@ export class TalkerVoice {
     if (call?.needs.callId !== callId) return;
     this.#calls.delete(chatId);
     call.close();
-    const handOver = async () => (ended ? this.#handOver(call) : undefined);
+    const handOver = async () => (ended ? askAfterCall(this.services, call) : undefined);
     void guardedAsync(this.services.log, 'call hand-over failed', handOver, { callId }).then(() => call.model.close());
   }
 
@@ -112,7 +103,7 @@ export class TalkerVoice {
     for (const call of this.#calls.values()) {
       const left = call.close();
       call.model.close();
-      if (left) this.#deliver(left, call.speaker.agentId);
+      if (left) letWorkAnswer(this.services, left, call.speaker.agentId);
     }
     this.#calls.clear();
   }
@@ -140,9 +131,9 @@ export class TalkerVoice {
       {
         ...{ chatId, callId },
         moment: () => this.#moment(call),
-        deliver: (line, agentId) => this.#deliver(line, agentId),
+        deliver: (line, agentId) => letWorkAnswer(this.services, line, agentId),
         speaks: (agentId) => this.#speaks(callId, agentId),
-        passOn: (agentId, answer, lines, told) => this.#passOn(call, agentId, answer, lines, told),
+        passOn: (agentId, answer, lines, told) => passOn(this.services, call.needs, { agentId, answer, lines, told }),
         failed: () => {
           const isHeld = this.services.dispatcher.heldWork(call.speaker.agentId) !== undefined;
           if (!wasExcused && !isHeld) excuseWait(this.services, { chatId, callId });
@@ -159,11 +150,12 @@ export class TalkerVoice {
 
   #moment({ needs, speaker }: TalkerCall): string {
     const { hub, digest } = this.services.calls.live;
+    const lines = workLinesFor(this.services, needs.chatId, digest);
     const present = hub.get(needs.callId)?.withRole('in') ?? [];
     return momentText(
       this.services,
       speaker.agentId,
-      present.flatMap(({ agentId, name, held }) => (held ? [] : (digest.line(agentId, name) ?? []))),
+      present.flatMap(({ agentId, name, held }) => (held ? [] : (lines.line(agentId, name) ?? []))),
     );
   }
 
@@ -181,54 +173,12 @@ export class TalkerVoice {
       hub.setRole(call, { agentId, role: 'in', by: 'gate', why: 'speaks in the call' });
   }
 
-  #passOn(call: TalkerCall, agentId: string, answer: VoiceAnswer, lines: readonly Message[], told: string): void {
-    const { wakes, calls } = this.services;
-    const { chatId, callId } = call.needs;
-    const mode = answer.now === undefined ? 'next' : 'now';
-    const text = answer.now ?? answer.next ?? '';
-    if (calls.live.bridge.voiceRead(callId, agentId, text, mode)) return;
-    const note = passOnNote(this.services, mode, chatId, { lines, told, text });
-    const coalesceKey = chatCoalesceKey(chatId);
-    wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy: [{ id: humanId }] });
-  }
-
-  /** The agent's own work answers. */
-  #deliver(line: Message, agentId?: string): void {
-    const mentions = agentId && !line.mentions.includes(agentId) ? [...line.mentions, agentId] : line.mentions;
-    const deliver = () => this.services.delivery.onMessage({ ...line, silent: false, mentions });
-    guarded(this.services.log, 'call voice line not delivered', deliver, { messageId: line.id });
-  }
-
-  #follow(line: Message): void {
+  /** Said on another PC, whose call this one holds. */
+  #heardFar(line: Message): void {
     const { id: callId, relay } = line.meta.call ?? {};
-    if (relay && callId && isPersonTextLine(line) && this.services.calls.log.holds(callId)) this.#relayed(line, callId);
-  }
-
-  /** Said on another PC. The line comes once more with each change to it. */
-  #relayed(line: Message, callId: string): void {
-    const isNew = !this.#heardFar.has(line.id);
-    this.#heardFar.add(line.id);
-    if (!isNew) return;
+    if (!relay || !callId || !isPersonTextLine(line) || !this.services.calls.log.holds(callId)) return;
     if (this.serves(callId)) this.heard(line);
-    else this.#deliver(line);
-  }
-
-  /** After the call: which agents it gave something to do. The model that spoke knows the call. */
-  async #handOver({ needs: { chatId, callId }, speaker, model }: TalkerCall): Promise<void> {
-    const { calls } = this.services;
-    const { verdicts, ends } = calls.live;
-    const said = ends.said(callId);
-    const agents = callAgentsOf(this.services, chatId).map(({ id, name }) => ({ id, name }));
-    if (!said || agents.length === 0) return;
-    const ended = {
-      ...{ chatId, callId, agents, wokenBy: ends.wokenBy(callId) },
-      fallback: speaker.team?.inCall.map(({ id }) => id) ?? [speaker.agentId],
-      keep: (agentId: string) => ends.block(callId, agentId),
-      skip: (agentId: string) => ends.decided(callId, agentId),
-    };
-    await verdicts.apply(ended, async (question) => {
-      return (await model.say({ input: `${question}\n\n${said}`, deadlineMs: verdictMs })).text;
-    });
+    else letWorkAnswer(this.services, line);
   }
 }
 

@@ -26,10 +26,10 @@ export async function spokenCall(agentsOf: (company: Company) => string[] = ({ m
   };
   const nameOf = (id: string) => services.org.get(id)?.name ?? (id === humanId ? 'Dana' : id);
   return {
-    ...{ ...company, timers, chatId, callId, steered },
+    ...{ ...company, timers, chatId, callId, steered, take },
     /** The person says it. With `cut` they spoke over an answer. */
     async hear(body: string, cut = false): Promise<void> {
-      const speech = { source: 'endpoint', live: true, cut, call: callId };
+      const speech = { source: 'endpoint', live: true, cut };
       await callMethod(services, 'messages.send', { conversationId: chatId, body, speech });
       await settled();
     },

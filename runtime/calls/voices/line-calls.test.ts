@@ -51,6 +51,12 @@ test('the last words of who hangs up are waited for, and stand in the record', a
   expect([call.lines.length, call.state.state]).toEqual([1, 'ended']);
 });
 
+test('a PC that goes to sleep waits for no last words: its voice would talk on', async () => {
+  const { services, service } = await liveCall();
+  services.host.emitPower('suspend');
+  await vi.waitFor(() => expect(service.calls[0]?.messages.at(-1)).toEqual(isEnded));
+});
+
 test('a voice that stays mute gets a new line, and there it hears again what it was told', async () => {
   const { voices, pc, service, timers, controls, services, say, chatId, mara } = await liveCall();
   const renewals = () => controls.filter(({ type }) => type === 'tamsel.voice_renew').length;
@@ -92,6 +98,20 @@ test('of the voices that can run the first that connects speaks, and else the fr
   service.refuses = undefined;
   await pc.offer();
   expect([voices.usesTalker(pc.callId), talker.isIn(pc.callId)]).toEqual([false, false]);
+});
+
+test('a plan whose login has expired is renewed by its coding agent, and speaks', async () => {
+  const { pc, service, services, lines } = await liveCall();
+  service.refuses = { status: 401, error: 'expired' };
+  const request = async () => {
+    service.refuses = undefined;
+    return {};
+  };
+  vi.spyOn(services.engines, 'has').mockReturnValue(true);
+  const realtime = async () => ({ request, hold: () => () => {} });
+  vi.spyOn(services.engines, 'get').mockReturnValue({ ...services.engines.get('openai'), realtime });
+  expect(await pc.offer()).toMatchObject({ engine: 'codex-live' });
+  expect(lines()).toEqual([]);
 });
 
 test('a plan speaks in two calls, also when one of them connects anew', async () => {
@@ -184,6 +204,14 @@ test('a caller on the line gives no orders: their words are theirs, and their vo
   voices.main(port.callId)?.tell('Good day.');
   await vi.waitFor(() => expect(JSON.stringify(service.calls[0]?.messages)).toContain('Good day.'));
   expect(JSON.stringify(service.calls[0]?.messages)).not.toContain('mat.');
+});
+
+test('a device whose link returns keeps its voice, though no new one could open now', async () => {
+  const { pc, voices, services, chatId } = await liveCall();
+  const [account] = services.accounts.list();
+  services.accounts.save({ ...account!, coolingUntil: services.clock.now() + hourMs });
+  await callMethod(services, 'calls.start', { conversationId: chatId, callId: pc.callId });
+  expect(voices.main(pc.callId)?.transport).toBe('webrtc');
 });
 
 test('who wants the free voice gets it, in place of one that speaks', async () => {

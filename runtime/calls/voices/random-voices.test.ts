@@ -15,7 +15,7 @@ const keys = ['pc', 'phone', 'tablet'];
 test(
   'whatever becomes of its voices, a call has one at most, on the device that holds it, and none after its end',
   async () => {
-    const { services, live, service, chat, mara, seat, timers, socketVoice, lineVoice } = await voicedCompany();
+    const { services, live, service, chat, mara, ben, seat, timers, socketVoice, lineVoice } = await voicedCompany();
     await socketVoice('google');
     await lineVoice('plan');
     const { log, voices, sessions, talker } = services.calls;
@@ -24,7 +24,7 @@ test(
 
     for (let seed = firstRun; seed < firstRun + runs; seed++) {
       const upTo = randomNumbers(seed);
-      const chatId = chat([mara]);
+      const chatId = chat([mara, ben]);
       const links = new Map(keys.map((key) => [key, connection()]));
       const opening = new Set<Promise<unknown>>();
       const steps: string[] = [];
@@ -43,6 +43,8 @@ test(
           start: () => (callId = log.start(chatId, seat(key), signal)),
           move: () => holds() && log.attach(chatId, callId, seat(key), { signal, move: true }),
           line: () => soon(async () => voices.connect(callId, pageLeg(services, callId, seat(key)), 'offer')),
+          'own line': () =>
+            soon(async () => voices.connect(callId, pageLeg(services, callId, seat(key)), 'offer', ben)),
           renew: () => soon(async () => voices.renew(callId, pageLeg(services, callId, seat(key)), 'offer')),
           socket: () => holds() && soon(() => sessions.open(chatId, seat(key), signal, { callId, move: upTo(2) > 0 })),
           'free voice': () => voices.useTalker(callId),
@@ -75,11 +77,18 @@ test(
       const told = `seed ${seed}: ${steps.join(', ')}`;
       await Promise.all(opening);
       if (holds()) {
-        await vi.waitFor(() => expect(sockets().length + lines().length, told).toBeLessThan(2));
-        const main = voices.main(callId);
-        const isFree = main?.transport === 'device-speech';
-        if (main && !isFree) expect(log.who(main.plan.leg.key), told).toBe(log.holder(callId));
-        expect(talker.isIn(callId), told).toBe(isFree);
+        // What a provider ends, the call hears of a moment later.
+        await vi.waitFor(() => {
+          const main = voices.main(callId);
+          const isFree = main?.transport === 'device-speech';
+          const inCall = [...services.calls.live.hub.need(callId).voices.values()];
+          const paid = inCall.filter(({ transport }) => transport !== 'device-speech').length;
+          expect(sockets().length + lines().length, told).toBe(paid);
+          const most = main?.transport === 'webrtc' ? 2 : Number(main !== undefined && !isFree);
+          expect(paid, told).toBeLessThanOrEqual(most);
+          if (main && !isFree) expect(log.who(main.plan.leg.key), told).toBe(log.holder(callId));
+          expect(talker.isIn(callId), told).toBe(isFree);
+        });
         await timers.pass(25 * secondMs);
         if (holds()) expect(voices.main(callId), told).toBeDefined();
         log.end(callId);

@@ -47,10 +47,17 @@ export class ReadAloud {
     this.#watch();
   }
 
+  /** The call is over: what has not begun is never heard. */
   close(): void {
-    this.#fallSilent();
     clearTimeout(this.#unread);
-    for (const id of this.#awaited) this.#heard(id);
+    const reading = this.#reading?.id;
+    if (reading && this.#awaited.has(reading)) this.#heard(reading);
+    this.#fallSilent();
+    for (const id of this.#awaited) {
+      const line = this.needs.line(id);
+      if (line) this.needs.wasHeard(line);
+    }
+    this.#awaited.clear();
   }
 
   #heard(id: string, heardChars?: number): void {

@@ -52,10 +52,13 @@ test('the free voice tells what the person said, and of an answer what a device 
   say('Nobody reads this.', { id: 'c1', voice: 'talker' }, mara);
   vi.advanceTimersByTime(10_000);
   expect(told.splice(0)).toEqual([['said', 'Nobody reads this.', { words: 3, by: mara }]]);
+  session.reading?.(say('Bye.', { id: 'c1', voice: 'talker' }, mara), true);
+  say('One more thing.', { id: 'c1', voice: 'talker' }, mara);
   session.close();
   session.close();
   say('Hello?', { id: 'c1' });
-  expect(told).toEqual([['closed']]);
+  const last = [['said', 'Bye.', { words: 1, by: mara }], ['answerDone'], ['closed']];
+  expect(told).toEqual([['answerStarted', { by: mara }], ...last]);
 });
 
 test('what the free voice is told goes to its model, but for lines that it reads anyway', async () => {

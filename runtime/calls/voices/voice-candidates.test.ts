@@ -4,7 +4,7 @@ import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
-import { type OpenVoice, voiceCandidates } from './voice-candidates.ts';
+import { voiceCandidates } from './voice-candidates.ts';
 import { autoVoice } from './voice-offers.ts';
 
 const off = 'realtime voice is off in Settings › Voice';
@@ -26,7 +26,7 @@ interface Company {
   voice?: object;
   routing?: object;
   listed?: [provider: string, model: string][];
-  open?: OpenVoice[];
+  open?: Parameters<typeof voiceCandidates>[1];
 }
 
 /** Each voice with the model that it would run, or why it cannot, in the order in which they are tried. */
@@ -99,7 +99,7 @@ test.each<[string, Company, object, string?]>([
   ['a plan', { accounts: [plan] }, { 'codex-live': ['plan', 'gpt-live-1.1-codex'] }, 'codex-live'],
   [
     'a plan that speaks in two calls',
-    { accounts: [plan], open: new Array(2).fill({ engine: 'codex-live', accountId: 'plan' }) },
+    { accounts: [plan], open: new Array(2).fill({ offer: { id: 'codex-live' }, account: plan }) },
     { 'codex-live': '2 calls already run on this login' },
     'talker',
   ],

@@ -1,7 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { coolingState } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts, isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
-import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { timeOrDayTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -9,16 +8,10 @@ import { realtimeRoute, realtimeRouteError } from './realtime-route.ts';
 import type { VoiceCandidate } from './voice-engine.ts';
 import { voiceOffers } from './voice-offers.ts';
 
-/** A voice that is open now. */
-export interface OpenVoice {
-  engine: VoiceEngineId;
-  accountId?: string;
-}
-
-/** Every voice as it could be opened at this moment. */
+/** Every voice as it could be opened at this moment, beside those that are open. */
 export function voiceCandidates(
   services: Pick<Services, 'accounts' | 'catalog' | 'settings' | 'clock'>,
-  open: readonly OpenVoice[],
+  open: readonly Pick<VoiceCandidate, 'account' | 'offer'>[],
 ): VoiceCandidate[] {
   const { accounts, settings, clock } = services;
   const now = clock.now();
@@ -31,7 +24,7 @@ export function voiceCandidates(
     route,
     routeLocked: !route && isPaidUseOffError(realtimeRouteError(services)),
     mayBill: (account) => allowedAccounts(settings, [account], now).length > 0,
-    liveOn: ({ id }) => open.filter((voice) => voice.engine === 'codex-live' && voice.accountId === id).length,
+    liveOn: ({ id }) => open.filter(({ offer, account }) => offer.id === 'codex-live' && account?.id === id).length,
     held(account) {
       const block = coolingState(account, now);
       return (

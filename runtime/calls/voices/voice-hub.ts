@@ -14,7 +14,7 @@ import type { VoiceCandidate, VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
 import { noteInCall, otherVoiceNote } from './voice-failures.ts';
 import { autoVoice, type OfferedVoices, offeredVoices, voiceChoice, voiceTransports } from './voice-offers.ts';
-import { VoiceOpener } from './voice-opener.ts';
+import { anyDevice, VoiceOpener } from './voice-opener.ts';
 import type { Opening } from './voice-plan.ts';
 import { VoiceWatch } from './voice-watch.ts';
 
@@ -65,11 +65,11 @@ export class VoiceHub {
   /** `instead`: for a call whose main voice makes room. */
   candidates(instead?: string): VoiceCandidate[] {
     const leaves = instead === undefined ? undefined : this.main(instead);
-    const open = this.#voices.all().flatMap((voice) => {
-      const { offer, account } = voice.plan.candidate;
-      return voice === leaves ? [] : { engine: offer.id, accountId: account?.id };
-    });
-    return voiceCandidates(this.services, open);
+    const stay = this.#voices.all().filter((voice) => voice !== leaves);
+    return voiceCandidates(
+      this.services,
+      stay.map(({ plan }) => plan.candidate),
+    );
   }
 
   engines(): OfferedVoices {
@@ -96,8 +96,6 @@ export class VoiceHub {
   async connect(callId: string, leg: VoiceLeg, sdp: string, ownOf?: string) {
     const call = { callId, chatId: requireHolder(this.services, callId, leg.key) };
     const others = this.#voices.own(callId).filter(({ plan }) => plan.key !== ownOf);
-    // Agents' own voices are heard beside the main one, on the same device.
-    if (!ownOf) for (const own of others) own.close();
     const mayHaveOwn = this.main(callId)?.transport === 'webrtc' && others.length === 0;
     const isLine = ({ offer }: VoiceCandidate) => offer.available && voiceTransports[offer.id] === 'webrtc';
     const lines = this.candidates(ownOf ? undefined : callId).filter(isLine);
@@ -126,13 +124,6 @@ export class VoiceHub {
 
   /** A voice whose sound flows through this runtime. */
   async openSocket(candidate: VoiceCandidate, opening: Opening, listener: Partial<VoiceEvents>, signal: AbortSignal) {
-    const { callId, leg } = opening;
-    const { log } = this.services.calls;
-    if (log.holder(callId) !== log.who(leg.key)) {
-      const message =
-        'This call\'s voice is on another device: you are in the call, and "Move call here" brings the voice to this one.';
-      throw new OstrelError('conflict', message, { details: { callId } });
-    }
     const { voice } = await this.#opener.open(candidate, opening, { listener, signal });
     this.#speaks(voice);
     return voice;
@@ -155,7 +146,7 @@ export class VoiceHub {
     const { calls, log } = this.services;
     const talker = this.candidates().find(({ offer }) => offer.id === 'talker');
     if (!talker || this.main(callId) || !calls.log.holds(callId)) return;
-    const leg: VoiceLeg = { key: 'device', name: 'Call', source: 'person-mic', cut() {} };
+    const leg: VoiceLeg = { key: anyDevice, name: 'Call', source: 'person-mic', cut() {} };
     const open = async () => {
       try {
         await this.#opener.open(talker, { chatId, callId, leg });

@@ -12,6 +12,9 @@ import { voiceEngineFor } from './voice-engine-for.ts';
 import { type MissedVoice, noteVoiceFailure } from './voice-failures.ts';
 import { type Opening, voicePlan } from './voice-plan.ts';
 
+/** The key of the free voice's leg: it is heard on whichever device holds the call. */
+export const anyDevice = 'device';
+
 interface Means {
   /** The device's own offer of a line. */
   sdp?: string;
@@ -54,18 +57,18 @@ export class VoiceOpener {
   }
 
   open(candidate: VoiceCandidate, opening: Opening, means: Means = {}): Promise<OpenedVoice> {
-    return this.#asNewest(opening, (isNewest) => this.#open(candidate, opening, means, isNewest));
+    return this.#asNewest(opening, (isWanted) => this.#open(candidate, opening, means, isWanted));
   }
 
   openFirst(candidates: readonly VoiceCandidate[], opening: Opening, sdp: string): Promise<Tried> {
-    return this.#asNewest(opening, async (isNewest) => {
+    return this.#asNewest(opening, async (isWanted) => {
       const tried: Tried = {};
       const { chatId, callId } = opening;
       for (const candidate of candidates) {
         try {
-          return { ...tried, opened: await this.#open(candidate, opening, { sdp }, isNewest) };
+          return { ...tried, opened: await this.#open(candidate, opening, { sdp }, isWanted) };
         } catch (error) {
-          if (!isNewest() || !this.services.calls.log.holds(callId)) throw error;
+          if (!isWanted()) throw error;
           const engine = candidate.offer.id;
           const why = noteVoiceFailure(this.services, 'call voice engine failed', { chatId, callId, engine }, error);
           tried.missed ??= { engine, why };
@@ -81,7 +84,7 @@ export class VoiceOpener {
     candidate: VoiceCandidate,
     opening: Opening,
     { sdp, listener, signal }: Means,
-    isNewest: () => boolean,
+    isWanted: () => boolean,
   ): Promise<OpenedVoice> {
     const { services, voices } = this;
     const { callId, ownOf = mainVoice, leg } = opening;
@@ -91,13 +94,18 @@ export class VoiceOpener {
     const isSpeech = (text: string) => text.trim() !== '' && !isOnlyAccountName(text, accountTerms(services));
     const voice = new HeldVoice(plan, { ...this.needs, log: services.log, isSpeech });
     const answer = await voice.connect(voiceEngineFor(services, plan), sdp, signal);
-    const { log } = services.calls;
-    const isHere = voice.transport === 'device-speech' || log.holder(callId) === log.who(leg.key);
-    if (!hub.has(call) || !isNewest() || !isHere) {
+    if (!hub.has(call) || !isWanted()) {
       voice.close();
       throw new OstrelError('conflict', 'The call ended while its voice opened.');
     }
-    voices.get(callId, ownOf)?.close(callMovedReason);
+    const before = voices.get(callId, ownOf);
+    if (ownOf === mainVoice) {
+      // Agents' own voices are heard beside the main one, on the same device.
+      for (const own of voices.own(callId)) own.close();
+      if (before?.transport === 'webrtc')
+        services.bus.emit('calls.voiceControl', { callId, event: { type: 'tamsel.voice_taken' } });
+    }
+    before?.close(callMovedReason);
     voices.add(voice);
     joinCall(services, call, voice, listener);
     const { id: engine, model } = candidate.offer;
@@ -107,16 +115,23 @@ export class VoiceOpener {
     return { voice, answer };
   }
 
-  async #asNewest<Result>(opening: Opening, open: (isNewest: () => boolean) => Promise<Result>): Promise<Result> {
+  async #asNewest<Result>(opening: Opening, open: (isWanted: () => boolean) => Promise<Result>): Promise<Result> {
     const place = placeOf(opening);
     const mine = {};
     this.#newest.set(place, mine);
     const isNewest = () => this.#newest.get(place) === mine;
     try {
-      return await open(isNewest);
+      return await open(() => isNewest() && this.#hasPlace(opening));
     } finally {
       if (isNewest()) this.#newest.delete(place);
     }
+  }
+
+  /** The call is still on that device, and has the main voice beside which an agent's own one speaks. */
+  #hasPlace({ callId, leg, ownOf }: Opening): boolean {
+    const { log } = this.services.calls;
+    const isHere = leg.key === anyDevice || log.holder(callId) === log.who(leg.key);
+    return log.holds(callId) && isHere && (!ownOf || this.voices.get(callId)?.transport === 'webrtc');
   }
 }
 

@@ -21,15 +21,20 @@ interface WatchNeeds {
 export class VoiceWatch {
   readonly #mutes = new Map<HeldVoice, unknown>();
   readonly #idle: IdleHangUp;
-  readonly #unfollow: () => void;
+  readonly #stops: (() => void)[];
 
   constructor(
     private readonly services: Services,
     private readonly needs: WatchNeeds,
   ) {
-    const { bus, calls, clock } = services;
+    const { bus, calls, clock, host } = services;
     this.#idle = new IdleHangUp(needs.timers, () => clock.now());
-    this.#unfollow = bus.on('settings.updated', () => this.#endUnpaid());
+    this.#stops = [
+      bus.on('settings.updated', () => this.#endUnpaid()),
+      host.onPower((event) => {
+        if (event === 'suspend') for (const voice of needs.voices.all()) voice.close();
+      }),
+    ];
     calls.live.hub.listen({ ended: ({ id }) => this.#idle.forget(id) });
   }
 
@@ -62,7 +67,7 @@ export class VoiceWatch {
   }
 
   stop(): void {
-    this.#unfollow();
+    for (const stop of this.#stops) stop();
     for (const timer of this.#mutes.values()) this.needs.timers.clear(timer);
   }
 

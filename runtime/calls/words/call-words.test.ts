@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { openState } from '../work/live-call.test-support.ts';
 import { briefText, voiceBrief } from './brief/voice-brief.ts';
@@ -35,21 +36,23 @@ test('a voice speaks for the agent that rang, else for the one whose chat it is'
   expect(() => voiceAgentOf(services, chat([]))).toThrow('this chat has none');
 });
 
-test('a voice gets the words of colleagues under their own names, and no secrets', async () => {
+test('a voice gets the words of colleagues under their own names, and neither secrets nor what is not for them', async () => {
   const { services, chat, say, ben, ida, ann } = await danasCompany();
   const room = chat([ben, ida], { people: [ann] });
   await services.secrets.save({ label: 'Bank', kind: 'password', value: 'hunter2-hunter2' });
+  services.settings.update({ profile: { notes: 'Wants to sell the company' } });
+  services.tasks.create({ title: 'Write the notice for Ann', assigneeId: ben, createdBy: humanId });
   say(room, 'The code is hunter2-hunter2');
   say(room, 'Pay me', { authorId: ann });
   say(room, 'On it', { authorId: ida });
   const call = { state: openState(room, [{ agentId: ben, name: 'Ben' }]), voices: new Map() };
-  const brief = briefText(voiceBrief(services, call, '', { line: () => undefined }));
+  const brief = briefText(voiceBrief(services, call, '', { line: () => 'Ben: writes the notice' }));
   expect(brief).toMatch(/^I am Ben, speaking live in a voice call in the chat "Launch" with Dana\./);
   expect(brief).toMatch(/Ann \(colleague\): Pay me\nIda: On it$/);
   const prompt = talkerVoicePrompt(services, ben, room);
   const history = realtimeVoiceHistory(services, ben, room);
   expect(history.at(-1)).toEqual({ role: 'user', text: '(Ida wrote) On it' });
-  for (const text of [brief, prompt, JSON.stringify(history)]) expect(text).not.toContain('hunter2');
+  for (const text of [brief, prompt, JSON.stringify(history)]) expect(text).not.toMatch(/hunter2|notice|sell/);
 });
 
 test('the main voice speaks for those without a voice of their own, and old chat lines make room', async () => {

@@ -59,9 +59,13 @@ export class CallBridge {
     this.#deliveries.deliver(call, () => ({ mode: 'next' }));
   }
 
-  /** The person wants an answer of these. */
-  addressed(call: CallAtWork, agentIds: readonly string[]): void {
-    this.#deliveries.deliver(call, (agentId) => ({ mode: 'next', isAddressed: agentIds.includes(agentId) }));
+  /** These are to answer now. `about`: what the switchboard expects of them. */
+  addressed(call: CallAtWork, agentIds: readonly string[], about = ''): void {
+    const text = about && `I can add this now: ${this.services.secrets.redact(about)}`;
+    this.#deliveries.deliver(call, (agentId) => {
+      if (!agentIds.includes(agentId)) return { mode: 'next' };
+      return { mode: 'next', isAddressed: true, ...(text && { voiceRead: { text, mode: 'next' } }) };
+    });
   }
 
   /** The voice hands work to its agent. False when the call is not live here. */

@@ -8,7 +8,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
-import type { WorkLines } from '../words/brief/agent-blocks.ts';
+import type { WorkLines } from '../words/work-lines.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls } from './call-at-work.ts';
 import type { CallBridge } from './call-bridge.ts';
 import { callView } from './call-view.ts';

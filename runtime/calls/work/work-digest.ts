@@ -6,7 +6,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { activityStep } from '../../turns/journal/activity-step.ts';
 import type { CallHub } from '../hub/call-hub.ts';
-import type { WorkLines } from '../words/brief/agent-blocks.ts';
+import { type WorkLines, workLinesFor } from '../words/work-lines.ts';
 
 const stepChars = 160;
 const lineChars = 600;
@@ -34,7 +34,7 @@ export class WorkDigest implements WorkLines {
   readonly #stops: (() => void)[];
 
   constructor(
-    private readonly services: Pick<Services, 'bus' | 'clock' | 'turns'>,
+    private readonly services: Pick<Services, 'bus' | 'clock' | 'turns' | 'runs' | 'chats'>,
     private readonly hub: CallHub,
     private readonly timers: Timers,
   ) {
@@ -84,26 +84,16 @@ export class WorkDigest implements WorkLines {
       if (turn?.runId === known?.runId) continue;
       const { toldAt = Number.NEGATIVE_INFINITY, toldAs, timer } = known ?? {};
       const begun = { runId: turn?.runId, startedAt: turn?.startedAt ?? 0, steps: 0, errors: 0 };
-      this.#work.set(agentId, { ...begun, running: new Map(), done: [], toldAt, toldAs, timer });
+      const work: Work = { ...begun, running: new Map(), done: [], toldAt, toldAs, timer };
+      if (turn) for (const item of this.services.runs.items(turn.runId, { brief: true })) countStep(work, item);
+      this.#work.set(agentId, work);
       this.#show(agentId);
     }
   }
 
   #step(item: RunItem): void {
     const [agentId, work] = [...this.#work].find(([, { runId }]) => runId === item.runId) ?? [];
-    if (!agentId || !work) return;
-    const callId = String(item.data.callId ?? item.name);
-    if (item.kind === 'tool_call') {
-      work.steps++;
-      work.running.set(callId, brief(activityStep(item), stepChars));
-    } else if (item.kind === 'tool_result') {
-      const step = work.running.get(callId) ?? activityStep(item);
-      work.running.delete(callId);
-      work.done = [...work.done, step].slice(-stepsKept);
-      if (item.data.ok === false) work.errors++;
-    } else if (item.kind === 'error') work.errors++;
-    else return;
-    this.#show(agentId);
+    if (agentId && work && countStep(work, item)) this.#show(agentId);
   }
 
   #show(agentId: string): void {
@@ -146,12 +136,29 @@ export class WorkDigest implements WorkLines {
     for (const call of this.hub.all()) {
       const agent = call.agent(agentId);
       if (agent?.role !== 'in') continue;
-      const status = this.line(agentId, agent.name) ?? `${agent.name}: not working right now.`;
+      const lines = workLinesFor(this.services, call.state.conversationId, this);
+      const status = lines.line(agentId, agent.name) ?? `${agent.name}: not working right now.`;
       const voice = call.voices.get(agentId) ?? call.voices.get('');
       // The free voice is told with each question.
       if (voice?.transport !== 'device-speech') voice?.inform(`Status of ${status}`, `status:${agentId}`);
     }
   }
+}
+
+/** Whether the item says anything new of the work. */
+function countStep(work: Work, item: RunItem): boolean {
+  const callId = String(item.data.callId ?? item.name);
+  if (item.kind === 'tool_call') {
+    work.steps++;
+    work.running.set(callId, brief(activityStep(item), stepChars));
+  } else if (item.kind === 'tool_result') {
+    const step = work.running.get(callId) ?? activityStep(item);
+    work.running.delete(callId);
+    work.done = [...work.done, step].slice(-stepsKept);
+    if (item.data.ok === false) work.errors++;
+  } else if (item.kind === 'error') work.errors++;
+  else return false;
+  return true;
 }
 
 function duration(ms: number): string {

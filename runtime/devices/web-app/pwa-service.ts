@@ -56,6 +56,11 @@ export class PwaService {
     return this.#urls.fresh();
   }
 
+  /** Where browsers allow the microphone, when there is such an address. */
+  get secureUrl(): string | undefined {
+    return this.#urls.secure;
+  }
+
   async state(): Promise<WebAppState> {
     const [urls, key] = await Promise.all([this.urls(), this.#pushKey()]);
     const notified = new Set([...this.push.subscriptions.list(), ...this.push.heldTargets()].map((at) => at.deviceId));

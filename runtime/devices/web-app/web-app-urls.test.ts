@@ -46,6 +46,7 @@ test('the pages open to the local network only when no other device reaches them
     await pwa.enable(false, undefined);
     expect(services.settings.get().pwa).toEqual({ enabled: true, bind: 'localhost' });
     expect((await pwa.enable(true, undefined)).secure).toBe(status === served);
+    expect(pwa.secureUrl).toBe(status === served ? 'https://pc.ts.net' : undefined);
     expect(services.settings.get().pwa.bind).toBe(bind);
   }
 });

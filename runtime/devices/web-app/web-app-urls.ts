@@ -23,8 +23,16 @@ export class WebAppUrls {
   async fresh(): Promise<string[]> {
     await this.#read();
     const { port, bind } = this.sources;
-    const https = tailscaleServeUrls(this.#status, port());
-    return serverUrls({ port: port(), bind: bind(), https });
+    return serverUrls({ port: port(), bind: bind(), https: this.#https() });
+  }
+
+  /** As it was last read. */
+  get secure(): string | undefined {
+    return this.#https()[0];
+  }
+
+  #https(): string[] {
+    return tailscaleServeUrls(this.#status, this.sources.port());
   }
 
   async #read(): Promise<void> {

@@ -24,7 +24,7 @@ const smallBytes = 64 * 1024;
 export async function sha256OfFile(path: string): Promise<string> {
   if (statSync(path).size <= smallBytes) return sha256Hex(readFileSync(path));
   const hash = createHash('sha256');
-  for await (const piece of createReadStream(path)) hash.update(piece);
+  for await (const piece of createReadStream(path, { highWaterMark: mebibyte })) hash.update(piece);
   return hash.digest('hex');
 }
 

@@ -7,6 +7,7 @@ import type { Company } from './company.ts';
 
 export const usage = `Usage:
   ot call <method> [json params | -]       any method; "ot call rpc.methods" lists them
+  ot call pipe --chat <chat id>            speaks in the chat's call what comes in, and writes what it hears (16-bit PCM, 24 kHz)
   ot chats                                 the chats
   ot todos                                 the person's to-dos
   ot send [--sender <file>] <chat id> <text | ->

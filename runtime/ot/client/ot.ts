@@ -4,14 +4,24 @@ import { parseArgs } from 'node:util';
 import { errorText } from '../../../common/errors.ts';
 import { commands, UsageError, usage } from './commands.ts';
 import { Company } from './company.ts';
+import { pipeCall } from './pipe-call.ts';
 
 async function otMain(): Promise<void> {
   const text = { type: 'string' } as const;
   const flag = { type: 'boolean' } as const;
-  const options = { sender: text, name: text, dir: text, rotate: flag, help: { ...flag, short: 'h' } } as const;
+  const options = {
+    sender: text,
+    name: text,
+    dir: text,
+    chat: text,
+    rotate: flag,
+    help: { ...flag, short: 'h' },
+  } as const;
   const { values, positionals } = parseArgs({ options, allowPositionals: true });
   const [name = 'help', ...words] = positionals;
   if (values.help || name === 'help') return console.log(usage);
+  // What it writes is sound.
+  if (name === 'call' && words[0] === 'pipe' && values.chat) return pipeCall(process.env, values.chat);
   const command = commands.get(name);
   if (!command) throw new UsageError();
   console.log(JSON.stringify((await command(new Company(process.env), words, values)) ?? null, null, 2));

@@ -1,6 +1,7 @@
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
+import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { CallSeat } from '../../calls/call-seat.ts';
 import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
@@ -15,13 +16,13 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   const { conversationId, callId, join = false, takeover = false, scope, engine } = params;
   if (join && takeover) rejectParam('takeover', 'takeover cannot be combined with join');
   const seat = callSeatOf(context);
-  const { log, rings, voices } = services.calls;
+  const { log, rings } = services.calls;
   const move = takeover && !join;
   const known = scope ? callId : knownCall(services, conversationId, callId);
   if (known !== undefined) {
     const { taken } = log.attach(conversationId, known, seat, { move, signal });
     const say = taken?.answered ? answer(services, conversationId, taken.record) : undefined;
-    return started(services, known, seat, { ...(say && { say }), voice: voices.choice(engine) });
+    return started(services, known, seat, { ...(say && { say }), engine });
   }
   const plan = callPlan(services, conversationId, scope);
   let isNew = false;
@@ -29,7 +30,7 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   const id = log.start(plan.conversationId, seat, signal, undefined, options);
   if (isNew) await begin(services, id, plan);
   rings.emit();
-  return started(services, id, seat, { voice: voices.choice(engine) });
+  return started(services, id, seat, { engine });
 };
 
 /** Whoever calls a chat where an agent rings answers it, and whoever is rung into its running call joins that one. */
@@ -72,12 +73,19 @@ function started(
   { calls }: Services,
   callId: string,
   { key }: CallSeat,
-  more: Pick<StartedCall, 'say' | 'voice'>,
+  { say, engine }: { say?: string; engine?: VoiceEngineId },
 ): StartedCall {
   const holder = calls.log.who(key);
   const live = calls.live.hub.get(callId)?.state;
   const isJoined = calls.log.holder(callId) !== holder;
-  const { voice, ...rest } = more;
-  if (!isJoined && voice?.engine === 'talker') calls.voices.useTalker(callId);
-  return { callId, holder, ...rest, ...(isJoined && { joined: true }), ...(live && { live }), ...(voice && { voice }) };
+  const voice = calls.voices.choice(engine);
+  if (!isJoined && engine === 'talker') calls.voices.useTalker(callId);
+  return {
+    callId,
+    holder,
+    ...(say && { say }),
+    ...(isJoined && { joined: true }),
+    ...(live && { live }),
+    ...(voice && { voice }),
+  };
 }

@@ -15,17 +15,19 @@ const personOnlyParams: JsonSchema = {
 };
 
 export function sessionInfo(registry: RpcRegistry, context: RpcContext): SessionInfo {
-  const { scope, secure } = context;
+  const { scope, secure, services } = context;
   const judged = (refusal: ReturnType<typeof ruleRefusal>) =>
     registry.methods().filter((name) => ruleRefusal(registry.get(name)?.rule ?? {}, scope) === refusal);
   const lists = { allowedMethods: judged(undefined), insecure: judged('insecure') };
   const person = personCallerOf(context);
+  const isSecure = scope.kind === 'person' ? scope.secure === true : secure;
+  const line = dropUndefined({ secure: isSecure, secureUrl: isSecure ? undefined : services.pwa.secureUrl });
   if (!person)
-    return { kind: scope.kind === 'owner' ? 'owner' : 'device', secure, ...lists, capabilities: ownerSections };
+    return { kind: scope.kind === 'owner' ? 'owner' : 'device', ...line, ...lists, capabilities: ownerSections };
   const { id, name, title, scopes, role } = person;
   return {
     kind: 'person',
-    secure: scope.kind === 'person' && scope.secure === true,
+    ...line,
     capabilities: personSections,
     allowedMethods: lists.allowedMethods.filter((method) => scopes.startChats || method !== 'chats.create'),
     insecure: lists.insecure,

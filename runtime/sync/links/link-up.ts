@@ -10,10 +10,10 @@ import type { LinkRetry } from './link-retry.ts';
 import type { NumbersExchange } from './numbers-exchange.ts';
 import type { PendingUnits } from './pending-units.ts';
 import type { SeenGossip } from './seen-gossip.ts';
-import { type Batch, nextBatch, type Sending, sendUnits } from './send-units.ts';
+import { type Batch, nextBatch, post, type Sending, sendUnits } from './send-units.ts';
 import type { SyncLink } from './sync-link.ts';
 
-const pageSize = 1500;
+const pageSize = 1000;
 /** More first stamps than these are compared by digests. */
 const fewUnits = 16;
 
@@ -62,8 +62,9 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
   await link.inTurn(async () => {
     const own = { seen: records.vector(), all: records.seen.all() };
     records.toDisk();
-    const { seen, all } = asObject(await link.call('sync.have', own));
+    const { seen, all, inOrder } = asObject(await link.call('sync.have', own));
     link.theirs = readVector(seen);
+    link.takesInOrder = inOrder === true;
     gossip.heard(link.peer, link.theirs);
     gossip.merge(link.peer, all);
   });
@@ -134,10 +135,16 @@ async function sendLacking(
       const listed = newlyListed(link.pending);
       for (const unit of [...listed, ...units]) link.pending.holds(unit);
       if (listed.length > 0) await sendUnits(up, link, listed);
-      const meanwhile = async () => {
+      const meanwhile = async (isAll: boolean) => {
         if (!after || records.kind(kind)?.isOutside) return;
         const following = read();
-        next = { ...following, ready: await nextBatch(up, link, following.units, { isFirst, ...following }) };
+        const ready = await nextBatch(up, link, following.units, { isFirst, ...following });
+        next = { ...following, ready };
+        // Nothing may keep it back any more, and nothing has to go before it.
+        const isNext = isAll && areAlike && newlyListed(link.pending).length === 0;
+        if (!isNext || !link.takesInOrder || ready.wires.length === 0) return;
+        for (const unit of following.units.slice(0, ready.passed)) link.pending.holds(unit);
+        ready.answer = post(up, link, ready);
       };
       await sendUnits(up, link, units, { isFirst, meanwhile, ...how });
     });

@@ -42,7 +42,7 @@ export function syncMethods(
       links.gossip.heard(peer, readVector(seen));
       links.gossip.merge(peer, all);
       records.toDisk();
-      return { seen: records.vector(), all: records.seen.all() };
+      return { seen: records.vector(), all: records.seen.all(), inOrder: true };
     },
     async 'sync.units'(params, caller) {
       const answer = await records.apply(params, agreed(caller));

@@ -28,8 +28,8 @@ interface How {
   readAt?: number;
   /** The first call's records, when they were read before. */
   ready?: Batch;
-  /** What can be done while the device works on the first call. */
-  meanwhile?(): Promise<void>;
+  /** What can be done while the device works on the first call. `isAll`: it holds all the units. */
+  meanwhile?(isAll: boolean): Promise<void>;
 }
 
 /** Within a turn of the link: sends the records as they are now, in calls of bounded size. */
@@ -40,7 +40,7 @@ export async function sendUnits(
   how: How = {},
 ): Promise<void> {
   const { services, isolation } = sending;
-  const { records, gates } = services.sync;
+  const { gates } = services.sync;
   const { claim } = how;
   let { ready, meanwhile } = how;
   let at = 0;
@@ -50,12 +50,11 @@ export async function sendUnits(
     at += batch.passed;
     const seen = at >= units.length ? claim && claimable(sending, link, claim) : undefined;
     if (batch.wires.length === 0 && !seen) continue;
-    records.toDisk();
     let answer: unknown;
     try {
-      const asked = link.call('sync.units', { units: batch.wires, ...(seen && { seen }) });
+      const asked = batch.answer ?? post(sending, link, batch, seen);
       // What fails there fails again when it is due.
-      [answer] = await Promise.all([asked, meanwhile?.().catch(() => {})]);
+      [answer] = await Promise.all([asked, meanwhile?.(at >= units.length).catch(() => {})]);
       meanwhile = undefined;
     } catch (error) {
       const hasAnswered = error instanceof OstrelError && error.code !== 'unavailable' && error.code !== 'timeout';
@@ -70,7 +69,18 @@ export async function sendUnits(
   if (link.unread.size > 0) sending.sendAgain(link);
 }
 
+/** Says what the device answers. */
+export function post({ services }: Sending, link: SyncLink, { wires }: Batch, seen?: VersionVector): Promise<unknown> {
+  services.sync.records.toDisk();
+  const answer = link.call('sync.units', { units: wires, ...(seen && { seen }) });
+  // Whoever waits for it hears of a failure.
+  answer.catch(() => {});
+  return answer;
+}
+
 export interface Batch {
+  /** It is on its way already. */
+  answer?: Promise<unknown>;
   units: SyncUnit[];
   wires: SyncUnitWire[];
   /** How many of the given ones are dealt with. */

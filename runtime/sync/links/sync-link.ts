@@ -28,6 +28,8 @@ export class SyncLink {
   claimed = '';
   /** The device asked for our lists while the link came up. */
   wasAsked = false;
+  /** The device takes our calls one after the other, so the next may be on its way while it works on one. */
+  takesInOrder = false;
   /** Where the link-up is, for the log. */
   step = 'start';
   /** Ends the calls that are under way. */

@@ -2,7 +2,7 @@ import type { SyncUnit } from '../../../common/records/sync-unit.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { unitTag } from './sync-link.ts';
 
-const mostAtOnce = 1500;
+const mostAtOnce = 1000;
 
 /** A record that ends the other side's runtime does so each time; a cable is seldom pulled so often at the same one. */
 const dropsToHold = 5;

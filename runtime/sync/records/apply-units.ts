@@ -30,24 +30,29 @@ interface Failure {
   why: string;
 }
 
-/** Takes in what another device sends. One record that fails spoils no other. */
-export async function applyUnits(records: SyncRecords, params: unknown, from: SyncPeer): Promise<ApplyAnswer> {
+/** Takes in what another device sends. One record that fails spoils no other. `epoch`: when it came. */
+export async function applyUnits(
+  records: SyncRecords,
+  params: unknown,
+  from: SyncPeer,
+  epoch: number,
+): Promise<ApplyAnswer> {
   const { units, seen } = asObject(params);
   const given = (Array.isArray(units) ? units : []).filter(isUnitWire);
   for (const left of given.slice(maxUnits)) records.missed(left, from);
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
 
-  await pauseForMany(waiting);
-  await records.settleMany();
-  records.refuseOtherNumbers(from);
-  const isUnknown = ({ k }: SyncUnitWire) => !records.kind(k);
-  records.versions.passOver(given.filter(isUnknown), records.services.clock.now());
-  const { epoch } = records;
   /** What is left carries numbers that mean something else by then. */
   const refuseMoved = () => {
     if (records.epoch !== epoch) throw new OstrelError('unavailable', 'The numbers of users or devices have changed.');
   };
+  await pauseForMany(waiting);
+  await records.settleMany();
+  refuseMoved();
+  records.refuseOtherNumbers(from);
+  const isUnknown = ({ k }: SyncUnitWire) => !records.kind(k);
+  records.versions.passOver(given.filter(isUnknown), records.services.clock.now());
   try {
     while (waiting.length > 0) {
       if (records.kind((waiting[0] as SyncUnitWire).k)?.isOutside)

@@ -44,6 +44,7 @@ export class Holes {
 
   /** A version of the record is here now: those that it replaces will not be missed. */
   filled({ k, id }: Pick<SyncUnitWire, 'k' | 'id'>, replaces: (version: Version) => boolean): void {
+    if (this.#byRecord.size === 0) return;
     const tag = `${k}/${id}`;
     const versions = this.#byRecord.get(tag);
     if (!versions) return;

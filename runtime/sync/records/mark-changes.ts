@@ -1,17 +1,30 @@
 import type { Database } from '../../storage/database.ts';
 import { type SharedTable, sharedTables } from '../shared-tables.ts';
 
+const addingUnmarked = new WeakSet<Database>();
+
 /**
  * From now on each change of a shared record leaves a mark in the transaction of the write itself, so no change is lost,
  * however the runtime ends. The triggers are those of this connection, made from the schema as it is now.
  */
 export function markChanges(db: Database, now: () => number, tables: Record<string, SharedTable> = sharedTables): void {
   db.raw.function('sync_now', { directOnly: false }, () => Math.max(1, Math.floor(now())));
+  db.raw.function('sync_marks_new', { directOnly: false }, () => (addingUnmarked.has(db) ? 0 : 1));
   const sql = Object.entries(tables).flatMap(([kind, { table = kind, local = [], quiet = [], key, parts = {} }]) => [
     ...triggersOf(db, { table, kind, key, quiet: [...local, ...quiet] }),
     ...Object.entries(parts).flatMap(([part, watched]) => triggersOf(db, { table: part, kind, ...watched })),
   ]);
   db.exec(sql.join('\n'));
+}
+
+/** For a new row that came from another device. */
+export function addUnmarked<Added>(db: Database, add: () => Added): Added {
+  addingUnmarked.add(db);
+  try {
+    return add();
+  } finally {
+    addingUnmarked.delete(db);
+  }
 }
 
 /** Whether each new record of the kind leaves a mark. */
@@ -66,7 +79,7 @@ function triggersOf(db: Database, { table, kind, key = 'id', quiet = [] }: Watch
   const trigger = (name: string, when: string, step: string) =>
     `CREATE TEMP TRIGGER sync_${kind}_${table}_${name} AFTER ${when} BEGIN ${step} END;`;
   return [
-    trigger('added', `INSERT ON main."${table}"`, mark('NEW')),
+    trigger('added', `INSERT ON main."${table}" WHEN sync_marks_new()`, mark('NEW')),
     trigger('changed', `UPDATE OF ${facts} ON main."${table}" WHEN ${differ}`, mark('NEW')),
     trigger('renamed', `UPDATE OF "${key}" ON main."${table}" WHEN OLD."${key}" IS NOT NEW."${key}"`, mark('OLD')),
     trigger('removed', `DELETE ON main."${table}"`, mark('OLD')),

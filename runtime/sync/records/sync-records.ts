@@ -1,6 +1,7 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import { stampSource } from '../../../common/stamps.ts';
 import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -59,6 +60,7 @@ export class SyncRecords {
   /** The devices that number users and devices as this one does. */
   readonly #agreed = new Set<string>();
   readonly #marks = new Marks(this);
+  readonly #applying = new Map<string, SerialQueue>();
   #stamped: Promise<unknown> = Promise.resolve();
   #isAttached = false;
   #saidNoNumber = false;
@@ -321,12 +323,20 @@ export class SyncRecords {
     return gone && kind.buries && state ? { k, id, v, at, s: null, r: state } : { k, id, v, at, s: state ?? null };
   }
 
-  /** The parameters of "sync.units", as they came. */
+  /** The parameters of "sync.units", as they came. The records of one device are taken in one call after the other. */
   async apply(params: unknown, from: SyncPeer): Promise<ApplyAnswer> {
-    await this.stamped();
-    const answer = await applyUnits(this, params, from);
-    this.toDisk();
-    return answer;
+    const { epoch } = this;
+    const turns = this.#applying.get(from.id) ?? new SerialQueue();
+    this.#applying.set(from.id, turns);
+    const take = async () => {
+      await this.stamped();
+      const answer = await applyUnits(this, params, from, epoch);
+      this.toDisk();
+      return answer;
+    };
+    // A large file may take an hour to come, and nothing is sent ahead of it.
+    const hasFiles = asObjects(asObject(params).units).some(({ k }) => this.kind(asText(k))?.isOutside);
+    return hasFiles ? take() : turns.run(take);
   }
 
   /** Nothing may leave this PC, or be confirmed, that a power cut could take back: others count on it. */

@@ -37,7 +37,7 @@ export function isPersonWaiting(services: Services, agentId: string, wakes: read
 }
 
 /** People besides the owner read the chat, who may not read an agent's thoughts in its run log. */
-export function hasColleagues({ chats }: Services, chatId: string): boolean {
+export function hasColleagues({ chats }: Pick<Services, 'chats'>, chatId: string): boolean {
   return chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
 }
 

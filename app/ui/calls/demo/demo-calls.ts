@@ -6,7 +6,8 @@ import type { ListedCall, LiveCallState } from '../../../../common/records/call.
 import { rpc } from '../../foundation/link/rpc.ts';
 import type { StandIn } from '../../foundation/link/rpc-client.ts';
 import { readLocalJson } from '../../foundation/storage/local-store.ts';
-import { liveConversation } from '../../voice/talk/talk-state.ts';
+import { liveConversation, livePhase } from '../../voice/talk/talk-state.ts';
+import { recentCallList, reloadRecentCalls } from '../recent/recent-calls.ts';
 import { applyCallState, callStates, dropCallState, liveCalls } from '../state/call-store.ts';
 import { demoCalls } from '../state/demo-mark.ts';
 import { type SampleCall, type SamplePlaces, sampleCall, sampleEngines, sampleRecentCalls } from './sample-calls.ts';
@@ -37,6 +38,7 @@ export function startDemoCalls(): void {
   if (demo.state) {
     applyCallState(sampleCall(demo.state, demo.chat, Date.now()));
     liveConversation.value = demo.chat;
+    livePhase.value = 'speaking';
     // Whoever hangs up ends the sample.
     effect(() => {
       if (liveConversation.value === demo.chat) return;
@@ -44,6 +46,9 @@ export function startDemoCalls(): void {
       void liveCalls.reload();
     });
   }
+  // The screen may have asked for all this before.
+  void liveCalls.reload();
+  if (recentCallList.peek()) void reloadRecentCalls();
 }
 
 function answersFor({ chat, ring, limit, recent, recentIn = {} }: DemoCalls): Answers {
@@ -60,6 +65,7 @@ function answersFor({ chat, ring, limit, recent, recentIn = {} }: DemoCalls): An
     });
   return {
     'calls.live': () => ({ calls: [...ringing, ...running()] }),
+    'calls.peers': () => ({ me: '/device:pc', peers: [] }),
     'calls.state': () => callStates.peek().get('demo-call'),
     'calls.engines': () => ({ engines: sampleEngines(limit), auto: limit ? 'talker' : 'codex-live' }),
     'calls.recent': () => ({ calls: recent ? sampleRecentCalls(chat, Date.now(), recentIn) : [] }),

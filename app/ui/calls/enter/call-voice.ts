@@ -7,7 +7,12 @@ import { limitedApp } from '../../foundation/platform.ts';
 import { captureErrorText } from '../../voice/devices/capture-error-text.ts';
 import { stopShare } from '../../voice/snapshots/shared-view.ts';
 import { unlockSpeech } from '../../voice/speech-out/speech-channel.ts';
-import { canTalk, startVoiceConversation, stopVoiceConversation } from '../../voice/talk/free/talk-window.ts';
+import {
+  canTalk,
+  leaveDictation,
+  startVoiceConversation,
+  stopVoiceConversation,
+} from '../../voice/talk/free/talk-window.ts';
 import { CallMicrophone } from '../../voice/talk/live/call-microphone.ts';
 import { closeOutput, type VoiceMeans } from '../../voice/talk/live/held-voice.ts';
 import { LiveFailed, startLiveVoice, startRelayedVoice, stopVoiceSession } from '../../voice/talk/live/live-voice.ts';
@@ -80,6 +85,7 @@ export function endCallVoice(conversationId: string): void {
 async function openMeans(): Promise<VoiceMeans> {
   if (limitedApp) throw new Error('Voice calls are unavailable in this app.');
   unlockSpeech();
+  leaveDictation();
   const output = new AudioContext();
   void output.resume();
   try {
@@ -145,6 +151,6 @@ async function speakOn(place: CallPlace, reason?: string): Promise<void> {
   const { calls } = await rpc.call('calls.live').catch(() => ({ calls: undefined }));
   const goesOn = calls?.some(({ callId, state }) => callId === place.callId && state === 'running');
   if (calls && !goesOn) return;
-  if (reason) showToast({ title: 'Live voice ended', body: reason, tone: 'error' });
+  if (reason) showToast({ title: reason, tone: 'error' });
   if (goesOn) await speakFree(place);
 }

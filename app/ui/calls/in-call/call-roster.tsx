@@ -1,6 +1,5 @@
 import '../call-marks.css';
 import type { LiveCallAgent, LiveCallState } from '../../../../common/records/call.ts';
-import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
@@ -9,6 +8,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { agentsIn } from '../labels/call-agents.ts';
 import { gateLine } from '../labels/call-stop.ts';
+import { CallAvatar } from '../sheet/call-avatar.tsx';
 import { setAgentRole } from '../state/call-actions.ts';
 import { ListeningList } from './listening-list.tsx';
 import { shownWork } from './shown-work.ts';
@@ -67,7 +67,7 @@ function RosterAgent({ agent, state, size }: { agent: LiveCallAgent; state: Live
   const doing = shownWork(agent, stop?.doing[agentId]);
   return (
     <li class={classes(speaking && 'speaking', isNext && 'next', held && 'held')} {...menu}>
-      <AgentAvatar agentId={agentId} size={size} working={working} class={speaking ? 'speaking' : undefined} />
+      <CallAvatar id={agentId} name={name} size={size} working={working} class={speaking ? 'speaking' : undefined} />
       <div>
         <span>
           <b>{name}</b>

@@ -29,8 +29,12 @@ export function FloorPanel({ state }: { state: LiveCallState }) {
           <p>
             <b>{name}</b> wants to speak{about && ` – “${about}”`}
           </p>
-          {canTap && <Button onClick={() => tapFloor(state.callId, 'grant', agentId)}>Let speak</Button>}
-          {canTap && notNow(agentId)}
+          {canTap && (
+            <span class="line">
+              <Button onClick={() => tapFloor(state.callId, 'grant', agentId)}>Let speak</Button>
+              {notNow(agentId)}
+            </span>
+          )}
         </div>
       ))}
     </section>

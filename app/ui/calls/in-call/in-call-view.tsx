@@ -47,7 +47,10 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
     <section class={classes('in-call', layout, stop && 'stopped', isQuiet && 'quiet')} aria-label={`Call in ${title}`}>
       <header>
         {onShrink && <IconButton icon="arrows-in-simple" size={size} label="Shrink the call" onClick={onShrink} />}
-        <h2 class="ellipsis">{titledDuration(title, startedAt, now)}</h2>
+        <h2>
+          <span class="ellipsis">{title}</span>
+          <time>{titledDuration('', startedAt, now)}</time>
+        </h2>
         <EngineBadge chatId={conversationId} voice={voice} elapsedMs={now - startedAt} />
         {canCall('calls.invite') && (
           <IconButton icon="user-plus" size={size} label="Add to the call" {...people.button} />

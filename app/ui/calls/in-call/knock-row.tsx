@@ -1,7 +1,7 @@
 import type { LiveCallAgent } from '../../../../common/records/call.ts';
-import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
 import { canCall } from '../../foundation/link/session.ts';
+import { CallAvatar } from '../sheet/call-avatar.tsx';
 import { setAgentRole } from '../state/call-actions.ts';
 
 /** An agent that asks to be let in. */
@@ -9,7 +9,7 @@ export function KnockRow({ callId, agent: { agentId, name, why } }: { callId: st
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for fields.
     <div class="call-knock" role="group" aria-label={`${name} wants to join`} data-answers>
-      <AgentAvatar agentId={agentId} size={28} />
+      <CallAvatar id={agentId} name={name} size={28} />
       <p>
         <b>{name}</b> wants to join{why && ` – “${why}”`}
       </p>

@@ -1,11 +1,11 @@
 import type { LiveCallState } from '../../../../common/records/call.ts';
-import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Popover } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { agentsListening, listeningLine } from '../labels/call-agents.ts';
+import { CallAvatar } from '../sheet/call-avatar.tsx';
 import { setAgentRole } from '../state/call-actions.ts';
 import { shownWork } from './shown-work.ts';
 
@@ -26,7 +26,7 @@ export function ListeningList({ state }: { state: LiveCallState }) {
           <ul>
             {agentsListening(state).map((agent) => (
               <li key={agent.agentId} class="line">
-                <AgentAvatar agentId={agent.agentId} size={28} />
+                <CallAvatar id={agent.agentId} name={agent.name} size={28} />
                 <span class="grow ellipsis">
                   {agent.name}
                   <span class="muted"> · {shownWork(agent)}</span>

@@ -11,7 +11,6 @@ import { InCallView } from '../in-call/in-call-view.tsx';
 import { followRecentCalls, unseenMissedCount } from '../recent/recent-calls.ts';
 import { watchCallShares } from '../share/watch-call-shares.ts';
 import { openCallView } from '../state/call-store.ts';
-import { followCallStates } from '../state/follow-calls.ts';
 import { takeAcceptedCalls } from './accepted-on-phone.ts';
 import { CallPill } from './call-pill.tsx';
 import { IncomingCall } from './incoming-call.tsx';
@@ -27,7 +26,6 @@ export function CallLayers() {
   const call = shownCall.value;
   const callId = call?.callId;
   useEffect(() => {
-    followCallStates();
     followRecentCalls();
     const countMissed = unseenMissedCount.subscribe((count) => (missedCalls.value = count));
     return together(countMissed, watchCallShares(), takeAcceptedCalls());

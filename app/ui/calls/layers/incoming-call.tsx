@@ -11,7 +11,8 @@ import { showInTopLayer } from '../../controls/layers/top-layer.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { canCall, session } from '../../foundation/link/session.ts';
+import { dictationProblem } from '../../voice/takes/voice-problem.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { RoundButton } from '../round-button.tsx';
 import { CallAvatar } from '../sheet/call-avatar.tsx';
@@ -68,6 +69,7 @@ function Rings({ rings, onDismiss }: { rings: readonly ListedCall[]; onDismiss(c
           {others && <small>{others}</small>}
           {opening && <small>{opening}</small>}
           <small>{quiet ? `${aiVoiceLabel} · ${quiet}` : aiVoiceLabel}</small>
+          {!isSecureContext && <TakeItOverHttps />}
         </div>
       </div>
       <footer>
@@ -77,10 +79,19 @@ function Rings({ rings, onDismiss }: { rings: readonly ListedCall[]; onDismiss(c
         {canCall('calls.decline') && (
           <RoundButton icon="chat-text" caption="Answer by text" onClick={answer(answerByText)} />
         )}
-        {canCall('calls.start') && (
+        {canCall('calls.start') && !dictationProblem() && (
           <RoundButton icon="phone" caption="Accept" kind="take" onClick={answer(acceptCall)} />
         )}
       </footer>
     </section>
+  );
+}
+
+function TakeItOverHttps() {
+  const url = session.value?.secureUrl;
+  return (
+    <p role="note">
+      {url ? <a href={url}>Open {url}</a> : 'Open the HTTPS address'} to talk: browsers allow the microphone only there.
+    </p>
   );
 }

@@ -51,7 +51,7 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
     wholeSystem,
     picked: picked.map(authorName),
   });
-  const raze = razeLine(agents, wholeSystem, picked.length);
+  const raze = razeLine(agents, picked.length);
   const faces = picked.length > 0 ? picked : wholeSystem || isDirect ? [] : rows.map(({ id }) => id);
   const disabled = busy || (!wholeSystem && rows.length === 0 && picked.length === 0);
 

@@ -12,13 +12,12 @@ interface Called {
 /** "Call Ava, Ben and 2 more" */
 export function callLabel({ name, wholeSystem, picked }: Called): string {
   if (picked.length > 0) return `Call ${listText(firstNames(picked))}`;
-  return wholeSystem ? 'Call the whole company' : `Call ${name ?? 'everyone here'}`;
+  return `Call ${(!wholeSystem && name) || 'everyone'}`;
 }
 
 /** Who speaks when nobody in particular was called. */
-export function razeLine(agents: number, wholeSystem: boolean, picked: number): string | undefined {
-  if (picked > 0 || agents < 2) return undefined;
-  return `${wholeSystem ? 'Everyone' : `All ${agents} agents`} can hear you. Raze brings in who is needed.`;
+export function razeLine(agents: number, picked: number): string | undefined {
+  return picked === 0 && agents > 1 ? "Raze brings in who's needed" : undefined;
 }
 
 function firstNames(names: readonly string[]): string[] {

@@ -13,6 +13,7 @@ import {
   personDialog,
   rememberTarget,
 } from '../../foundation/page-signals.ts';
+import { limitedApp } from '../../foundation/platform.ts';
 import { tourOpen } from '../../tour/open-tour.ts';
 
 interface LazyOverlay {
@@ -60,7 +61,7 @@ export const lazyOverlays: Partial<
     view: new Lazy(async () => (await import('../../feedback/feedback-layer.tsx')).FeedbackLayer),
   },
   calls: {
-    open: () => storeLoaded.value && canCall('calls.live'),
+    open: () => !limitedApp && storeLoaded.value && canCall('calls.live'),
     view: new Lazy(async () => (await import('../../calls/layers/call-layers.tsx')).CallLayers),
   },
   tour: {

@@ -4,6 +4,7 @@
 import { Lazy } from '../../controls/lazy.tsx';
 import { settingUp } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { limitedApp } from '../../foundation/platform.ts';
 import type { Route } from '../../foundation/routes/route.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
 import type { Area } from './view.ts';
@@ -23,7 +24,7 @@ export const lazyAreas: Partial<Record<AreaName, LazyArea>> = {
   },
   calls: {
     code: new Lazy(() => import('../../calls/calls-area.tsx')),
-    offered: () => canCall('calls.recent'),
+    offered: () => !limitedApp && canCall('calls.recent'),
   },
   team: {
     code: new Lazy(() => import('../../team/team-area.tsx')),

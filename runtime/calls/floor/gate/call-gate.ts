@@ -133,7 +133,7 @@ export class CallGate {
     const ids = welcome.map(({ agentId }) => agentId);
     const aboutOf = (id: string) => welcome.find(({ agentId }) => agentId === id)?.about;
     this.#bringIn(call, ids, (id) => aboutOf(id) || 'picked by the switchboard');
-    if (!call.state.stop) this.hub.parts.addressed?.(call, ids);
+    if (!call.state.stop) for (const id of ids) this.hub.parts.addressed?.(call, [id], aboutOf(id));
   }
 
   #bringIn(call: LiveCall, agentIds: string[], whyOf: (agentId: string) => string): void {

@@ -63,7 +63,7 @@ export function gateInput(state: LiveCallState, cards: readonly AgentCard[], mom
 }
 
 function cardLine({ agentId, name, role, quests }: AgentCard, { agents }: LiveCallState): string {
-  const doing = agents.find((agent) => agent.agentId === agentId)?.doing;
+  const doing = agents.find((agent) => agent.agentId === agentId)?.doing?.replace(`${name}: `, '');
   const parts = [
     `${agentId} · ${name}${role ? ` – ${brief(role, 60)}` : ''}`,
     ...(doing ? [`now: ${brief(doing, 60)}`] : []),

@@ -26,6 +26,8 @@ async function caller(door: 'plan' | 'key') {
     clock: systemClock,
     outside: emptyMachine(home, { TAMSEL_CHAT_GPT: baseUrl, TAMSEL_OPEN_AI_API: baseUrl }),
     accounts: { apiKey: async () => secret },
+    engines: { has: () => false },
+    sync: {},
   } as unknown as Services;
   const mute = vi.fn();
   const engine =

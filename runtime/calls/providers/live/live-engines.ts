@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { OstrelError } from '../../../../common/errors.ts';
 import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
 import type { Account } from '../../../../common/records/account.ts';
-import { callPlanToken } from '../../../models/helper-calls/lean/plan-token.ts';
+import { callPlanToken, refreshPlanLogin } from '../../../models/helper-calls/lean/plan-token.ts';
 import type { Services } from '../../../services.ts';
 import type { VoiceEngine } from '../../voices/voice-engine.ts';
 import { createLiveCall, LiveCallError, type LivePass } from './create-live-call.ts';
@@ -14,6 +14,8 @@ interface Door {
   dialect: LiveDialect;
   /** Reads the login or the key at each opening. */
   pass(): Promise<LivePass>;
+  /** Says whether a refused login was renewed. */
+  renew?(): Promise<boolean>;
   createUrl: string;
   controlUrl(callId: string): string;
   /** By HTTP status, what the person has to do. */
@@ -39,6 +41,7 @@ export function codexLive(services: Services, account: Account, mute?: Mute): Vo
       };
       return { headers, secrets: [token, accountId] };
     },
+    renew: () => refreshPlanLogin(services, account),
     createUrl: `${chatGpt}/backend-api/codex/realtime/calls?intent=quicksilver&architecture=avas`,
     controlUrl: (id) => `${openAiApi.replace(/^http/, 'ws')}/v1/live/${encodeURIComponent(id)}`,
     act: { 401: signIn, 403: signIn, 429: 'The ChatGPT plan has no voice time left right now.' },
@@ -73,20 +76,24 @@ function openThrough(services: Services, mute: Mute, door: Door): VoiceEngine['o
     };
     requireCall();
     const { dialect, createUrl } = door;
-    const pass = await door.pass();
     const instructions = liveInstructions(config);
     const body = dialect.body(offer, liveSession(dialect, config, instructions), instructions);
     const ids = dialect === planDialect ? sessionIds() : {};
-    const { sdp, id } = await createLiveCall(
-      services.outside,
-      { ...pass, headers: { ...pass.headers, ...ids } },
-      createUrl,
-      body,
-      signal,
-    ).catch((error) => {
-      requireCall();
-      throw error instanceof LiveCallError ? openingError(error, door) : error;
-    });
+    const create = async () => {
+      const pass = await door.pass();
+      const asked = { ...pass, headers: { ...pass.headers, ...ids } };
+      return { pass, ...(await createLiveCall(services.outside, asked, createUrl, body, signal)) };
+    };
+    const { pass, sdp, id } = await create()
+      .catch(async (error) => {
+        const isExpired = error instanceof LiveCallError && error.status === 401 && (await door.renew?.());
+        if (isExpired) return create();
+        throw error;
+      })
+      .catch((error) => {
+        requireCall();
+        throw error instanceof LiveCallError ? openingError(error, door) : error;
+      });
     const link = { services, dialect, pass, controlUrl: door.controlUrl(id), instructions, mute };
     const session = new LiveSession(link, events);
     if (signal?.aborted) session.close();

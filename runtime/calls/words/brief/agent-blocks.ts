@@ -5,28 +5,25 @@ import { asLines } from '../../../org/agent-texts/wording.ts';
 import { withoutComments } from '../../../prompts/sections/standing-text.ts';
 import type { Services } from '../../../services.ts';
 import { inQuotes } from '../in-quotes.ts';
+import type { WorkLines } from '../work-lines.ts';
 
 const allChars = 6000;
 const roleChars = 1500;
 const shownTasks = 5;
 
-/** What the agents of a call are doing, one line for each. */
-export interface WorkLines {
-  line(agentId: string, name: string): string | undefined;
-}
-
-/** The agents that are in a call, with their role, open tasks and work. `selfId` knows its own role. */
+/** The agents that are in a call, with their role, work and, unless colleagues hear it, tasks. `selfId` knows its own role. */
 export function agentBlocks(
   services: Services,
   agents: readonly Pick<LiveCallAgent, 'agentId' | 'name'>[],
   selfId: string,
   digest: WorkLines,
+  isShared: boolean,
 ): string {
   const blocks = agents.map(({ agentId, name }) =>
     asLines([
       `### ${name}`,
       agentId !== selfId && lookUp(services, () => agentRoleText(services, agentId)),
-      lookUp(services, () => openTasks(services, agentId)),
+      !isShared && lookUp(services, () => openTasks(services, agentId)),
       `Now: ${lookUp(services, () => digest.line(agentId, name)) ?? `${name} is not working right now.`}`,
     ]),
   );

@@ -6,9 +6,11 @@ import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { joined, section } from '../../../org/agent-texts/wording.ts';
 import { personName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { realtimeVoiceInstructions } from '../realtime-voice.ts';
 import { withRole } from '../voice-agent.ts';
-import { agentBlocks, type WorkLines } from './agent-blocks.ts';
+import { type WorkLines, workLinesFor } from '../work-lines.ts';
+import { agentBlocks } from './agent-blocks.ts';
 import { callVoiceRules } from './call-voice-rules.ts';
 import { chatTail } from './chat-tail.ts';
 
@@ -41,8 +43,10 @@ export function voiceBrief(
   const selfId = ownVoiceOf || self?.agentId || state.lead;
   const isOnlyVoice = !ownVoiceOf && !present.some(({ agentId }) => voices.has(agentId));
 
-  const about = aboutText(services);
-  const agents = agentBlocks(services, present, selfId, digest);
+  const { conversationId } = state;
+  const isShared = hasColleagues(services, conversationId);
+  const about = aboutText(services, isShared);
+  const agents = agentBlocks(services, present, selfId, workLinesFor(services, conversationId, digest), isShared);
   const room = roomBytes - bytesOf(about) - bytesOf(agents) - 2 * separator.length;
   const texts = {
     self: selfText(services, state, selfId, spokenFor),
@@ -74,8 +78,8 @@ function selfText(
   return guarded(services.log, 'call voice instructions not written', write) ?? plain;
 }
 
-function aboutText(services: Services): string {
-  const notes = lookUp(services, () => services.settings.get().profile.notes?.trim());
+function aboutText(services: Services, isShared: boolean): string {
+  const notes = isShared ? undefined : lookUp(services, () => services.settings.get().profile.notes?.trim());
   const vocabulary = vocabularyOf(services);
   return joined(separator, [
     notes && `About ${personName(services)}: ${firstChars(services.secrets.redact(notes), notesChars)}`,

@@ -10,6 +10,7 @@ import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles, agentFolderPath } from '../../../storage/agent-folder.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
+import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { openTasks } from '../brief/agent-blocks.ts';
 import { inQuotes } from '../in-quotes.ts';
 import { spokenLines } from '../realtime-voice.ts';
@@ -31,6 +32,12 @@ export function workKnowsSection(
   chatId: string,
   team?: Pick<CallTeam, 'inCall' | 'listening'>,
 ): string {
+  const chat = section(
+    'The last lines of this chat:',
+    lookUp(services, () => lastChatLines(services, agentId, chatId, team !== undefined)) ?? [],
+  );
+  // Colleagues hear the call, and not what the agents do for others.
+  if (hasColleagues(services, chatId)) return chat;
   const waiting = lookUp(services, () => waitingTaskFor(services.tasks, chatId, agentId, humanId));
   const lastRun = lookUp(services, () => lastRunExcerpt(services, agentId));
   return asLines([
@@ -44,10 +51,7 @@ export function workKnowsSection(
         services,
         [...team.inCall, ...team.listening].filter(({ id }) => id !== agentId),
       ),
-    section(
-      'The last lines of this chat:',
-      lookUp(services, () => lastChatLines(services, agentId, chatId, team !== undefined)) ?? [],
-    ),
+    chat,
   ]);
 }
 

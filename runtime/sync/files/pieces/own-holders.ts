@@ -5,6 +5,17 @@ import type { Holder } from './read-pieces.ts';
 
 /** So many come in one answer that it stays short. */
 const smallBytes = 16 * 1024;
+const knownMs = 20;
+
+let known: { pcs: object; ids: string[]; until: number } | undefined;
+
+/** Many files are wanted at a time. */
+function ownIds(pcs: Pick<Services['pcs'], 'own'>): string[] {
+  const now = performance.now();
+  if (known?.pcs !== pcs || now > known.until)
+    known = { pcs, ids: pcs.own().map(({ id }) => id), until: now + knownMs };
+  return known.ids;
+}
 
 /** The person's other PCs that can be reached, as sources of the file that `request` names. `first` is asked before them. */
 export function holdersOf(
@@ -13,10 +24,7 @@ export function holdersOf(
   { first, size = Number.POSITIVE_INFINITY }: { first?: string; size?: number } = {},
 ): Holder[] {
   const ask = size > smallBytes ? askForPiece : askTogether;
-  const reachable = pcs
-    .own()
-    .map(({ id }) => id)
-    .filter((id) => id !== first && devices.isOnline(id));
+  const reachable = ownIds(pcs).filter((id) => id !== first && devices.isOnline(id));
   return [...(first ? [first] : []), ...reachable].map((id) => ({
     name: id,
     get: (offset) => ask(devices, id, { ...request, offset }),

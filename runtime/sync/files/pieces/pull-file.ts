@@ -2,6 +2,7 @@ import { createHash, type Hash } from 'node:crypto';
 import { createReadStream, mkdirSync, writeFileSync } from 'node:fs';
 import { open, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { tryWays } from '../../../../common/try-ways.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { type Holder, readPieces } from './read-pieces.ts';
@@ -75,7 +76,7 @@ async function bytesFrom(holder: Holder, { sha, ...expected }: Wanted): Promise<
 
 async function hashOf(path: string): Promise<Hash> {
   const hash = createHash('sha256');
-  for await (const piece of createReadStream(path)) hash.update(piece);
+  for await (const piece of createReadStream(path, { highWaterMark: mebibyte })) hash.update(piece);
   return hash;
 }
 

@@ -2,6 +2,7 @@ import { toJson } from '../../../../common/columns.ts';
 import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { Database, SqlValue } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
+import { addUnmarked } from '../../records/mark-changes.ts';
 import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
 
 const idsAtOnce = 1000;
@@ -107,7 +108,8 @@ export class TableColumns {
     }
     for (const name in state) if (!this.#known.has(name) && state[name] !== undefined) return undefined;
     cells.push(...Object.values(local));
-    return this.db.run(this.#wholeSql(Object.keys(local)), cells).lastInsertRowid;
+    const sql = this.#wholeSql(Object.keys(local));
+    return addUnmarked(this.db, () => this.db.run(sql, cells).lastInsertRowid);
   };
 
   #wholeSql(local: readonly string[]): string {

@@ -57,6 +57,7 @@ export class WaitingNames {
 
   /** The record is here now. Gives those that had named it. */
   arrived(table: RecordTable, id: string): Namer[] {
+    if (!namingColumns.some(({ names }) => names === table)) return [];
     const waiting = this.db.all('SELECT kind, key, col FROM sync_waiting WHERE ref = ?', [id]);
     return waiting.flatMap((row) => {
       const at = namingColumns.find(({ column, ...from }) => from.table === row.kind && column === row.col);

@@ -32,8 +32,7 @@ export function canTalk(): boolean {
 export async function startVoiceConversation(chatId: string, callId?: string): Promise<boolean> {
   if (limitedApp) return false;
   unlockSpeech();
-  if (dictatingChat.peek()) endDictation();
-  else if (startingDictation.peek()) cancelDictation();
+  leaveDictation();
   if (voiceConversations.peek().length === 0) {
     setMicrophoneMuted(false);
     cannotSpeak.value = false;
@@ -46,6 +45,12 @@ export async function startVoiceConversation(chatId: string, callId?: string): P
     if (!(error instanceof ConversationCancelled)) toastError(error, 'Conversation could not start');
     return false;
   }
+}
+
+/** What was dictated so far goes into its composer. */
+export function leaveDictation(): void {
+  if (dictatingChat.peek()) endDictation();
+  else if (startingDictation.peek()) cancelDictation();
 }
 
 /** False when nobody talks with the chat. */

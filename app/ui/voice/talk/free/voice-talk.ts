@@ -197,8 +197,11 @@ export class VoiceTalk {
     if (before.length === 0) return;
     const live = await this.needs.rpc.call('calls.live').catch(() => undefined);
     for (const { talk, callId } of live ? before : []) {
+      if (talk.isEnded || talk.callId !== callId) continue;
       const isLive = live?.calls.some((call) => call.callId === callId);
-      if (!isLive && talk.isIdle && talk.callId === callId) this.#callEnded(talk, callDropped);
+      // The runtime frees the seat of a device whose link stays away, unless it says that it is back.
+      if (isLive) this.needs.rpc.call('calls.start', { conversationId: talk.chatId, callId }).catch(() => {});
+      else if (talk.isIdle) this.#callEnded(talk, callDropped);
     }
   }
 

@@ -21,7 +21,8 @@ export function whileTalking(stopAll: (why?: string) => void): () => void {
   return () => over.abort();
 }
 
-function onLongLoss(end: () => void): () => void {
+/** The runtime has given a call up, or nobody knows what it does. */
+export function onLongLoss(end: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const unfollow = rpc.status.subscribe((status) => {
     if (status === 'open') {
@@ -35,7 +36,7 @@ function onLongLoss(end: () => void): () => void {
   };
 }
 
-async function keepScreenOn(over: AbortSignal): Promise<void> {
+export async function keepScreenOn(over: AbortSignal): Promise<void> {
   const lock = await (navigator.wakeLock as WakeLock | undefined)?.request('screen').catch(() => undefined);
   const release = () => void lock?.release().catch(() => {});
   if (over.aborted) release();

@@ -1,4 +1,4 @@
-import { effect } from '@preact/signals';
+import { effect, untracked } from '@preact/signals';
 import type { Capture, OnSamples } from '../../../../../common/sound/open-capture.ts';
 import { pcm16ToFloat } from '../../../../../common/sound/pcm.ts';
 import { Resampler } from '../../../../../common/sound/resampler.ts';
@@ -7,6 +7,7 @@ import { callMicrophoneConstraints, readCallAudio, writeCallAudio } from '../../
 import { meterLevel } from '../../sound/levels.ts';
 import { openMicrophone } from '../../sound/open-microphone.ts';
 import { UtteranceDetector } from '../../turn/utterance-detector.ts';
+import { dictatingChat } from '../../voice-state.ts';
 import { microphoneMuted } from '../talk-state.ts';
 import { micLevelMeter } from './levels.ts';
 
@@ -33,7 +34,7 @@ export class CallMicrophone {
   #closed = false;
   #resampler?: Resampler;
   readonly #detector = new UtteranceDetector({ silenceMs });
-  readonly #unfollow = effect(() => this.#mute(microphoneMuted.value));
+  readonly #unfollow = effect(() => this.#mute(isMuted()));
 
   private constructor() {}
 
@@ -58,7 +59,7 @@ export class CallMicrophone {
     if (this.#closed) return capture.close();
     const before = this.#capture;
     this.#capture = capture;
-    this.#mute(microphoneMuted.peek());
+    this.#mute(untracked(isMuted));
     const { track } = this;
     track?.addEventListener('ended', () => this.#ended(capture));
     if (before && track) this.listener?.changed?.(track);
@@ -90,6 +91,11 @@ export class CallMicrophone {
     const edge = this.#detector.feed(pcm16ToFloat(this.#resampler.push(samples)));
     if (edge) this.listener?.speech?.(edge === 'start');
   }
+}
+
+/** What is dictated is not for the call. */
+function isMuted(): boolean {
+  return microphoneMuted.value || dictatingChat.value !== undefined;
 }
 
 /** A device that is gone is forgotten. */

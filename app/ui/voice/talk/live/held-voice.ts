@@ -1,4 +1,6 @@
 import { listen } from '../../../controls/listen.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { keepScreenOn } from '../free/while-talking.ts';
 import { type LivePhase, liveConversation, livePhase, setMicrophoneMuted } from '../talk-state.ts';
 import type { CallMicrophone } from './call-microphone.ts';
 
@@ -22,6 +24,7 @@ export class HeldVoice {
   session?: Session;
   /** Tells the runtime that this window leaves the call. */
   leave?: () => void;
+  readonly #over = new AbortController();
 
   constructor(
     conversationId: string,
@@ -32,6 +35,7 @@ export class HeldVoice {
     liveConversation.value = conversationId;
     livePhase.value = 'connecting';
     setMicrophoneMuted(false);
+    void keepScreenOn(this.#over.signal);
   }
 
   get isCurrent(): boolean {
@@ -41,6 +45,12 @@ export class HeldVoice {
   readonly phase = (phase: LivePhase) => {
     if (this.isCurrent) livePhase.value = phase;
   };
+
+  /** The runtime frees the seat of a device whose link stays away, unless it says that it is back. */
+  keepSeat(place: { conversationId: string; callId: string }): void {
+    const back = () => void rpc.call('calls.start', place).catch(() => {});
+    this.#over.signal.addEventListener('abort', rpc.onOpen(back));
+  }
 
   /** The person ends it. */
   stop(): void {
@@ -55,6 +65,7 @@ export class HeldVoice {
       liveConversation.value = undefined;
       setMicrophoneMuted(false);
     }
+    this.#over.abort();
     const { microphone, output } = this.means;
     microphone.close();
     await this.session?.close();

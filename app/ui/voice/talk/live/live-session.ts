@@ -4,7 +4,8 @@ import { liveVoiceLine } from '../../../calls/labels/engine-names.ts';
 import { liveCalls } from '../../../calls/state/call-store.ts';
 import { together } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { failedWith, lostText } from '../../../foundation/link/rpc-error.ts';
+import { lostText } from '../../../foundation/link/rpc-error.ts';
+import { onLongLoss } from '../free/while-talking.ts';
 import type { LivePhase } from '../talk-state.ts';
 import type { VoiceMeans } from './held-voice.ts';
 import { clearLevels, speechFrom, voiceOutputLevels } from './levels.ts';
@@ -17,11 +18,8 @@ const answerPauseMs = 600;
 const goneMs = 2500;
 /** The provider still hears out what was said last. */
 const hangUpMs = 2500;
-/** Without the runtime, nobody steers the voice or knows what it costs. */
-const linkLostMs = 10_000;
 
 interface LiveSessionNeeds extends VoiceMeans {
-  conversationId: string;
   call: { callId: string; holder: string };
   phase(phase: LivePhase): void;
   /** It ended by itself. */
@@ -38,8 +36,8 @@ export class LiveSession {
   readonly #silence: MediaStreamTrack;
   #closed = false;
   #renewing = false;
-  /** The runtime has silenced it. */
-  #isCut = false;
+  /** The agents whose own voices the runtime has silenced; an empty id for the call's. */
+  readonly #cut = new Set<string>();
   #personSpeaks = false;
   #soundAt = Number.NEGATIVE_INFINITY;
   #stop = () => {};
@@ -71,8 +69,7 @@ export class LiveSession {
       () => clearInterval(measuring),
       rpc.on('calls.voiceControl', ({ callId, event }) => callId === call.callId && this.#control(event)),
       this.#followCall(),
-      rpc.onOpen(() => void this.#keepSeat()),
-      followLink(() => this.#end(lostText)),
+      onLongLoss(() => this.#end(lostText)),
     );
     this.needs.phase('listening');
   }
@@ -111,12 +108,15 @@ export class LiveSession {
 
   #control(event: VoiceControl): void {
     if (event.type === 'tamsel.voice_ended') this.#end(event.reason);
+    else if (event.type === 'tamsel.voice_taken') this.#end(callMovedReason);
     else if (event.type === 'tamsel.voice_renew') void this.#renew();
     else if (event.type === 'tamsel.mouth') {
       if (event.open) void this.#openAgent(event.agentId);
       else this.#closeAgent(event.agentId);
     } else {
-      this.#isCut = event.on;
+      const { on, agentId = '' } = event;
+      if (on) this.#cut.add(agentId);
+      else this.#cut.delete(agentId);
       this.#hush();
     }
   }
@@ -158,6 +158,7 @@ export class LiveSession {
   #closeAgent(agentId: string): void {
     this.#agentLines.get(agentId)?.close();
     this.#agentLines.delete(agentId);
+    this.#cut.delete(agentId);
   }
 
   #heard(speaks: boolean): void {
@@ -168,8 +169,8 @@ export class LiveSession {
 
   /** Nobody talks over the person. The provider notices them later than this window does. */
   #hush(): void {
-    this.#line.muted = this.#isCut || this.#personSpeaks;
-    for (const line of this.#agentLines.values()) line.muted = this.#personSpeaks;
+    this.#line.muted = this.#cut.has('') || this.#personSpeaks;
+    for (const [agentId, line] of this.#agentLines) line.muted = this.#cut.has(agentId) || this.#personSpeaks;
   }
 
   #tellRuntime(event: { type: string; reason?: string }, agentId?: string): void {
@@ -185,14 +186,6 @@ export class LiveSession {
     voiceOutputLevels.queue(level, now, measureMs);
     if (level >= speechFrom) this.#soundAt = now;
     this.needs.phase(now - this.#soundAt < answerPauseMs ? 'speaking' : 'listening');
-  }
-
-  /** The runtime frees the seat of a device whose link stays away. */
-  async #keepSeat(): Promise<void> {
-    const { conversationId, call } = this.needs;
-    await rpc
-      .call('calls.start', { conversationId, callId: call.callId })
-      .catch((error) => failedWith(error, 'conflict', 'not_found') && this.#end());
   }
 
   /** The call may end or go to another device without a word to this window. */
@@ -213,15 +206,4 @@ export class LiveSession {
     });
     return together(release, unfollow, () => clearTimeout(gone));
   }
-}
-
-function followLink(lost: () => void): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const unfollow = effect(() => {
-    if (rpc.isOpen) {
-      clearTimeout(timer);
-      timer = undefined;
-    } else timer ??= setTimeout(lost, linkLostMs);
-  });
-  return together(unfollow, () => clearTimeout(timer));
 }

@@ -48,10 +48,11 @@ export async function startLiveVoice(conversationId: string, { ended, ...start }
     callId = call.callId;
     voice.leave = () => void rpc.call('calls.end', { callId: call.callId }).catch(() => {});
     if (!voice.isCurrent) return voice.leave();
+    voice.keepSeat({ conversationId, callId });
     if (call.joined) throw new Error('This device is in the call beside another one.');
     if (call.voice && call.voice.transport !== 'webrtc') throw new Error('The call runs on another voice.');
     const session = new LiveSession({
-      ...{ conversationId, call, phase: voice.phase, ...start },
+      ...{ call, phase: voice.phase, ...start },
       ended(reason) {
         void voice.close();
         ended(call.callId, reason);

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { jsonObject, toJson } from '../../../common/columns.ts';
+import { newId } from '../../../common/ids.ts';
+import type { LineCall, MessageMeta } from '../../../common/records/message.ts';
+import { callingCompany, connection } from '../../calls/log/calls.test-support.ts';
+import { joinNoteLine } from '../../calls/log/join-note.ts';
+import { takenLine } from './taken-lines.ts';
+
+test('a member’s words enter a call from a device of theirs that is in it, and are else a line like others', async () => {
+  const { services, calls, seat, mara, ann, chat } = await callingCompany();
+  const conversationId = chat([mara], { people: [ann] });
+  const callId = calls.start(conversationId, seat('pc'), connection().signal);
+  const device = { participant: 'device:pc', name: "Ann's PC", pc: 'anns' };
+  services.chats.send(joinNoteLine(conversationId, { callId, device, left: false }));
+
+  const taken = (call: Partial<LineCall>, deviceId = 'anns') => {
+    const meta = toJson({ call: { id: callId, participant: 'device:pc', name: 'Dana', relay: true, ...call } });
+    const said = { author_id: 'human', author_kind: 'human', kind: 'text', state: 'final', body: 'Hi.', silent: 1 };
+    const state = { ...said, conversation_id: conversationId, created_at: 1, meta };
+    const line = takenLine(services, newId('msg', services.clock.now()), state, { person: ann, deviceId });
+    return [line?.silent, jsonObject<MessageMeta>(line?.meta)?.call];
+  };
+  expect(taken({})).toEqual([1, { id: callId, participant: 'device:pc', name: "Ann's PC", relay: true }]);
+  const others = [taken({ participant: 'device:phone' }), taken({ id: 'call_other' }), taken({}, 'bobs')];
+  expect(others).toEqual(others.map(() => [0, undefined]));
+});
