@@ -9,14 +9,18 @@ test('a call shows what its agents work on, also on what they began before it', 
   await hangUp();
   say(chat([mara]), 'Write the offer');
   const work = await atWork(mara);
+  await work.callTool('files.list', {}, 'c0');
   const { callId } = await callMethod(services, 'calls.start', { conversationId: chatId });
-  expect(hub.get(callId)?.agent(mara)).toMatchObject({ doing: 'Mara: working 0s · step 0', working: true });
+  expect(hub.get(callId)?.agent(mara)).toMatchObject({
+    doing: 'Mara: working 0s · step 1 · last: List .',
+    working: true,
+  });
 
   await work.callTool('files.read', { path: 'a/offer.md' }, 'c1');
   work.onEvent({ type: 'tool_start', callId: 'c2', name: 'bash', args: {}, own: true, title: 'npm run build' });
   services.clock.advance(2 * minuteMs + 5 * secondMs);
-  const doing = 'working 2m05s · step 2 · now: npm run build · last: Read a/offer.md · 1 tool error';
-  expect([digest.line(mara, 'Mara'), digest.recent(mara)]).toEqual([`Mara: ${doing}`, ['Read a/offer.md']]);
+  const doing = 'working 2m05s · step 3 · now: npm run build · last: Read a/offer.md · 1 tool error';
+  expect([digest.line(mara, 'Mara'), digest.recent(mara)]).toEqual([`Mara: ${doing}`, ['List .', 'Read a/offer.md']]);
   await work.end('Done.');
   expect(digest.line(mara, 'Mara')).toBeUndefined();
   expect(hub.get(callId)?.agent(mara)).not.toHaveProperty('doing');

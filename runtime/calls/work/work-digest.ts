@@ -34,7 +34,7 @@ export class WorkDigest implements WorkLines {
   readonly #stops: (() => void)[];
 
   constructor(
-    private readonly services: Pick<Services, 'bus' | 'clock' | 'turns' | 'chats'>,
+    private readonly services: Pick<Services, 'bus' | 'clock' | 'turns' | 'runs' | 'chats'>,
     private readonly hub: CallHub,
     private readonly timers: Timers,
   ) {
@@ -84,26 +84,16 @@ export class WorkDigest implements WorkLines {
       if (turn?.runId === known?.runId) continue;
       const { toldAt = Number.NEGATIVE_INFINITY, toldAs, timer } = known ?? {};
       const begun = { runId: turn?.runId, startedAt: turn?.startedAt ?? 0, steps: 0, errors: 0 };
-      this.#work.set(agentId, { ...begun, running: new Map(), done: [], toldAt, toldAs, timer });
+      const work: Work = { ...begun, running: new Map(), done: [], toldAt, toldAs, timer };
+      if (turn) for (const item of this.services.runs.items(turn.runId, { brief: true })) countStep(work, item);
+      this.#work.set(agentId, work);
       this.#show(agentId);
     }
   }
 
   #step(item: RunItem): void {
     const [agentId, work] = [...this.#work].find(([, { runId }]) => runId === item.runId) ?? [];
-    if (!agentId || !work) return;
-    const callId = String(item.data.callId ?? item.name);
-    if (item.kind === 'tool_call') {
-      work.steps++;
-      work.running.set(callId, brief(activityStep(item), stepChars));
-    } else if (item.kind === 'tool_result') {
-      const step = work.running.get(callId) ?? activityStep(item);
-      work.running.delete(callId);
-      work.done = [...work.done, step].slice(-stepsKept);
-      if (item.data.ok === false) work.errors++;
-    } else if (item.kind === 'error') work.errors++;
-    else return;
-    this.#show(agentId);
+    if (agentId && work && countStep(work, item)) this.#show(agentId);
   }
 
   #show(agentId: string): void {
@@ -153,6 +143,22 @@ export class WorkDigest implements WorkLines {
       if (voice?.transport !== 'device-speech') voice?.inform(`Status of ${status}`, `status:${agentId}`);
     }
   }
+}
+
+/** Whether the item says anything new of the work. */
+function countStep(work: Work, item: RunItem): boolean {
+  const callId = String(item.data.callId ?? item.name);
+  if (item.kind === 'tool_call') {
+    work.steps++;
+    work.running.set(callId, brief(activityStep(item), stepChars));
+  } else if (item.kind === 'tool_result') {
+    const step = work.running.get(callId) ?? activityStep(item);
+    work.running.delete(callId);
+    work.done = [...work.done, step].slice(-stepsKept);
+    if (item.data.ok === false) work.errors++;
+  } else if (item.kind === 'error') work.errors++;
+  else return false;
+  return true;
 }
 
 function duration(ms: number): string {

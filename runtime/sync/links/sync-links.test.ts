@@ -35,6 +35,29 @@ test('a PC that links up gets what the other has, and later changes within half 
   expect(world.calls.length - calls).toBeLessThan(8);
 });
 
+test('a new PC takes in records in their order while the next are on their way, and a cut loses none', async () => {
+  const { world, home } = await linkedPcs();
+  for (let n = 0; n < 3500; n++) home.write(`s${n}`);
+  const laptop = await world.join(home, 'laptop');
+  let [onTheWay, most, answers] = [0, 0, 0];
+  const carriesMany = ({ from, params }: { from: string; params: { units?: unknown } }) =>
+    from === 'home' && Array.isArray(params.units) && params.units.length > 100;
+  world.onCall = (call) => {
+    if (carriesMany(call)) most = Math.max(most, ++onTheWay);
+  };
+  world.onAnswer = (call) => {
+    if (!carriesMany(call)) return;
+    onTheWay--;
+    if (++answers === 2) throw new Error('cut');
+  };
+  world.meet(home, laptop);
+  await world.settle(20_000);
+  expect(most).toBeGreaterThan(1);
+  expect(Object.keys(laptop.spaces)).toHaveLength(3502);
+  const written = home.services.db.all("SELECT key AS id FROM sync_units WHERE kind = 'spaces' ORDER BY at, c");
+  expect(laptop.services.db.all('SELECT id FROM spaces ORDER BY rowid')).toEqual(written);
+});
+
 test('a file that only the link-up with one PC brings to light reaches the others too', async () => {
   const { world, home, laptop, studio } = await linkedPcs('laptop', 'studio');
   home.files.set('found', 'words');

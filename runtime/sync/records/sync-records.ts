@@ -1,5 +1,5 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { stampSource } from '../../../common/stamps.ts';
@@ -323,17 +323,20 @@ export class SyncRecords {
     return gone && kind.buries && state ? { k, id, v, at, s: null, r: state } : { k, id, v, at, s: state ?? null };
   }
 
-  /** The parameters of "sync.units", as they came. Those of one device are taken in one after the other. */
+  /** The parameters of "sync.units", as they came. The records of one device are taken in one call after the other. */
   async apply(params: unknown, from: SyncPeer): Promise<ApplyAnswer> {
     const { epoch } = this;
     const turns = this.#applying.get(from.id) ?? new SerialQueue();
     this.#applying.set(from.id, turns);
-    return turns.run(async () => {
+    const take = async () => {
       await this.stamped();
       const answer = await applyUnits(this, params, from, epoch);
       this.toDisk();
       return answer;
-    });
+    };
+    // A large file may take an hour to come, and nothing is sent ahead of it.
+    const hasFiles = asObjects(asObject(params).units).some(({ k }) => this.kind(asText(k))?.isOutside);
+    return hasFiles ? take() : turns.run(take);
   }
 
   /** Nothing may leave this PC, or be confirmed, that a power cut could take back: others count on it. */

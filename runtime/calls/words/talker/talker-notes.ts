@@ -27,7 +27,7 @@ export function freeVoiceRules({ agents }: Pick<LiveCallState, 'agents'>): strin
   const names = (wished: CallRole) => agents.flatMap(({ role, name }) => (role === wished ? name : [])).join(', ');
   const [present, listening] = [names('in'), names('listening')];
   const others = listening && ` Listening: ${listening}.`;
-  return `the ones from the start of this call. In the call now: ${present || 'nobody'}.${others}`;
+  return `the ones from the start of this call, and no work is stopped. In the call now: ${present || 'nobody'}.${others}`;
 }
 
 /** Other voices have a tool for it. */
