@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { settled } from '../../../tests/support/test-turns.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { spokenCall } from '../talker/talker.test-support.ts';
 import { workingCall } from './call-work.test-support.ts';
 
 /** Ben is at work for the person, who says stop. */
@@ -74,4 +76,40 @@ test('a colleague stops only what is done in their chats', async () => {
   say(chat([ben]), 'Write the offer');
   await next();
   expect(await stops.stop(call, 'button', { id: 'per_ann00000', may: (chatId) => chatId === room })).toEqual([]);
+});
+
+test('what a colleague types after a stop is their own word, also where the owner alone had asked', async () => {
+  const { services, say, chat, chatId, callId, mara, ann, atWork } = await spokenCall();
+  services.chats.setMembers(chatId, { add: [ann] }, 'human');
+  say(chat([mara]), 'Write the offer');
+  await atWork(mara);
+  const { hub, stops } = services.calls.live;
+  const call = hub.need(callId);
+  await stops.stop(call, 'button');
+  const type = (authorId: string, via?: 'script') =>
+    services.chats.send({ conversationId: chatId, authorId, body: 'Send it to me', silent: true, meta: { via } });
+  type('human', 'script');
+  expect(call.state.stop).toBeDefined();
+  // It came from Ann's own PC: nobody calls this one.
+  type(ann);
+  const { text, runId = '' } = await atWork(mara);
+  expect(text).toContain(`Then Ann wrote in the call's chat: "Send it to me"`);
+  expect(colleaguesBehind(services, runId)).toEqual([ann]);
+});
+
+test('work that was stopped for good while words were on their way to it does not begin anew', async () => {
+  const { say, chat, next, stops, call, ben, bridge, hangUp, services, attempts, heard } = await workingCall();
+  say(chat([ben]), 'Write the offer');
+  await next();
+  const relay = vi.spyOn(services.turns, 'relay').mockImplementation(async () => {
+    await stops.stop(call, 'word');
+    await hangUp();
+    return false;
+  });
+  heard('Add the tax');
+  bridge.voiceRead(call.id, ben, 'add the tax', 'now');
+  await settled();
+  await relay.mock.results[0]?.value;
+  await settled();
+  expect([attempts.length, services.wakes.list(ben)]).toEqual([0, []]);
 });
