@@ -20,6 +20,8 @@ interface WatchNeeds {
 /** Notices live voices that nobody hears, that talk to nobody, or that may not be paid any more. */
 export class VoiceWatch {
   readonly #mutes = new Map<HeldVoice, unknown>();
+  /** By call: somebody in it has spoken. */
+  readonly #talks = new Map<string, () => void>();
   readonly #idle: IdleHangUp;
   readonly #stops: (() => void)[];
 
@@ -31,11 +33,20 @@ export class VoiceWatch {
     this.#idle = new IdleHangUp(needs.timers, () => clock.now());
     this.#stops = [
       bus.on('settings.updated', () => this.#endUnpaid()),
+      // Not all of them are heard by the voice: what others say comes as a line.
+      bus.on('message.created', ({ authorKind, meta: { call } }) => {
+        if (authorKind === 'human' && call) this.#talks.get(call.id)?.();
+      }),
       host.onPower((event) => {
         if (event === 'suspend') for (const voice of needs.voices.all()) voice.close();
       }),
     ];
-    calls.live.hub.listen({ ended: ({ id }) => this.#idle.forget(id) });
+    calls.live.hub.listen({
+      ended: ({ id }) => {
+        this.#idle.forget(id);
+        this.#talks.delete(id);
+      },
+    });
   }
 
   /** Nobody may talk to an empty room at the person's cost. */
@@ -46,7 +57,8 @@ export class VoiceWatch {
       say: (text) => voice.tell(text),
       end: (text) => this.needs.ends.hangUp(voice, text),
     });
-    voice.listeners.push({ heard: () => watch.heard(), closed: () => watch.stop() });
+    this.#talks.set(callId, watch.heard);
+    voice.listeners.push({ heard: watch.heard, closed: watch.stop });
   }
 
   /** It was told something and has never been heard: it may have a dead line. */
