@@ -159,9 +159,9 @@ export class TalkerVoice {
     );
   }
 
-  #model(chatId: string, { agentId, team }: TalkerSpeaker): TextConversation {
+  #model(chatId: string, { agentId, team, bound }: TalkerSpeaker): TextConversation {
     const system = talkerVoicePrompt(this.services, agentId, chatId, team);
-    const model = this.open({ purpose: 'call voice', system, effort: 'low' });
+    const model = this.open({ purpose: 'call voice', system, effort: 'low', bound });
     model.open();
     return model;
   }
@@ -182,7 +182,8 @@ export class TalkerVoice {
   }
 }
 
-/** The model was told at the beginning for whom it speaks, and whether to name who does. */
+/** The model was told at the beginning for whom it speaks, and whether to name who does. Some words are for another one. */
 function isTaughtOtherwise(before: TalkerSpeaker, now: TalkerSpeaker): boolean {
+  if (before.bound.nearby !== now.bound.nearby) return true;
   return (before.team === undefined) !== (now.team === undefined) || (!now.team && before.agentId !== now.agentId);
 }

@@ -6,7 +6,9 @@ import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.t
 import type { ConversationOpener, TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
+import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
+import { boundLiveCall, staysNearby } from '../../words/nearby-words.ts';
 import { type AgentCard, type GateMoment, gateInput, gatePrompt, gateSchema } from './gate-texts.ts';
 
 const purpose = 'call gate';
@@ -25,12 +27,17 @@ export class GateQuestion {
   ) {}
 
   async ask(call: LiveCall, listening: LiveCallAgent[], moment: GateMoment, signal: AbortSignal): Promise<unknown> {
-    const cards = listening.map((agent) => this.#card(agent));
-    const input = gateInput(call.state, cards, moment);
+    const { services } = this;
+    const bound = boundLiveCall(services, call.state);
+    // Everybody sees what it says that an agent has to add.
+    const isShared = hasColleagues(services, call.state.conversationId);
+    const tellsWork = (agentId: string) => !isShared && (bound.nearby || !staysNearby(services, agentId));
+    const cards = listening.map((agent) => this.#card(agent, tellsWork(agent.agentId)));
+    const input = services.secrets.redact(gateInput(call.state, cards, moment));
     const request = { purpose, system: gatePrompt, schema: gateSchema, effort: 'low', signal, hedgeMs } as const;
     const tier = leanTiers[purpose];
     const lean =
-      leanAvailable(this.services, purpose) && (await leanPlanCall(this.services, { ...request, input, tier }));
+      !bound.nearby && leanAvailable(services, purpose) && (await leanPlanCall(services, { ...request, input, tier }));
     if (lean) return lean.text;
     signal.throwIfAborted();
     const answer = await this.#session(call).say({ input, signal, deadlineMs });
@@ -51,13 +58,16 @@ export class GateQuestion {
     }
     known?.text.close();
     const history = { lines: 0, chars: 0 };
-    const text = this.open({ purpose, label: purpose, system: gatePrompt, schema: gateSchema, effort: 'low', history });
+    const asked = { purpose, label: purpose, system: gatePrompt, schema: gateSchema, effort: 'low', history } as const;
+    const text = this.open({ ...asked, bound: boundLiveCall(this.services, call.state) });
     this.#sessions.set(call, { text, asked: 1 });
     return text;
   }
 
-  #card({ agentId, name }: LiveCallAgent): AgentCard {
+  #card({ agentId, name, doing }: LiveCallAgent, tellsWork: boolean): AgentCard {
     const { org, tasks } = this.services;
+    const role = org.get(agentId)?.role ?? '';
+    if (!tellsWork) return { agentId, name, role, quests: [] };
     const quests = lookUp(this.services, () =>
       tasks
         .openFor(agentId)
@@ -65,6 +75,6 @@ export class GateQuestion {
         .slice(0, shownQuests)
         .map(({ title }) => title),
     );
-    return { agentId, name, role: org.get(agentId)?.role ?? '', quests: quests ?? [] };
+    return { agentId, name, role, doing, quests: quests ?? [] };
   }
 }
