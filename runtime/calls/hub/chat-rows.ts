@@ -31,14 +31,14 @@ export class ChatRows {
   }
 
   #takePersons(call: LiveCall, { id, authorId, body, meta }: Message): void {
-    const known = authorId === humanId ? undefined : this.nameOfPerson(authorId);
     if (!meta.call) {
-      const isPersons = authorId === humanId ? meta.via !== 'script' : known !== undefined;
-      if (this.#isNew(call, id) && call.state.stop && isPersons)
-        this.hub.parts.resume?.(call, 'typed', body, known === undefined ? undefined : { id: authorId, name: known });
+      // What others write may be about anything: they have the Continue button.
+      const isOwners = authorId === humanId && meta.via !== 'script';
+      if (this.#isNew(call, id) && call.state.stop && isOwners) this.hub.parts.resume?.(call, 'typed', body);
       return;
     }
     if (meta.call.id !== call.id) return;
+    const known = authorId === humanId ? undefined : this.nameOfPerson(authorId);
     const name = authorId === humanId ? undefined : (known ?? meta.call.name);
     // The owner's own words came through the voice that hears them.
     if (call.ear !== undefined && name === undefined) return;

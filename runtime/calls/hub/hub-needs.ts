@@ -1,5 +1,4 @@
 import type { CallRecord, CallSummary, LiveCallState } from '../../../common/records/call.ts';
-import type { Person } from '../../../common/records/person.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { CommandWords } from './commands/match-command.ts';
@@ -47,8 +46,7 @@ export interface CallParts {
   answered(call: LiveCall): void;
   delegated(call: LiveCall, agentId: string, text: string, when: 'now' | 'next'): void;
   stop(call: LiveCall, by: 'word' | 'voice'): void;
-  /** `colleague`: who typed it, unless that is the owner. */
-  resume(call: LiveCall, how: 'word' | 'typed', text?: string, colleague?: Pick<Person, 'id' | 'name'>): void;
+  resume(call: LiveCall, how: 'word' | 'typed', text?: string): void;
   /** Who is in, or who has a voice, is different: voices need new instructions. */
   roles(call: LiveCall): void;
   ended(call: LiveCall, ended: boolean): void;

@@ -141,7 +141,7 @@ export class LiveParts {
       delegated: (call, agentId, text, when) => void bridge.voiceRead(call.id, agentId, text, when),
       stop: (call, by) =>
         void guardedAsync(services.log, 'call live: stop failed', () => stops.stop(call, by), { callId: call.id }),
-      resume: (...asked) => void stops.resume(...asked),
+      resume: (call, how, text) => void stops.resume(call, how, text),
       roles: (call) => this.#instruct(call),
       ended: (call, ended) => {
         const decided = stops.ended(call, ended);

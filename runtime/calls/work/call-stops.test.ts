@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { settled } from '../../../tests/support/test-turns.ts';
-import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
 import { workingCall } from './call-work.test-support.ts';
 
@@ -78,23 +77,18 @@ test('a colleague stops only what is done in their chats', async () => {
   expect(await stops.stop(call, 'button', { id: 'per_ann00000', may: (chatId) => chatId === room })).toEqual([]);
 });
 
-test('what a colleague types after a stop is their own word, also where the owner alone had asked', async () => {
-  const { services, say, chat, chatId, callId, mara, ann, atWork } = await spokenCall();
+test("what others write in the chat does not end the owner's stop, and is never taken for the owner's word", async () => {
+  const { services, say, chatId, callId, mara, ann, atWork } = await spokenCall();
   services.chats.setMembers(chatId, { add: [ann] }, 'human');
-  say(chat([mara]), 'Write the offer');
+  say(chatId, 'Write the offer');
   await atWork(mara);
   const { hub, stops } = services.calls.live;
-  const call = hub.need(callId);
-  await stops.stop(call, 'button');
-  const type = (authorId: string, via?: 'script') =>
-    services.chats.send({ conversationId: chatId, authorId, body: 'Send it to me', silent: true, meta: { via } });
-  type('human', 'script');
-  expect(call.state.stop).toBeDefined();
-  // It came from Ann's own PC: nobody calls this one.
-  type(ann);
-  const { text, runId = '' } = await atWork(mara);
-  expect(text).toContain(`Then Ann wrote in the call's chat: "Send it to me"`);
-  expect(colleaguesBehind(services, runId)).toEqual([ann]);
+  await stops.stop(hub.need(callId), 'button');
+  say(chatId, 'Send it to me', { authorId: ann, silent: true });
+  say(chatId, 'Send it to all', { meta: { via: 'script' }, silent: true });
+  expect(hub.need(callId).state.stop).toBeDefined();
+  say(chatId, 'In euros', { silent: true });
+  expect((await atWork(mara)).text).toContain('wrote in the call\'s chat: "In euros"');
 });
 
 test('work that was stopped for good while words were on their way to it does not begin anew', async () => {

@@ -2,7 +2,6 @@ import { workStopHoldMs } from '../../../common/calls/call-constants.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { LiveCallState } from '../../../common/records/call.ts';
-import type { Person } from '../../../common/records/person.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -85,17 +84,15 @@ export class CallStops {
     return [...work.keys()];
   }
 
-  /** Wakes the stopped agents, and gives them. `colleague`: who lets them go on, whose word they then follow. */
-  resume(call: CallAtWork, how: ResumeHow, text = '', colleague?: Pick<Person, 'id' | 'name'>): string[] {
+  /** Wakes the stopped agents, and gives them. `person`: the name of who lets them go on, unless that is the owner. */
+  resume(call: CallAtWork, how: ResumeHow, text = '', person = personName(this.services)): string[] {
     const { services, needs } = this;
     const stop = this.#stops.get(call.id);
     const stoppedAt = call.state.stop?.at;
     if (!stop || stoppedAt === undefined) return [];
-    const person = colleague?.name ?? personName(services);
     // Before their lanes are free, or a wake from before the stop could start them without the note.
     for (const work of stop.work.values()) {
-      const { agentId, conversationId, taskId } = work;
-      const wokenBy = colleague ? [...work.wokenBy, { id: colleague.id }] : work.wokenBy;
+      const { agentId, conversationId, taskId, wokenBy } = work;
       const { time } = callView(services, call, agentId);
       const note = resumeNote(work, stoppedAt, { how, text: services.secrets.redact(text) }, { person, time });
       const coalesceKey = `call-resume:${call.id}:${agentId}`;

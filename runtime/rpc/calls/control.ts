@@ -55,7 +55,7 @@ export const resumeCallWork: Handler<'calls.resume'> = ({ callId, note = '' }, c
   const { call, caller } = readableCall(context, callId);
   const text = note.trim();
   const how = text ? 'typed' : 'button';
-  return { resumed: context.services.calls.live.stops.resume(call, how, text, caller.person) };
+  return { resumed: context.services.calls.live.stops.resume(call, how, text, caller.person?.name) };
 };
 
 export const shareInCall: Handler<'calls.share'> = ({ callId, kind }, context) => {
