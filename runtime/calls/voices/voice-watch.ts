@@ -85,10 +85,13 @@ export class VoiceWatch {
 
   #endUnpaid(): void {
     const { settings, clock } = this.services;
+    const isOff = settings.get().voice.realtime !== 'auto';
     for (const voice of this.needs.voices.all()) {
       const { account, offer } = voice.plan.candidate;
-      const mustEnd = account && offer.paid === 'api' && allowedAccounts(settings, [account], clock.now()).length === 0;
-      if (mustEnd) this.needs.ends.dropped(voice, 'Paid use was switched off', true);
+      if (!account || offer.paid !== 'api') continue;
+      if (isOff) this.needs.ends.dropped(voice, 'Realtime voice was switched off', true);
+      else if (allowedAccounts(settings, [account], clock.now()).length === 0)
+        this.needs.ends.dropped(voice, 'Paid use was switched off', true);
     }
   }
 }
