@@ -71,6 +71,12 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
     { goesOn: true, notes: ['The live voice ended: Paid use was switched off – using the free voice.'] },
   ],
   [
+    'its account is removed',
+    ({ services }) =>
+      services.accounts.remove(services.accounts.list().find(({ provider }) => provider === 'openai')!.id),
+    { goesOn: true, notes: ['The live voice ended: Its account was switched off – using the free voice.'] },
+  ],
+  [
     'such voices are switched off',
     ({ services }) => services.settings.update({ voice: { realtime: 'off' } }),
     { goesOn: true, notes: ['The live voice ended: Realtime voice was switched off – using the free voice.'] },

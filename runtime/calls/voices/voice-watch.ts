@@ -7,6 +7,7 @@ import { mainVoice } from '../hub/live-call.ts';
 import type { HeldVoice } from './held-voice.ts';
 import type { HeldVoices } from './held-voices.ts';
 import type { VoiceEnds } from './voice-ends.ts';
+import type { VoiceCandidate } from './voice-engine.ts';
 
 const muteMs = 3 * secondMs;
 const mostConnections = 3;
@@ -33,6 +34,8 @@ export class VoiceWatch {
     this.#idle = new IdleHangUp(needs.timers, () => clock.now());
     this.#stops = [
       bus.on('settings.updated', () => this.#endUnpaid()),
+      bus.on('account.upserted', () => this.#endUnpaid()),
+      bus.on('account.removed', () => this.#endUnpaid()),
       // Not all of them are heard by the voice: what others say comes as a line.
       bus.on('message.created', ({ authorKind, meta: { call } }) => {
         if (authorKind === 'human' && call) this.#talks.get(call.id)?.();
@@ -84,14 +87,18 @@ export class VoiceWatch {
   }
 
   #endUnpaid(): void {
-    const { settings, clock } = this.services;
-    const isOff = settings.get().voice.realtime !== 'auto';
     for (const voice of this.needs.voices.all()) {
-      const { account, offer } = voice.plan.candidate;
-      if (!account || offer.paid !== 'api') continue;
-      if (isOff) this.needs.ends.dropped(voice, 'Realtime voice was switched off', true);
-      else if (allowedAccounts(settings, [account], clock.now()).length === 0)
-        this.needs.ends.dropped(voice, 'Paid use was switched off', true);
+      const why = this.#whyUnpaid(voice.plan.candidate);
+      if (why) this.needs.ends.dropped(voice, `${why} was switched off`, true);
     }
+  }
+
+  #whyUnpaid({ account, offer }: VoiceCandidate): string | undefined {
+    const { settings, clock, accounts } = this.services;
+    if (!account) return undefined;
+    if (!accounts.get(account.id)?.enabled) return 'Its account';
+    if (offer.paid !== 'api') return undefined;
+    if (settings.get().voice.realtime !== 'auto') return 'Realtime voice';
+    return allowedAccounts(settings, [account], clock.now()).length === 0 ? 'Paid use' : undefined;
   }
 }
