@@ -150,7 +150,7 @@ export class TalkerVoice {
 
   #moment({ needs, speaker }: TalkerCall): string {
     const { hub, digest } = this.services.calls.live;
-    const lines = workLinesFor(this.services, needs.chatId, digest);
+    const lines = workLinesFor(this.services, needs.chatId, digest, speaker.bound.nearby);
     const present = hub.get(needs.callId)?.withRole('in') ?? [];
     return momentText(
       this.services,

@@ -1,14 +1,15 @@
 import type { LiveCallAgent } from '../../../../common/records/call.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import { callVoiceText } from '../../../models/helper-calls/call-voice-text.ts';
 import { leanAvailable, leanTiers } from '../../../models/helper-calls/lean/lean-candidates.ts';
 import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.ts';
 import type { ConversationOpener, TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
-import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
-import { boundLiveCall, staysNearby } from '../../words/nearby-words.ts';
+import { boundLiveCall } from '../../words/nearby-words.ts';
+import { mayTellWork } from '../../words/work-lines.ts';
 import { type AgentCard, type GateMoment, gateInput, gatePrompt, gateSchema } from './gate-texts.ts';
 
 const purpose = 'call gate';
@@ -19,7 +20,7 @@ const shownQuests = 3;
 
 /** Asks a small, fast model who is to speak next in a call. */
 export class GateQuestion {
-  readonly #sessions = new WeakMap<LiveCall, { text: TextConversation; asked: number }>();
+  readonly #sessions = new WeakMap<LiveCall, { text: TextConversation; asked: number; bound: WordsBound }>();
 
   constructor(
     private readonly services: Services,
@@ -30,9 +31,8 @@ export class GateQuestion {
     const { services } = this;
     const bound = boundLiveCall(services, call.state);
     // Everybody sees what it says that an agent has to add.
-    const isShared = hasColleagues(services, call.state.conversationId);
-    const tellsWork = (agentId: string) => !isShared && (bound.nearby || !staysNearby(services, agentId));
-    const cards = listening.map((agent) => this.#card(agent, tellsWork(agent.agentId)));
+    const mayTell = mayTellWork(services, call.state.conversationId, bound.nearby);
+    const cards = listening.map((agent) => this.#card(agent, mayTell(agent.agentId)));
     const input = services.secrets.redact(gateInput(call.state, cards, moment));
     const request = { purpose, system: gatePrompt, schema: gateSchema, effort: 'low', signal, hedgeMs } as const;
     const tier = leanTiers[purpose];
@@ -40,7 +40,7 @@ export class GateQuestion {
       !bound.nearby && leanAvailable(services, purpose) && (await leanPlanCall(services, { ...request, input, tier }));
     if (lean) return lean.text;
     signal.throwIfAborted();
-    const answer = await this.#session(call).say({ input, signal, deadlineMs });
+    const answer = await this.#session(call, bound).say({ input, signal, deadlineMs });
     return answer.structured ?? answer.text;
   }
 
@@ -50,24 +50,24 @@ export class GateQuestion {
   }
 
   /** A session grows with each question, and so does its time to an answer. */
-  #session(call: LiveCall): TextConversation {
+  #session(call: LiveCall, bound: WordsBound): TextConversation {
     const known = this.#sessions.get(call);
-    if (known && known.asked < questionsOfSession) {
+    if (known && known.asked < questionsOfSession && known.bound.nearby === bound.nearby) {
       known.asked++;
       return known.text;
     }
     known?.text.close();
     const history = { lines: 0, chars: 0 };
     const asked = { purpose, label: purpose, system: gatePrompt, schema: gateSchema, effort: 'low', history } as const;
-    const text = this.open({ ...asked, bound: boundLiveCall(this.services, call.state) });
-    this.#sessions.set(call, { text, asked: 1 });
+    const text = this.open({ ...asked, bound });
+    this.#sessions.set(call, { text, asked: 1, bound });
     return text;
   }
 
-  #card({ agentId, name, doing }: LiveCallAgent, tellsWork: boolean): AgentCard {
+  #card({ agentId, name, doing }: LiveCallAgent, mayTell: boolean): AgentCard {
     const { org, tasks } = this.services;
     const role = org.get(agentId)?.role ?? '';
-    if (!tellsWork) return { agentId, name, role, quests: [] };
+    if (!mayTell) return { agentId, name, role, quests: [] };
     const quests = lookUp(this.services, () =>
       tasks
         .openFor(agentId)
