@@ -1,3 +1,4 @@
+import '../call-marks.css';
 import './call-card.css';
 import { createPortal } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';

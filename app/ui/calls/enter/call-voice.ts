@@ -121,7 +121,7 @@ async function speak(place: CallPlace, means: VoiceMeans): Promise<void> {
   const { kind, engine } = pick;
   // Two voices would hear the one person.
   for (const talk of voiceConversations.peek()) stopVoiceConversation(talk.conversationId);
-  const start = kind === 'live' ? startLiveVoice : startRelayedVoice;
+  const start = kind === 'straight' ? startLiveVoice : startRelayedVoice;
   const ended = (id: string, reason?: string) => void speakOn({ conversationId, callId: id }, reason);
   try {
     await start(conversationId, { ...means, callId, ended });

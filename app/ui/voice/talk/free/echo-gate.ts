@@ -1,5 +1,7 @@
-/** Who speaks on for so long after the app fell silent is no echo of it, and no cough. */
+/** An echo and a cough are over so long after the app fell silent. */
 const judgeMs = 350;
+/** Who still speaks then is the person. On a busy PC the microphone is late, and lets the echo last longer. */
+const sureMs = 550;
 /** The app's last sound is over by then. */
 const echoMs = 160;
 /** After a false alarm, only a longer sound is worth the next silence. */
@@ -33,7 +35,8 @@ export class EchoGate {
       this.#hushedAt = this.#now;
       return 'hush';
     }
-    if (this.#now - waitingMs - this.#hushedAt < judgeMs) return undefined;
+    const judgedMs = this.#now - waitingMs - this.#hushedAt;
+    if (judgedMs < (speaks ? sureMs : judgeMs)) return undefined;
     this.#hushedAt = undefined;
     this.#hadFalseAlarm = !speaks;
     return speaks ? 'person' : 'nobody';

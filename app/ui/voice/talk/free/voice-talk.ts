@@ -44,6 +44,8 @@ export class VoiceTalk {
   #speaks = false;
   /** Utterances whose words are not known yet. */
   #unheard = 0;
+  /** Those of them that are still waited for. */
+  #awaited = 0;
   #taken: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly needs: TalkNeeds) {
@@ -146,6 +148,7 @@ export class VoiceTalk {
   async said({ heard, isDoubtful }: Utterance): Promise<void> {
     const target = this.#talks[0];
     this.#unheard++;
+    this.#awaited++;
     this.#hint = undefined;
     this.#hold();
     this.#changed();
@@ -154,12 +157,14 @@ export class VoiceTalk {
       const talk = target?.isEnded ? this.#talks[0] : target;
       if (talk) this.#take(talk, said, isDoubtful);
     };
-    const taking = this.#taken.then(take);
+    const taking = this.#taken.then(take).finally(() => {
+      this.#unheard--;
+      this.#changed();
+    });
     this.#taken = taking.catch(() => {});
     void waitAtMost(unheardMs, this.#taken).then(() => {
-      this.#unheard--;
+      this.#awaited--;
       this.#hold();
-      this.#changed();
     });
     await taking.catch((error) => {
       if (!isPassingFailure(error)) throw error;
@@ -220,7 +225,7 @@ export class VoiceTalk {
   }
 
   #hold(): void {
-    this.#reading.hold(this.#speaks || this.#unheard > 0);
+    this.#reading.hold(this.#speaks || this.#awaited > 0);
   }
 
   #talkIn(chatId: string): Talk | undefined {

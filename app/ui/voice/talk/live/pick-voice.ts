@@ -10,24 +10,30 @@ export interface VoiceMiss {
 }
 
 interface VoicePick {
-  /** "live" speaks straight with this window, "relayed" through the runtime. */
-  kind: 'live' | 'relayed' | 'free';
-  /** What the runtime takes when nobody says otherwise. */
+  /** "straight" speaks with this window itself, "relayed" through the runtime. */
+  kind: 'straight' | 'relayed' | 'free';
   engine: VoiceEngineId;
   miss?: VoiceMiss;
 }
 
-const relayed: readonly VoiceEngineId[] = ['gpt-realtime', 'gemini-live'];
+const kinds: Record<VoiceEngineId, VoicePick['kind']> = {
+  'codex-live': 'straight',
+  'gpt-live': 'straight',
+  'gpt-realtime': 'relayed',
+  'gemini-live': 'relayed',
+  talker: 'free',
+};
 
-/** The voice that a call in this chat gets on this window. */
+/** The voice that a call in this chat gets on this window: the expected one, or else what the runtime takes by itself. */
 export async function pickVoice(conversationId: string): Promise<VoicePick> {
-  const { engines, auto, expected } = await rpc.call('calls.engines', { conversationId });
+  const { engines, auto, expected = auto } = await rpc.call('calls.engines', { conversationId });
   const offer = engines.find(({ id }) => id === expected);
-  const canCarry = 'RTCPeerConnection' in globalThis;
-  if (offer?.available && canCarry) return { kind: 'live', engine: offer.id };
-  const why = offer?.available ? 'this app has no WebRTC' : (offer?.why ?? 'not available now');
-  const miss = offer && { engine: offer.id, why };
-  return { kind: relayed.includes(auto) ? 'relayed' : 'free', engine: auto, ...(miss && { miss }) };
+  const engine = offer?.available ? expected : auto;
+  const kind = kinds[engine];
+  if (kind === 'straight' && !('RTCPeerConnection' in globalThis))
+    return { kind: 'free', engine, miss: { engine, why: 'this app has no WebRTC' } };
+  if (kind !== 'free' || engine === expected) return { kind, engine };
+  return { kind, engine, miss: { engine: expected, why: offer?.why ?? 'not available now' } };
 }
 
 /** The runtime says so in the chat and lets the free voice speak; this window says so on the call. */
