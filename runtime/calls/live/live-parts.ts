@@ -152,6 +152,7 @@ export class LiveParts {
         callId: call.id,
       });
     const { conversationId: chatId } = call.state;
+    calls.talker.teamChanged(chatId, call.id);
     if (!isCallsChat(this.services, chatId)) return;
     // Who speaks there reads it too.
     const add = call.withRole('in').flatMap(({ agentId }) => (chats.isMember(chatId, agentId) ? [] : agentId));

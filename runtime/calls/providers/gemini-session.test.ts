@@ -73,6 +73,13 @@ test('what was asked for before a stop is not heard, the next answer is', () => 
   expect(texts()).toEqual(['Say this.!']);
 });
 
+test('what somebody says last before they hang up is not lost', () => {
+  const { voice, events } = session();
+  voice.handle({ serverContent: { inputTranscription: { text: 'Bye, and send it today.' } } });
+  voice.ended();
+  expect(events.heard).toHaveBeenCalledExactlyOnceWith('Bye, and send it today.');
+});
+
 test('function results go back together', async () => {
   const { voice, events } = session();
   const send = vi.spyOn((voice as unknown as { line: { send(message: object): void } }).line, 'send');

@@ -104,6 +104,7 @@ export class GeminiSession implements SocketVoiceSession {
   ended(): void {
     this.#edges.close();
     this.#answerBegins();
+    this.#flushHeard();
     this.#flushSaid();
   }
 

@@ -21,6 +21,12 @@ export function followAgents(services: Services, calls: ReadonlyMap<string, Talk
     return agentId === speaker.agentId || call?.agent(agentId)?.role === 'in';
   }
 
+  /** After "stop" the voice says nothing of its own accord until the person speaks again. */
+  function tell(call: TalkerCall, text: string, isToSay = true): void {
+    const isSilenced = services.calls.live.hub.get(call.needs.callId)?.isSilenced === true;
+    call.note(text, { say: isToSay && !isSilenced });
+  }
+
   function wrote(line: Message): void {
     const { id, conversationId, meta, state, body, authorId, runId, silent } = line;
     const call = calls.get(conversationId);
@@ -41,7 +47,7 @@ export function followAgents(services: Services, calls: ReadonlyMap<string, Talk
 
   function tellQuiet(call: TalkerCall, text: string, runId = ''): void {
     unrefTimers.set(() => {
-      if (calls.get(call.needs.chatId) === call) call.note(text, { say: !call.loudRuns.has(runId) });
+      if (calls.get(call.needs.chatId) === call) tell(call, text, !call.loudRuns.has(runId));
     }, saysItselfMs);
   }
 
@@ -53,7 +59,7 @@ export function followAgents(services: Services, calls: ReadonlyMap<string, Talk
       // Colleagues hear the call, and not what the agents do for others.
       if (!isElsewhere || hasColleagues(services, chatId)) continue;
       call.told.add(id);
-      call.note(stepDoneText(services, agentId, summary), { say: true });
+      tell(call, stepDoneText(services, agentId, summary));
     }
   }
 

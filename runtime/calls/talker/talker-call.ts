@@ -144,7 +144,7 @@ export class TalkerCall {
     } catch (error) {
       if (this.#attempt !== attempt) return undefined;
       this.services.log.info('call voice gave no answer', { callId: this.needs.callId, error });
-      this.needs.failed();
+      if (lines.length > 0) this.needs.failed();
       return undefined;
     }
   }

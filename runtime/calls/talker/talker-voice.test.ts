@@ -1,9 +1,12 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import type { Run } from '../../../common/records/run.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
+import { settled } from '../../../tests/support/test-turns.ts';
 import { sayFirst } from '../ring/say-first.ts';
 import { spokenCall } from './talker.test-support.ts';
+import { TalkerVoice } from './talker-voice.ts';
 
 test('an answer is heard while it is written, and what needs work goes to the agent, whose answer the voice knows', async () => {
   const { hear, asked, atWork, lines, read, mara } = await spokenCall();
@@ -89,8 +92,23 @@ test('each agent that is asked answers in a line of its own, and is in the call 
   expect(inCall).toEqual(['Mara', 'Ben', 'Ida']);
 });
 
+test('in a call with the whole company the voice knows all of it before the first words', async () => {
+  const { services, hangUp } = await spokenCall();
+  const open = vi.fn(() => ({ open() {}, close() {}, say: async () => ({ text: '', by: 'test', kept: false }) }));
+  const talker = new TalkerVoice(services, open);
+  onTestFinished(() => talker.stop());
+  Object.assign(services.calls, { talker });
+  await hangUp();
+  await callMethod(services, 'calls.start', { conversationId: '', scope: { kind: 'system' } });
+  expect(open).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      system: expect.stringMatching(/that agent \("I"\): Mara\..*Listening in the chat: Ben, Ida, Theo/s),
+    }),
+  );
+});
+
 test('"Stop" stops the work, and what the person explains lets it go on', async () => {
-  const { services, hear, asked, atWork, callId, say, chat, mara } = await spokenCall();
+  const { services, hear, asked, atWork, attempts, callId, say, chat, mara } = await spokenCall();
   say(chat([mara]), 'Write the offer');
   const work = await atWork(mara);
   await hear('Stop!');
@@ -98,6 +116,10 @@ test('"Stop" stops the work, and what the person explains lets it go on', async 
   const stop = await asked();
   expect(stop.text).toMatch(/My whole answer is one word, "Stopped\.".*Dana said: "Stop!"$/s);
   await stop.end('Stopped.');
+  const half = { id: 'run_1', agentId: mara, endedAt: 1, summary: 'Half an offer', conversationId: 'elsewhere' };
+  services.bus.emit('run.upserted', half as Run);
+  await settled();
+  expect(attempts).toEqual([]);
   await hear('Make it cheaper.');
   await (await asked()).end('I do. <main now>A cheaper offer</main>');
   expect(services.calls.live.hub.get(callId)?.state.stop).toBeUndefined();

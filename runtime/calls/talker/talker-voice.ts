@@ -74,6 +74,12 @@ export class TalkerVoice {
     guarded(this.services.log, 'call voice did not open', start, { callId });
   }
 
+  /** Other agents take part: a model that was taught otherwise makes room before the next words. */
+  teamChanged(chatId: string, callId: string): void {
+    const speaker = this.isIn(callId) ? this.#speaker(callId) : undefined;
+    if (speaker) this.#callIn(chatId, callId, speaker);
+  }
+
   /** Not `ended`: the call goes on on another PC. */
   ended(chatId: string, callId: string, ended = true): void {
     const call = this.#calls.get(chatId);

@@ -10,6 +10,8 @@ import type { Host, Lab } from './lab.ts';
 
 /** An agent that works here has no PC in its row, what it does now is nobody else's news, and each PC counts lines itself. */
 const ofThisPc = ['device_id', 'status', 'read_seq'];
+/** A PC takes the hashes of these once it needs them. What they say is compared row by row. */
+const hashedLater = "'messages', 'tasks'";
 
 /** A PC on a host of its own, whose cable can be pulled, whose clock can be wrong and which can lose its power. */
 export class SyncedPc {
@@ -85,7 +87,7 @@ export class SyncedPc {
       data: filesIn(this.data).filter((file) => isSharedPath(file.slice(0, file.lastIndexOf(' ')))),
       projects: filesIn(this.projects),
       units: db
-        .all(`SELECT kind, key, h FROM sync_units WHERE NOT gone ORDER BY kind, key`)
+        .all(`SELECT kind, key, iif(kind IN (${hashedLater}), '', h) FROM sync_units WHERE NOT gone ORDER BY kind, key`)
         .map((row) => Object.values(row).join(' ')),
       ...Object.fromEntries(
         Object.entries<SharedTable>(sharedTables).map(([kind, { table = kind, key = 'id', ...columns }]) => {

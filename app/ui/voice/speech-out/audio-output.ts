@@ -33,7 +33,6 @@ export function pauseOutput(on: boolean): void {
 }
 
 export const playPcm: PlayPcm = async (samples, sampleRate, onEnd) => {
-  await pause?.over;
   const context = await openOutput();
   if (context.state !== 'running') throw new Error('audio output is not allowed yet');
   const buffer = context.createBuffer(1, samples.length, sampleRate);
@@ -59,6 +58,9 @@ export const playPcm: PlayPcm = async (samples, sampleRate, onEnd) => {
 
 async function openOutput(): Promise<AudioContext> {
   output ??= new AudioContext();
-  if (output.state !== 'running' && !pause) await waitAtMost(resumeMs, output.resume());
+  do {
+    await pause?.over;
+    if (output.state !== 'running') await waitAtMost(resumeMs, output.resume());
+  } while (pause);
   return output;
 }

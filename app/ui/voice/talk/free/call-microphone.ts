@@ -1,9 +1,10 @@
 import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
 import { audioLimits } from '../../../../../common/sound/pcm.ts';
-import { callMicrophoneConstraints, readCallAudio } from '../../devices/call-audio.ts';
 import { captureErrorText } from '../../devices/capture-error-text.ts';
-import { openMicrophone } from '../../sound/open-microphone.ts';
 import { openRecordingInput, type RecordingInput } from '../../sound/recording-input.ts';
+import { openChosenMicrophone } from '../chosen-microphone.ts';
+
+const form = { sampleRate: audioLimits.sampleRate, blockMs: 32 };
 
 export interface CallMicrophone extends RecordingInput {
   /** The browser takes out what it plays itself. */
@@ -19,7 +20,7 @@ export async function openCallMicrophone(
 ): Promise<CallMicrophone> {
   let track: MediaStreamTrack | undefined;
   const open = async (samples: OnSamples) => {
-    const microphone = await openChosen(samples).catch((error) => {
+    const microphone = await openChosenMicrophone(samples, form).catch((error) => {
       throw new Error(captureErrorText(error), { cause: error });
     });
     track = microphone.stream.getAudioTracks()[0];
@@ -34,15 +35,4 @@ export async function openCallMicrophone(
     // The chosen one takes the place of one that has ended.
     change: () => void track?.dispatchEvent(new Event('ended')),
   };
-}
-
-function openChosen(onSamples: OnSamples): ReturnType<typeof openMicrophone> {
-  const usual = { sampleRate: audioLimits.sampleRate, blockMs: 32 };
-  const { input } = readCallAudio();
-  if (!input) return openMicrophone(onSamples, usual);
-  return openMicrophone(onSamples, { ...usual, constraints: callMicrophoneConstraints(input) }).catch((error) => {
-    const isMissing = error instanceof Error && ['OverconstrainedError', 'NotFoundError'].includes(error.name);
-    if (!isMissing) throw error;
-    return openMicrophone(onSamples, usual);
-  });
 }

@@ -3,11 +3,10 @@ import type { Capture, OnSamples } from '../../../../../common/sound/open-captur
 import { pcm16ToFloat } from '../../../../../common/sound/pcm.ts';
 import { Resampler } from '../../../../../common/sound/resampler.ts';
 import { soundLevel } from '../../../../../common/sound/sound-level.ts';
-import { callMicrophoneConstraints, readCallAudio, writeCallAudio } from '../../devices/call-audio.ts';
 import { meterLevel } from '../../sound/levels.ts';
-import { openMicrophone } from '../../sound/open-microphone.ts';
 import { UtteranceDetector } from '../../turn/utterance-detector.ts';
 import { dictatingChat } from '../../voice-state.ts';
+import { openChosenMicrophone } from '../chosen-microphone.ts';
 import { microphoneMuted } from '../talk-state.ts';
 import { micLevelMeter } from './levels.ts';
 
@@ -55,7 +54,7 @@ export class CallMicrophone {
 
   /** Opens the device that the person has chosen for calls, in place of the one before. */
   async change(): Promise<void> {
-    const capture = await openChosen((samples, rate) => this.#hear(samples, rate));
+    const capture = await openChosenMicrophone((samples, rate) => this.#hear(samples, rate), { sampleRate, blockMs });
     if (this.#closed) return capture.close();
     const before = this.#capture;
     this.#capture = capture;
@@ -96,16 +95,4 @@ export class CallMicrophone {
 /** What is dictated is not for the call. */
 function isMuted(): boolean {
   return microphoneMuted.value || dictatingChat.value !== undefined;
-}
-
-/** A device that is gone is forgotten. */
-async function openChosen(onSamples: OnSamples): Promise<Capture> {
-  const open = (deviceId?: string) =>
-    openMicrophone(onSamples, { sampleRate, blockMs, constraints: callMicrophoneConstraints(deviceId) });
-  const { input } = readCallAudio();
-  if (!input) return open();
-  return open(input).catch(() => {
-    writeCallAudio({ input: '' });
-    return open();
-  });
 }
