@@ -69,14 +69,15 @@ export class CallBridge {
     });
   }
 
-  /** The voice hands work to its agent, which `speakers` asked for, else who spoke last. False when the call is not live here. */
-  voiceRead(callId: string, agentId: string, text: string, mode: CallMode, speakers?: Speakers): boolean {
+  /** The voice hands work to its agent, for whom it heard last unless it names others. False when the call is not live here. */
+  voiceRead(callId: string, agentId: string, text: string, mode: CallMode, given?: Speakers): boolean {
     const { calls, resume } = this.needs;
     const call = calls.get(callId);
     if (!call) return false;
+    // Colleagues speak on PCs of their own, and not into this voice.
+    const speakers = given ?? lastSpeaker(call.lines.filter(({ source }) => source !== undefined));
     if (call.state.stop) {
-      const { colleagues } = speakers ?? lastSpeaker(call.lines);
-      if (call.linesAfterStop > 0 && colleagues.length === 0) resume(call, text);
+      if (call.linesAfterStop > 0 && speakers.colleagues.length === 0) resume(call, text);
       return true;
     }
     if (call.agent(agentId)?.role !== 'in')
