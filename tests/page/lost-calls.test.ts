@@ -52,11 +52,14 @@ test('when its provider ends a voice, the free one speaks on in the same call', 
   const panel = page.getByRole('region', { name: /^Call/ });
   await panel.getByText('GPT-Live').waitFor();
   await panel.getByText('Listening').waitFor();
+  await panel.getByRole('button', { name: 'Mute' }).click();
 
   provider.tell({ type: 'session.closed', reason: 'expired' });
   await page.getByText('The live voice ended – using the free voice.').first().waitFor();
   await panel.getByText('Free voice').waitFor();
   await expect.poll(hasMicrophone).toBe(true);
+  // Nobody hears a person who muted themselves.
+  await panel.getByRole('button', { name: 'Unmute' }).waitFor();
   expect([await calls(), (await lines('status')).filter((line) => line.startsWith('Call '))]).toMatchObject([
     ['running'],
     { length: 1 },
@@ -76,7 +79,12 @@ test('another window of the same PC takes the voice over, and the first one fall
   await expect.poll(hasMicrophone).toBe(true);
 
   const second = await openPage(runtime, { route: `/chat/${chatId}`, profile });
-  await second.getByRole('button', { name: 'Move call here' }).click();
+  const ways = second.getByRole('button', { name: /^(Move call here|Join)$/ });
+  await ways.nth(2).waitFor();
+  // Whoever is impatient presses all there is, and gets one voice.
+  await ways.evaluateAll((buttons) => {
+    for (const button of buttons) (button as HTMLElement).click();
+  });
   await second.getByRole('button', { name: 'End voice' }).waitFor();
   await expect.poll(open).toEqual([0, 1]);
   await expect.poll(hasMicrophone).toBe(false);

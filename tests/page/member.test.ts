@@ -40,6 +40,7 @@ test('a member keeps a draft over reloads, writes while the link is down, and as
   await pressKeys(page, 'Control+,', 'Control+b', 'Control+k');
   await page.getByRole('option').first().waitFor();
   expect(await page.getByRole('option', { name: /agent work|Set up|Secrets|Security|Models/ }).count()).toBe(0);
+  expect(await page.getByRole('button', { name: /^(Call|Join)$/ }).count()).toBe(0);
   expect(link.refusedByRuntime).toEqual([]);
 });
 

@@ -15,12 +15,12 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesOf } from '../../data/lines/lines-store.ts';
 import { authorName } from '../../data/organisation.ts';
-import { cannotSpeak } from '../../voice/speech-out/speech-channel.ts';
 import { micLevelMeter, speakingScale, voiceOutputLevels, whoSpeaks } from '../../voice/talk/live/levels.ts';
 import { liveConversation, microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
 import { type CallPhase, phaseLine } from '../labels/call-phase.ts';
 import { answeredAt, lastLineOf, lastRunningCall } from '../labels/call-record.ts';
 import { phaseIn } from './phase-in.ts';
+import { talkNotes } from './talk-notes.ts';
 
 const meterMs = 90;
 
@@ -40,8 +40,9 @@ export function CallCard({ chat, column, onHangUp }: CallCardProps) {
   const muted = microphoneMuted.value;
   const line = lastLineOf(call?.lines.at(-1));
   const people = call && new Set(callParticipants(call).map(({ person, participant }) => person ?? participant));
+  const { hint, silent } = talkNotes(chat.id);
   const status = presentTexts([
-    cannotSpeak.value && liveConversation.value !== chat.id && 'Can’t speak here – answers show as text',
+    silent,
     muted && 'Microphone off',
     phaseLine(phase, call && answeredAt(call), now),
     call && people && people.size > 1 && callNames(call),
@@ -62,10 +63,14 @@ export function CallCard({ chat, column, onHangUp }: CallCardProps) {
         />
         <IconButton class="end" icon="phone-disconnect" label="Hang up" onClick={onHangUp} />
       </header>
-      {line && (
-        <p dir="auto">
-          <b>{line.name}:</b> {line.text}
-        </p>
+      {hint ? (
+        <p role="status">{hint}</p>
+      ) : (
+        line && (
+          <p dir="auto">
+            <b>{line.name}:</b> {line.text}
+          </p>
+        )
       )}
       <small>{aiVoiceLabel}</small>
     </section>,

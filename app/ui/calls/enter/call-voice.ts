@@ -3,10 +3,13 @@ import { errorText } from '../../../../common/errors.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { lostText } from '../../foundation/link/rpc-error.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import { captureErrorText } from '../../voice/devices/capture-error-text.ts';
 import { stopShare } from '../../voice/snapshots/shared-view.ts';
 import { unlockSpeech } from '../../voice/speech-out/speech-channel.ts';
+import { dictationProblem } from '../../voice/takes/voice-problem.ts';
 import {
   canTalk,
   leaveDictation,
@@ -17,8 +20,15 @@ import { CallMicrophone } from '../../voice/talk/live/call-microphone.ts';
 import { closeOutput, type VoiceMeans } from '../../voice/talk/live/held-voice.ts';
 import { LiveFailed, startLiveVoice, startRelayedVoice, stopVoiceSession } from '../../voice/talk/live/live-voice.ts';
 import { pickVoice, reportVoiceMiss, type VoiceMiss } from '../../voice/talk/live/pick-voice.ts';
-import { liveConversation, voiceConversations, voiceMissLine } from '../../voice/talk/talk-state.ts';
+import {
+  isVoiceActive,
+  liveConversation,
+  setMicrophoneMuted,
+  voiceConversations,
+  voiceMissLine,
+} from '../../voice/talk/talk-state.ts';
 import { isDemoCall } from '../state/demo-mark.ts';
+import { enterOnce } from './enter-once.ts';
 
 /** Where a call runs, or is to run. */
 export interface CallPlace {
@@ -27,7 +37,7 @@ export interface CallPlace {
 }
 
 export function chatCallable({ settings }: Chat): boolean {
-  return !limitedApp && !settings.system && canTalk();
+  return !limitedApp && !settings.system && canTalk() && canCall('calls.start');
 }
 
 /**
@@ -40,19 +50,23 @@ export async function startCallVoice(
   enter: () => CallPlace | Promise<CallPlace> = () => ({ conversationId, callId }),
 ): Promise<void> {
   if (isDemoCall({ conversationId, callId })) return;
-  const means = await openMeans();
-  const place = await orClose(means, enter);
-  await speak(place, means);
+  await enterOnce(conversationId, async () => {
+    const means = await openMeans();
+    const place = await orClose(means, enter);
+    await speak(place, means);
+  });
 }
 
 /** Beside the person's other devices, where only one of them has a live voice. */
 export async function joinCall(conversationId: string, callId: string): Promise<void> {
   if (isDemoCall({ conversationId, callId })) return;
-  const means = await openMeans();
-  const call = await orClose(means, () => rpc.call('calls.start', { conversationId, callId, join: true }));
-  if (!call.joined) return speak({ conversationId, callId }, means);
-  closeMeans(means);
-  await speakFree({ conversationId, callId });
+  await enterOnce(conversationId, async () => {
+    const means = await openMeans();
+    const call = await orClose(means, () => rpc.call('calls.start', { conversationId, callId, join: true }));
+    if (!call.joined) return speak({ conversationId, callId }, means);
+    closeMeans(means);
+    await speakFree({ conversationId, callId });
+  });
 }
 
 /** Takes a running call over from another device of the person. */
@@ -83,9 +97,11 @@ export function endCallVoice(conversationId: string): void {
 }
 
 async function openMeans(): Promise<VoiceMeans> {
-  if (limitedApp) throw new Error('Voice calls are unavailable in this app.');
+  const problem = limitedApp ? 'Voice calls are unavailable in this app.' : dictationProblem();
+  if (problem) throw new Error(problem);
   unlockSpeech();
   leaveDictation();
+  if (!isTalking()) setMicrophoneMuted(false);
   const output = new AudioContext();
   void output.resume();
   try {
@@ -142,15 +158,27 @@ async function speakFree({ conversationId, callId: given }: CallPlace, miss?: Vo
     await reportVoiceMiss(conversationId, miss, callId);
   }
   const speaks = await startVoiceConversation(conversationId, callId).catch(() => false);
-  if (!speaks && callId) rpc.call('calls.end', { callId }).catch(() => {});
+  if (!speaks && callId) leaveCall(callId);
+}
+
+function leaveCall(callId: string): void {
+  rpc.call('calls.end', { callId }).catch(() => {});
+}
+
+function isTalking(): boolean {
+  return liveConversation.peek() !== undefined || voiceConversations.peek().length > 0;
 }
 
 /** A live voice has ended by itself. */
-async function speakOn(place: CallPlace, reason?: string): Promise<void> {
+async function speakOn(place: Required<CallPlace>, reason?: string): Promise<void> {
   if (reason === callMovedReason) return;
+  const { conversationId, callId } = place;
   const { calls } = await rpc.call('calls.live').catch(() => ({ calls: undefined }));
-  const goesOn = calls?.some(({ callId, state }) => callId === place.callId && state === 'running');
-  if (calls && !goesOn) return;
+  const goesOn = calls?.some((call) => call.callId === callId && call.state === 'running');
+  if ((calls && !goesOn && reason !== lostText) || isVoiceActive(conversationId)) return;
   if (reason) showToast({ title: reason, tone: 'error' });
-  if (goesOn) await speakFree(place);
+  if (!goesOn) return;
+  // By now the person may be in another call.
+  if (isTalking()) leaveCall(callId);
+  else await enterOnce(conversationId, () => speakFree(place));
 }

@@ -3,15 +3,16 @@ import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { talkNotes } from '../enter/talk-notes.ts';
 import { captionLines } from '../labels/call-phase.ts';
 import { continueWord, stopBanner } from '../labels/call-stop.ts';
 import { resumeCall } from '../state/call-actions.ts';
-import { SilentNote } from './silent-note.tsx';
 
 /** What was said last, and what a stop word has put on hold. */
 export function Captions({ state }: { state: LiveCallState }) {
   const { calls, profile } = settingsValue.value ?? {};
   const banner = stopBanner(state, continueWord(calls?.resumeWords, profile?.language || undefined));
+  const { hint, silent } = talkNotes(state.conversationId);
   const lines = captionLines(state.caption, banner ? 2 : 3);
   return (
     <div class="call-captions" aria-live="polite">
@@ -25,7 +26,7 @@ export function Captions({ state }: { state: LiveCallState }) {
           )}
         </div>
       )}
-      <SilentNote chatId={state.conversationId} />
+      {silent && <small role="status">{silent}</small>}
       {lines.length > 0 && (
         <div class="said">
           {lines.map(({ key, name, side, heard, unheard, partial }) => (
@@ -36,6 +37,7 @@ export function Captions({ state }: { state: LiveCallState }) {
           ))}
         </div>
       )}
+      {hint && <small role="status">{hint}</small>}
     </div>
   );
 }

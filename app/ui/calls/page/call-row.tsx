@@ -3,7 +3,6 @@ import type { ComponentChildren } from 'preact';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { chatCallable } from '../enter/call-voice.ts';
 import { callAgain, openCall } from './call-chat.ts';
@@ -46,7 +45,7 @@ export function CallRow({ chatId, chat, title, count, line, messageId, unseen, s
 }
 
 export function CallChatButton({ chat, title, again }: { chat?: Chat; title: string; again?: boolean }) {
-  if (!chat || !chatCallable(chat) || !canCall('calls.start')) return null;
+  if (!chat || !chatCallable(chat)) return null;
   return (
     <IconButton
       icon="phone"

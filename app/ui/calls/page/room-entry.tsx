@@ -2,7 +2,6 @@ import { Button } from '../../controls/button.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { chatCallable, joinOrStartCall, moveCallHere } from '../enter/call-voice.ts';
 import { liveCallIn, openCallView } from '../state/call-store.ts';
@@ -14,7 +13,7 @@ export function RoomEntry({ chat }: { chat: Chat }) {
   const call = live?.state === 'running' ? live : undefined;
   const members = call?.members?.map(({ name, device }) => (device ? `${name} (${device})` : name)).join(', ');
   const isHere = call !== undefined && isVoiceActive(chat.id);
-  const canJoin = !isHere && chatCallable(chat) && canCall('calls.start');
+  const canJoin = !isHere && chatCallable(chat);
 
   function open(): void {
     openCallView.value = call?.callId;

@@ -9,6 +9,8 @@ const form = { sampleRate: audioLimits.sampleRate, blockMs: 32 };
 export interface CallMicrophone extends RecordingInput {
   /** The browser takes out what it plays itself. */
   readonly cancelsEcho: boolean;
+  /** Goes on with the one that the person has chosen now. */
+  change(): void;
 }
 
 /** The microphone chosen for calls, and the next one when it is gone. */
@@ -16,19 +18,21 @@ export async function openCallMicrophone(
   onSamples: OnSamples,
   onLost: (error: unknown) => void,
 ): Promise<CallMicrophone> {
-  let cancelsEcho = false;
+  let track: MediaStreamTrack | undefined;
   const open = async (samples: OnSamples) => {
     const microphone = await openChosenMicrophone(samples, form).catch((error) => {
       throw new Error(captureErrorText(error), { cause: error });
     });
-    cancelsEcho = microphone.stream.getAudioTracks()[0]?.getSettings().echoCancellation === true;
+    track = microphone.stream.getAudioTracks()[0];
     return microphone;
   };
   const input = await openRecordingInput(onSamples, open, onLost, { withPhoneAudio: false });
   return {
     close: () => input.close(),
     get cancelsEcho() {
-      return cancelsEcho;
+      return track?.getSettings().echoCancellation === true;
     },
+    // The chosen one takes the place of one that has ended.
+    change: () => void track?.dispatchEvent(new Event('ended')),
   };
 }

@@ -27,6 +27,7 @@ export class CallVoiceSessions {
   readonly #talk: VoiceTalk;
   readonly #meter: TurnMeter;
   #loop?: MicLoop;
+  #microphone?: CallMicrophone;
   #opening?: Promise<void>;
   #release = () => {};
   /** A start that sees it change was cancelled. */
@@ -70,13 +71,19 @@ export class CallVoiceSessions {
       await this.#talk.start(chatId, callId);
       if (isFirst) this.needs.voice.warm();
     } catch (error) {
+      // Whatever stopped it has closed the microphone, and the next start may be opening one.
+      if (stops !== this.#stops) throw new ConversationCancelled();
       if (!this.#talk.isActive) this.#close();
-      throw stops === this.#stops ? error : new ConversationCancelled();
+      throw error;
     }
   }
 
   add(chatId: string, text: string): boolean {
     return this.#talk.add(chatId, text);
+  }
+
+  changeMicrophone(): void {
+    this.#microphone?.change();
   }
 
   /** Without a chat, the one that listens. */
@@ -105,6 +112,7 @@ export class CallVoiceSessions {
         ...{ hear: microphone.hear, hearsForFree: microphone.hearsForFree, turnModels: microphone.turnModels },
         open: async (onSamples) => {
           opened = await microphone.open(onSamples, fail);
+          if (this.#loop === loop) this.#microphone = opened;
           return opened;
         },
         isDeaf: () => {
@@ -136,8 +144,7 @@ export class CallVoiceSessions {
 
   #close(): void {
     const loop = this.#loop;
-    this.#loop = undefined;
-    this.#opening = undefined;
+    this.#loop = this.#opening = this.#microphone = undefined;
     loop?.close();
     this.needs.voice.cancel();
     this.#release();

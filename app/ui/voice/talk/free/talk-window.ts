@@ -14,7 +14,7 @@ import { cannotSpeak, speechChannel, speechQueue, unlockSpeech } from '../../spe
 import { dictationProblem } from '../../takes/voice-problem.ts';
 import { loadTurnModels } from '../../turn/turn-models.ts';
 import { dictatingChat, startingDictation } from '../../voice-state.ts';
-import { microphoneMuted, setMicrophoneMuted, type VoiceConversation, voiceConversations } from '../talk-state.ts';
+import { microphoneMuted, type VoiceConversation, voiceConversations } from '../talk-state.ts';
 import { openCallMicrophone } from './call-microphone.ts';
 import { CallVoiceSessions } from './call-voice-sessions.ts';
 import { hearSpeech, hearsForFree } from './hear-speech.ts';
@@ -33,10 +33,7 @@ export async function startVoiceConversation(chatId: string, callId?: string): P
   if (limitedApp) return false;
   unlockSpeech();
   leaveDictation();
-  if (voiceConversations.peek().length === 0) {
-    setMicrophoneMuted(false);
-    cannotSpeak.value = false;
-  }
+  if (voiceConversations.peek().length === 0) cannotSpeak.value = false;
   try {
     host ??= makeHost();
     await host.start(chatId, callId);
@@ -63,6 +60,11 @@ export async function resumeListening(chatId: string): Promise<void> {
   const talk = voiceConversations.peek().find(({ conversationId }) => conversationId === chatId);
   if (!talk || talk.listening) return;
   await host?.start(chatId).catch((error) => toastError(error));
+}
+
+/** Goes on with the microphone that the person has chosen now. */
+export function changeTalkMicrophone(): void {
+  host?.changeMicrophone();
 }
 
 /** Without a chat, the one that listens. */

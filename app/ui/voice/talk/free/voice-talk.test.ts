@@ -27,6 +27,7 @@ async function talking(...chats: string[]) {
   const listeners = new Map<string, (data: never, isNew?: boolean) => void>();
   let seq = 0;
   let shown: VoiceConversation[] = [];
+  let ends = 0;
   let why: string | undefined;
   let end: (() => void) | undefined;
   const on = (event: string, listener: (data: never) => void) => {
@@ -59,6 +60,7 @@ async function talking(...chats: string[]) {
     },
     changed(conversations, reason) {
       shown = conversations;
+      if (shown.length === 0) ends++;
       why = reason ?? why;
     },
     isOwn: ({ authorId }) => authorId === 'human',
@@ -77,6 +79,8 @@ async function talking(...chats: string[]) {
     pass,
     status: () => shown.map(({ status, hint }) => hint ?? status),
     why: () => why,
+    /** How often the microphone was closed. */
+    ends: () => ends,
     tell: (event: string, data?: object) => listeners.get(event)?.(data as never),
     asked: (method: Method) => calls.flatMap(([name, params]) => (name === method ? [params] : [])),
     /** The voice has read its line. */
@@ -223,15 +227,36 @@ test.each<[what: string, changes: Partial<CallRecord>, ends: boolean, why?: stri
   expect([status(), why(), asked('calls.end')]).toEqual([ends ? [] : ['listening'], reason, []]);
 });
 
-test('after a break, a call that is gone ends the talk', async () => {
-  const { answers, tell, pass, status } = await talking('a');
+test('what is heard once the call is over is for nobody, and leaves the next call alone', async () => {
+  const { talk, answers, asked, pass, ends } = await talking('a');
+  let hear = (_: { fileId: string; text: string }) => {};
+  void talk.said({ heard: new Promise((resolve) => (hear = resolve)), endedAt: 0 });
+  let arrive = () => {};
+  answers['messages.send'] = () => new Promise<void>((resolve) => (arrive = resolve));
+  talk.add('a', 'Bye.');
+  await pass();
+  talk.stop();
+  arrive();
+  await pass();
+  expect(ends()).toBe(1);
+  await talk.start('b');
+  hear({ fileId: 'f1', text: 'And tell nobody else.' });
+  await pass();
+  expect(asked('messages.send').map(({ body }) => body)).toEqual(['Bye.']);
+});
+
+test.each([
+  ['is gone', []],
+  ['was moved to a phone', [{ callId: 'c1', holder: 'pc1/device:phone' }]],
+])('after a break, a call that %s ends the talk', async (_, calls) => {
+  const { answers, asked, tell, pass, status } = await talking('a');
   tell('open');
   await pass();
-  expect(status()).toEqual(['listening']);
-  answers['calls.live'] = () => ({ calls: [] });
+  expect([status(), asked('calls.start').length]).toEqual([['listening'], 2]);
+  answers['calls.live'] = () => ({ calls });
   tell('open');
   await pass();
-  expect(status()).toEqual([]);
+  expect([status(), asked('calls.start').length]).toEqual([[], 2]);
 });
 
 test('what an agent says as the call is taken is read once the call stands', async () => {

@@ -38,6 +38,8 @@ export interface TalkNeeds extends PersonLinesNeeds {
 /** What the person says to chats, and what they hear of them. The microphone serves the first; the others are read along. */
 export class VoiceTalk {
   #talks: Talk[] = [];
+  /** As it was told last. */
+  #isTalking = false;
   readonly #reading: ReadingAloud;
   readonly #lines: PersonLines;
   #hint?: string;
@@ -146,30 +148,33 @@ export class VoiceTalk {
 
   /** Takes what was said, in the order in which it was said. Fails when it cannot be sent. */
   async said({ heard, isDoubtful }: Utterance): Promise<void> {
-    const target = this.#talks[0];
+    const listeners = this.#talks;
     this.#unheard++;
     this.#awaited++;
     this.#hint = undefined;
     this.#hold();
     this.#changed();
     const take = async () => {
-      const said = await heard;
-      const talk = target?.isEnded ? this.#talks[0] : target;
-      if (talk) this.#take(talk, said, isDoubtful);
+      try {
+        const said = await heard;
+        // Never a conversation that began since.
+        const talk = listeners.find(({ isEnded }) => !isEnded);
+        if (talk) this.#take(talk, said, isDoubtful);
+      } catch (error) {
+        if (!isPassingFailure(error)) throw error;
+        this.#hint = notCaught;
+      } finally {
+        this.#unheard--;
+        this.#changed();
+      }
     };
-    const taking = this.#taken.then(take).finally(() => {
-      this.#unheard--;
-      this.#changed();
-    });
+    const taking = this.#taken.then(take);
     this.#taken = taking.catch(() => {});
     void waitAtMost(unheardMs, this.#taken).then(() => {
       this.#awaited--;
       this.#hold();
     });
-    await taking.catch((error) => {
-      if (!isPassingFailure(error)) throw error;
-      this.#hint = notCaught;
-    });
+    await taking;
   }
 
   /** Typed words go the way of the spoken ones. False when nobody talks with the chat. */
@@ -198,9 +203,11 @@ export class VoiceTalk {
     const live = await this.needs.rpc.call('calls.live').catch(() => undefined);
     for (const { talk, callId } of live ? before : []) {
       if (talk.isEnded || talk.callId !== callId) continue;
-      const isLive = live?.calls.some((call) => call.callId === callId);
+      const call = live?.calls.find((one) => one.callId === callId);
+      const isMoved = !talk.joined && call?.holder !== undefined && call.holder !== talk.holder;
+      if (isMoved) this.#callEnded(talk);
       // The runtime frees the seat of a device whose link stays away, unless it says that it is back.
-      if (isLive) this.needs.rpc.call('calls.start', { conversationId: talk.chatId, callId }).catch(() => {});
+      else if (call) this.needs.rpc.call('calls.start', { conversationId: talk.chatId, callId }).catch(() => {});
       else if (talk.isIdle) this.#callEnded(talk, callDropped);
     }
   }
@@ -239,6 +246,9 @@ export class VoiceTalk {
   }
 
   #changed(why?: string): void {
+    // What comes late of a call that is over must not close the microphone that the next one opens.
+    if (this.#talks.length === 0 && !this.#isTalking) return;
+    this.#isTalking = this.#talks.length > 0;
     const conversations = this.#talks.map((talk, at) => ({
       conversationId: talk.chatId,
       status: this.#statusOf(talk),

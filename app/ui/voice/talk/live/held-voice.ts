@@ -1,3 +1,4 @@
+import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import { listen } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { keepScreenOn } from '../free/while-talking.ts';
@@ -47,23 +48,31 @@ export class HeldVoice {
   };
 
   /** The runtime frees the seat of a device whose link stays away, unless it says that it is back. */
-  keepSeat(place: { conversationId: string; callId: string }): void {
-    const back = () => void rpc.call('calls.start', place).catch(() => {});
-    this.#over.signal.addEventListener('abort', rpc.onOpen(back));
+  keepSeat(conversationId: string, { callId, holder }: StartedCall): void {
+    const back = async () => {
+      const { calls } = await rpc.call('calls.live');
+      // Taken over on another device meanwhile, it is none of this window's any more.
+      const isOwn = calls.some((call) => call.callId === callId && call.holder === holder);
+      if (isOwn && !this.#over.signal.aborted) await rpc.call('calls.start', { conversationId, callId });
+    };
+    this.#over.signal.addEventListener(
+      'abort',
+      rpc.onOpen(() => void back().catch(() => {})),
+    );
   }
 
   /** The person ends it. */
   stop(): void {
     this.leave?.();
+    if (this.isCurrent) setMicrophoneMuted(false);
     void this.close();
   }
 
-  /** It has ended, or did not start. The window stays in the call. */
+  /** It has ended, or did not start. The window stays in the call, and whoever muted themselves stays muted. */
   async close(): Promise<void> {
     if (this.isCurrent) {
       HeldVoice.current = undefined;
       liveConversation.value = undefined;
-      setMicrophoneMuted(false);
     }
     this.#over.abort();
     const { microphone, output } = this.means;

@@ -152,6 +152,7 @@ export class LiveSession {
     };
     const line = new ProviderLine(this.#silence.clone(), this.needs.output, lost);
     this.#agentLines.set(agentId, line);
+    this.#hush();
     await line.connect((sdp) => rpc.call('calls.voiceOffer', { callId, sdp, agentId })).catch(lost);
   }
 

@@ -1,6 +1,7 @@
 import { errorText } from '../../../../../common/errors.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { writeCallAudio } from '../../devices/call-audio.ts';
+import { changeTalkMicrophone } from '../free/talk-window.ts';
 import { HeldVoice, type VoiceMeans } from './held-voice.ts';
 import { LiveSession } from './live-session.ts';
 import { RelayedSession } from './relayed-session.ts';
@@ -31,6 +32,7 @@ export function stopVoiceSession(): void {
 /** Without an id, the system's microphone. */
 export async function setCallInput(input = ''): Promise<void> {
   writeCallAudio({ input });
+  changeTalkMicrophone();
   await HeldVoice.current?.means.microphone.change();
 }
 
@@ -48,7 +50,7 @@ export async function startLiveVoice(conversationId: string, { ended, ...start }
     callId = call.callId;
     voice.leave = () => void rpc.call('calls.end', { callId: call.callId }).catch(() => {});
     if (!voice.isCurrent) return voice.leave();
-    voice.keepSeat({ conversationId, callId });
+    voice.keepSeat(conversationId, call);
     if (call.joined) throw new Error('This device is in the call beside another one.');
     if (call.voice && call.voice.transport !== 'webrtc') throw new Error('The call runs on another voice.');
     const session = new LiveSession({

@@ -1,9 +1,9 @@
 import type { RealtimeEvent } from '../../../../../common/methods/calls.ts';
 import { Resampler } from '../../../../../common/sound/resampler.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
-import { liveVoiceLine } from '../../../calls/labels/engine-names.ts';
 import { base64OfBytes, bytesOfBase64 } from '../../../data/files/base64.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { lostText } from '../../../foundation/link/rpc-error.ts';
 import type { LivePhase } from '../talk-state.ts';
 import { AnswerPlayer } from './answer-player.ts';
 import type { VoiceMeans } from './held-voice.ts';
@@ -74,7 +74,7 @@ export class RelayedSession {
         if (closed !== undefined) this.#end(closed);
       } catch {
         failingSince ??= Date.now();
-        if (Date.now() - failingSince > linkLostMs) this.#end(liveVoiceLine('ended', 'talker'));
+        if (Date.now() - failingSince > linkLostMs) this.#end(lostText);
         else await new Promise((resolve) => setTimeout(resolve, retryMs));
       }
     }
