@@ -210,6 +210,8 @@ export class CallHub {
     const shownName = name ?? (isOwn ? this.needs.team.person().name : source.replace(/^[^:]*:/, ''));
     call.addLine({ who, name: shownName, text, ...(name === undefined ? { source } : personId && { personId }) });
     if (isOwn) this.#personSaid(call, text);
+    // A caller's sentence. A colleague's is none that this voice hears.
+    else if (name === undefined) call.person.words();
     this.parts.utterance?.(call);
   }
 

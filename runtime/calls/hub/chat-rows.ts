@@ -32,7 +32,9 @@ export class ChatRows {
 
   #takePersons(call: LiveCall, { id, authorId, body, meta }: Message): void {
     if (!meta.call) {
-      if (this.#isNew(call, id) && call.state.stop) this.hub.parts.resume?.(call, 'typed', body);
+      // What others write may be about anything: they have the Continue button.
+      const isOwners = authorId === humanId && meta.via !== 'script';
+      if (this.#isNew(call, id) && call.state.stop && isOwners) this.hub.parts.resume?.(call, 'typed', body);
       return;
     }
     if (meta.call.id !== call.id) return;

@@ -5,7 +5,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
-import { personName } from '../../org/member-names.ts';
+import { knownMemberName, personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { CallGate } from '../floor/gate/call-gate.ts';
 import { GateQuestion } from '../floor/gate/gate-question.ts';
@@ -16,6 +16,7 @@ import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
+import { boundLiveCall, isForNearby } from '../words/nearby-words.ts';
 import { freeVoiceRules } from '../words/talker/talker-notes.ts';
 import { callAgentsOf, directAgentOf } from '../words/voice-agent.ts';
 import { CallBridge } from '../work/call-bridge.ts';
@@ -67,7 +68,7 @@ export class LiveParts {
     calls.listen({ ended: (call) => question.close(call) });
     const rows = new ChatRows(calls, (id) => services.people.nameOf(id));
     const take = (line: Message) => {
-      log.rows.hear(() => rows.take(line));
+      if (!this.#isKept(line)) log.rows.hear(() => rows.take(line));
       if (isCallRecord(line) && line.meta.call) this.showShares(line.meta.call.id);
     };
     this.#unfollow = [bus.on('message.created', take), bus.on('message.updated', take)];
@@ -95,9 +96,15 @@ export class LiveParts {
     this.hub.shutDown();
   }
 
+  /** An agent wrote it on a model nearby, and the call's words go further. */
+  #isKept(line: Message): boolean {
+    const call = line.authorKind === 'agent' && !line.meta.call ? this.hub.ofChat(line.conversationId) : undefined;
+    return call !== undefined && !boundLiveCall(this.services, call.state).nearby && isForNearby(this.services, line);
+  }
+
   #openHub(timers: Timers): CallHub {
     const { services } = this;
-    const { bus, clock, settings, org, log } = services;
+    const { bus, clock, settings, log } = services;
     return new CallHub({
       ...{ log: this.log, clock, timers },
       team: {
@@ -106,7 +113,7 @@ export class LiveParts {
           const agents = callAgentsOf(services, chatId).map(({ id, name }) => ({ id, name }));
           return [...agents.filter(({ id }) => id === lead), ...agents.filter(({ id }) => id !== lead)];
         },
-        nameOf: (id) => org.get(id)?.name ?? id,
+        nameOf: (id) => knownMemberName(services, id) ?? id,
         person: () => ({ name: personName(services), personId: callPersonId(services) }),
       },
       publish: (state) => bus.emit('calls.state', state),

@@ -2,11 +2,10 @@ import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { hasColleagues } from '../../turns/answer/answer-rule.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
-import { workLinesFor } from '../words/work-lines.ts';
+import { mayTellWork, workLinesFor } from '../words/work-lines.ts';
 
 const noteChars = 600;
 const nameChars = 120;
@@ -87,7 +86,7 @@ export function runVoiceTool(services: Services, call: LiveCall, name: string, g
       const { conversationId } = call.state;
       const now = workLinesFor(services, conversationId, digest).line(agentId, nameOf(agentId));
       const line = now ?? `${nameOf(agentId)} is not working right now.`;
-      const steps = hasColleagues(services, conversationId) ? [] : digest.recent(agentId);
+      const steps = mayTellWork(services, conversationId)(agentId) ? digest.recent(agentId) : [];
       return steps.length > 0 ? `${line}\nLast steps: ${steps.join(' → ')}` : line;
     }
     case 'bring_in': {

@@ -59,7 +59,8 @@ export async function ringIntoCall(
   }
   const devices = rung.map(({ target }) => target.deviceId ?? 'browser');
   const live = calls.live.hub.get(callId);
-  if (live) {
+  const hasCome = live?.state.people.some((person) => isSame(person) && person.state === 'in');
+  if (live && !hasCome) {
     const { hub } = calls.live;
     const others = () => live.state.people.filter((person) => !isSame(person));
     const ringing = { id: member.memberId, name, state: 'ringing', devices } as const;

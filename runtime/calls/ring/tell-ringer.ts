@@ -1,5 +1,6 @@
 import type { CallRing } from '../../../common/records/call.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import { ringerName } from './ring-alerts.ts';
@@ -17,5 +18,6 @@ export function tellRinger(services: Services, { row, record, state }: CallRow, 
     ? `The person declined ${about} on ${declined.name || 'a device'}.`
     : `Nobody picked up ${about}.`;
   const note = `${what} I write what I wanted in this chat, or call again later when it still matters.`;
-  services.wakes.wake({ agentId: by, reason: 'message', conversationId, note });
+  const coalesceKey = chatCoalesceKey(conversationId);
+  services.wakes.wake({ agentId: by, reason: 'message', conversationId, note, coalesceKey });
 }

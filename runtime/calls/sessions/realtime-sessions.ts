@@ -41,6 +41,8 @@ export class RealtimeSessions {
   ): Promise<{ sessionId: string; callId: string; model: string; agentId: string }> {
     const { log } = this.services.calls;
     requireCallChat(this.services, chatId);
+    if (this.services.settings.get().voice.realtime !== 'auto')
+      throw new OstrelError('unavailable', 'Realtime voice is off in Settings › Voice.');
     const route = realtimeRoute(this.services);
     if (!route) throw realtimeRouteError(this.services);
     if (signal.aborted) throw new OstrelError('unavailable', 'The device left.');

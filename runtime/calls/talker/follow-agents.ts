@@ -5,6 +5,8 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { hasColleagues } from '../../turns/answer/answer-rule.ts';
 import { heldStatus } from '../../turns/dispatch/tell-held.ts';
+import { isNearbyTurn } from '../../visibility/words-nearby.ts';
+import { isForNearby } from '../words/nearby-words.ts';
 import { heardAloudText, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
 import { sayInCall } from './say-in-call.ts';
 import type { TalkerCall } from './talker-call.ts';
@@ -35,6 +37,7 @@ export function followAgents(services: Services, calls: ReadonlyMap<string, Talk
     if (isNew && meta.status?.type === heldStatus) sayInCall(services, call.needs, body);
     else if (!isNew || !isAgentTextLine(line) || meta.call?.voice === 'realtime') return;
     else if (silent && !speaksFor(call, authorId)) return;
+    else if (!call.speaker.bound.nearby && isForNearby(services, line)) return;
     call.told.add(id);
     if (runId) call.told.add(runId);
     if (line.kind !== 'text') return;
@@ -51,13 +54,15 @@ export function followAgents(services: Services, calls: ReadonlyMap<string, Talk
     }, saysItselfMs);
   }
 
-  function ended({ id, agentId, endedAt, summary, splitId, conversationId }: Run): void {
+  function ended(run: Run): void {
+    const { id, agentId, endedAt, summary, splitId, conversationId } = run;
     if (endedAt === undefined || !summary || splitId) return;
     for (const call of calls.values()) {
       const { chatId } = call.needs;
       const isElsewhere = conversationId !== chatId && speaksFor(call, agentId) && !call.told.has(id);
       // Colleagues hear the call, and not what the agents do for others.
       if (!isElsewhere || hasColleagues(services, chatId)) continue;
+      if (!call.speaker.bound.nearby && isNearbyTurn(run)) continue;
       call.told.add(id);
       tell(call, stepDoneText(services, agentId, summary));
     }

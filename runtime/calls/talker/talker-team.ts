@@ -1,5 +1,7 @@
+import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
+import { boundCall } from '../words/nearby-words.ts';
 import type { CallTeam } from '../words/talker/talker-prompt.ts';
 import { speakerTag } from '../words/talker/voice-answer.ts';
 
@@ -7,6 +9,8 @@ export interface TalkerSpeaker {
   agentId: string;
   /** Missing when it speaks for one agent alone. */
   team?: CallTeam;
+  /** Where its words may go. */
+  bound: WordsBound;
 }
 
 /** For whom the free voice speaks in a call; nothing when no agent can. */
@@ -19,21 +23,30 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
   const first = able.find((agent) => agent.agentId === lead && isIn(agent)) ?? able.find(isIn) ?? able[0];
   if (!first) return undefined;
   const { agentId } = first;
-  if (present.length < 2) return { agentId };
+  if (present.length < 2) return { agentId, bound: boundCall(services, conversationId, [agentId]) };
 
   const named = (some: typeof present) => some.map((agent) => ({ id: agent.agentId, name: agent.name }));
   const others = present.filter((agent) => agent !== first);
   const { by, why } = services.calls.log.record(conversationId, callId)?.ring ?? {};
   const ringBy = by && services.org.get(by)?.name;
   const inCall = named([first, ...others.filter(isIn)]);
-  return { agentId, team: { inCall, listening: named(others.filter((agent) => !isIn(agent))), why, ringBy } };
+  const listening = named(others.filter((agent) => !isIn(agent)));
+  const bound = boundCall(
+    services,
+    conversationId,
+    inCall.map(({ id }) => id),
+  );
+  return { agentId, team: { inCall, listening, why, ringBy }, bound };
 }
 
 /** Asked for one word, a model leaves the tag out. */
 const onlyStopped = /^(?:stopped|gestoppt)[.!]?$/i;
 
 /** Who says this part of an answer; `undefined` while its opening is not there yet, and "" when nobody speaks. */
-export function answerSpeaker({ agentId, team }: TalkerSpeaker, part: string): string | undefined {
+export function answerSpeaker(
+  { agentId, team }: Pick<TalkerSpeaker, 'agentId' | 'team'>,
+  part: string,
+): string | undefined {
   if (!team) return agentId;
   const text = part.replace(/\s+/g, ' ').trimStart();
   const tag = speakerTag.exec(text);

@@ -156,7 +156,7 @@ export class TalkerVoice {
 
   #moment({ needs, speaker }: TalkerCall): string {
     const { hub, digest } = this.services.calls.live;
-    const lines = workLinesFor(this.services, needs.chatId, digest);
+    const lines = workLinesFor(this.services, needs.chatId, digest, speaker.bound.nearby);
     const present = hub.get(needs.callId)?.withRole('in') ?? [];
     return momentText(
       this.services,
@@ -165,9 +165,9 @@ export class TalkerVoice {
     );
   }
 
-  #model(chatId: string, { agentId, team }: TalkerSpeaker): TextConversation {
+  #model(chatId: string, { agentId, team, bound }: TalkerSpeaker): TextConversation {
     const system = talkerVoicePrompt(this.services, agentId, chatId, team);
-    const model = this.open({ purpose: 'call voice', system, effort: 'low' });
+    const model = this.open({ purpose: 'call voice', system, effort: 'low', bound });
     model.open();
     return model;
   }
@@ -188,7 +188,8 @@ export class TalkerVoice {
   }
 }
 
-/** The model was told at the beginning for whom it speaks, and whether to name who does. */
+/** The model was told at the beginning for whom it speaks, and whether to name who does. Some words are for another one. */
 function isTaughtOtherwise(before: TalkerSpeaker, now: TalkerSpeaker): boolean {
+  if (before.bound.nearby !== now.bound.nearby) return true;
   return (before.team === undefined) !== (now.team === undefined) || (!now.team && before.agentId !== now.agentId);
 }

@@ -26,6 +26,9 @@ import {
 
 const mostNames = 5;
 
+/** `note`: what became of the wish to ring the person, when nothing rings now. */
+type Invited = CallInvited & { note?: string };
+
 interface Ringing {
   why: string;
   devices?: 'auto' | readonly string[];
@@ -56,7 +59,7 @@ export const inviteTool = defineTool({
     if (!why) throwBadRequest('why says why they should join (1-200 characters).');
     const call = callFor(context, callId);
     if (!call) throwBadRequest(`${noCallText(callId)}${callId ? '' : ' To ring the person: chat.call.'}`);
-    const result: CallInvited = { added: [], knocked: [], ringing: [], refused: [] };
+    const result: Invited = { added: [], knocked: [], ringing: [], refused: [] };
     if (call.agent(context.agent.id)?.role !== 'in') return { ok: true, ...knock(context, call, why, result) };
     for (const name of agents) invite(context, call, name, why, result);
     for (const name of people) await ringIn(context, call, name, { why, devices, alert }, result);
@@ -89,7 +92,7 @@ function invite({ services, agent }: ToolContext, call: LiveCall, given: string,
   result.added.push(invited.name);
 }
 
-async function ringIn(context: ToolContext, call: LiveCall, given: string, ringing: Ringing, result: CallInvited) {
+async function ringIn(context: ToolContext, call: LiveCall, given: string, ringing: Ringing, result: Invited) {
   const { services, agent } = context;
   const { why, alert = 'sound' } = ringing;
   const refuse = (reason: string) => void result.refused.push({ name: given, why: reason });
@@ -109,5 +112,6 @@ async function ringIn(context: ToolContext, call: LiveCall, given: string, ringi
   const { conversationId } = call.state;
   const rung = await ringPerson(services, { conversationId, agentId: agent.id, why, devices, alert });
   if (rung.state === 'refused') refuse(rung.note);
+  else if (rung.state !== 'ringing') result.note = rung.note;
   else result.ringing.push({ person: humanId, devices: rung.ringing.map(({ name }) => name) });
 }

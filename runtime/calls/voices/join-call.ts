@@ -4,6 +4,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
+import { isForNearby } from '../words/nearby-words.ts';
 import type { HeldVoice } from './held-voice.ts';
 import { outsideEvents, outsideVoice } from './outside-voice.ts';
 import { spokenLines } from './spoken-lines.ts';
@@ -40,6 +41,7 @@ function tellTyped(services: Services, voice: HeldVoice): () => void {
     const isTyped = isPersonTextLine(line) && state === 'final' && !silent && !meta.call && body.trim() !== '';
     if (!isTyped || conversationId !== voice.plan.chatId || told.has(id)) return;
     told.add(id);
+    if (isForNearby(services, line)) return;
     const text = firstChars(secrets.redact(body), typedChars);
     if (authorId === humanId) voice.typed(`(typed in the chat) ${text}`);
     else voice.inform(`(typed in the chat by ${people.nameOf(authorId) ?? 'somebody else'}) ${text}`);

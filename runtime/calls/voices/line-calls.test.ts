@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import type { CallHub } from '../hub/call-hub.ts';
+import type { LiveCall } from '../hub/live-call.ts';
 import { voicedCompany } from './voiced-call.test-support.ts';
 
 /** A call on the PC whose live voice stands. */
@@ -183,6 +185,36 @@ test("an agent's own voice speaks beside the main one on the plan, until it stay
   await vi.waitFor(() => expect(service.calls[1]?.messages.at(-1)).toEqual(isEnded));
 });
 
+test('nobody hangs up on a colleague who talks, though this voice does not hear them', async () => {
+  const { pc, timers, services, chatId, ann } = await liveCall();
+  services.chats.setMembers(chatId, { add: [ann] }, 'human');
+  const call = { id: pc.callId, participant: 'device:pc', name: "Ann's PC" };
+  for (let passed = 0; passed < 8; passed++) {
+    services.chats.send({ conversationId: chatId, authorId: ann, body: 'And then …', silent: true, meta: { call } });
+    await timers.pass(minuteMs);
+  }
+  expect(services.calls.log.holds(pc.callId)).toBe(true);
+});
+
+test.each([
+  ['is sent out', ({ hub, call, ben }: Called) => hub.setRole(call, { agentId: ben, role: 'out', by: 'person' })],
+  ['is stopped', ({ hub, call }: Called) => hub.stop(call, 'word')],
+])('an agent that %s while its own voice connects gets none', async (_, ends) => {
+  const { pc, ben, call, services } = await liveCall();
+  const { hub } = services.calls.live;
+  hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
+  const coming = pc.offer(ben);
+  ends({ hub, call, ben });
+  await expect(coming).rejects.toThrow('The call ended while its voice opened.');
+  expect(call.voices.has(ben)).toBe(false);
+});
+
+interface Called {
+  hub: CallHub;
+  call: LiveCall;
+  ben: string;
+}
+
 test('a caller on the line gives no orders: their words are theirs, and their voice has no tools', async () => {
   const { lineVoice, dial, lineStands, services, service, lines, mara, say, chatId } = await voicedCompany();
   await lineVoice('plan');
@@ -193,7 +225,7 @@ test('a caller on the line gives no orders: their words are theirs, and their vo
   voices.relayed(port.callId, 'audio-port', [turn('user', 'created'), hears('Stop the work.'), turn('user', 'done')]);
   const call = live.hub.need(port.callId);
   expect(call.lines).toMatchObject([{ who: 'caller', name: 'Shop', text: 'Stop the work.' }]);
-  expect([lines(), call.state.stop]).toEqual([['Stop the work.'], undefined]);
+  expect([lines(), call.state.stop, call.person.hasWord]).toEqual([['Stop the work.'], undefined, false]);
   expect(service.calls[0]?.body).toMatchObject({
     session: { instructions: expect.stringContaining('The person on the line is not') },
   });

@@ -70,6 +70,17 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
     ({ services }) => services.settings.update({ routing: { allowPaidFallback: false } }),
     { goesOn: true, notes: ['The live voice ended: Paid use was switched off – using the free voice.'] },
   ],
+  [
+    'its account is removed',
+    ({ services }) =>
+      services.accounts.remove(services.accounts.list().find(({ provider }) => provider === 'openai')!.id),
+    { goesOn: true, notes: ['The live voice ended: Its account was switched off – using the free voice.'] },
+  ],
+  [
+    'such voices are switched off',
+    ({ services }) => services.settings.update({ voice: { realtime: 'off' } }),
+    { goesOn: true, notes: ['The live voice ended: Realtime voice was switched off – using the free voice.'] },
+  ],
 ])('when %s, a paid voice ends and is booked once', async (_, end, { goesOn = false, notes = [] }) => {
   const company = await voicedCompany();
   const { services, live, socketVoice, talk, lines } = company;
@@ -82,6 +93,14 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   expect(lines()).toEqual(notes);
   expect(services.calls.voices.main(pc.callId)?.transport).toBe(goesOn ? 'device-speech' : undefined);
   expect(services.calls.talker.isIn(pc.callId)).toBe(goesOn);
+});
+
+test('a device that still asks for a paid voice gets none once they are switched off', async () => {
+  const { services, socketVoice, talk, live } = await voicedCompany();
+  await socketVoice('openai');
+  services.settings.update({ voice: { realtime: 'off' } });
+  await expect(talk('pc')).rejects.toThrow('Realtime voice is off in Settings › Voice.');
+  expect(live.callers).toEqual([]);
 });
 
 type Company = Awaited<ReturnType<typeof voicedCompany>>;

@@ -1,3 +1,4 @@
+import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
@@ -5,6 +6,8 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
+import { boundCall, boundLiveCall } from '../words/nearby-words.ts';
+import { voiceAgentOf } from '../words/voice-agent.ts';
 import type { HeldVoice, VoiceLeg } from './held-voice.ts';
 import { HeldVoices } from './held-voices.ts';
 import { requireHolder, requireVoice } from './require-holder.ts';
@@ -72,20 +75,23 @@ export class VoiceHub {
     );
   }
 
-  engines(): OfferedVoices {
-    return offeredVoices(this.candidates(), this.services.settings.get().voice.engine);
+  /** For a call in that chat. */
+  engines(chatId: string): OfferedVoices {
+    const offered = offeredVoices(this.candidates(), this.services.settings.get().voice.engine);
+    return this.#staysNearby(chatId) ? { engines: offered.engines, auto: 'talker' } : offered;
   }
 
   /** The voice that a device brings up for a new call: the wished one when it can run. */
-  choice(wished?: VoiceEngineId): StartedCall['voice'] {
-    return voiceChoice(this.candidates(), wished);
+  choice(callId: string, wished?: VoiceEngineId): StartedCall['voice'] {
+    return voiceChoice(this.candidates(), wished ?? (this.#staysNearby(this.#chatOf(callId)) ? 'talker' : undefined));
   }
 
   /** The free voice speaks in the call, or will. */
   usesTalker(callId: string): boolean {
     const voice = this.main(callId);
     if (voice) return voice.transport === 'device-speech';
-    return this.#free.has(callId) || autoVoice(this.candidates()) === 'talker';
+    const isFree = this.#free.has(callId) || autoVoice(this.candidates()) === 'talker';
+    return isFree || this.#staysNearby(this.#chatOf(callId));
   }
 
   main(callId: string): HeldVoice | undefined {
@@ -170,6 +176,22 @@ export class VoiceHub {
     this.#ends.stop();
     this.#watch.stop();
     for (const voice of this.#voices.all()) voice.close();
+  }
+
+  /** A live voice is no model nearby: agents that work on such ones alone speak by it only when the person chose it. */
+  #staysNearby(chatId: string): boolean {
+    const { services } = this;
+    const { engine = 'auto' } = services.settings.get().voice;
+    if (engine !== 'auto') return false;
+    const call = services.calls.live.hub.ofChat(chatId);
+    const bound = call
+      ? boundLiveCall(services, call.state)
+      : boundCall(services, chatId, [attempt(() => voiceAgentOf(services, chatId)) ?? '']);
+    return bound.nearby === true;
+  }
+
+  #chatOf(callId: string): string {
+    return this.services.calls.live.hub.get(callId)?.state.conversationId ?? '';
   }
 
   #speaks(voice: HeldVoice): void {

@@ -127,11 +127,14 @@ export class VoiceOpener {
     }
   }
 
-  /** The call is still on that device, and has the main voice beside which an agent's own one speaks. */
+  /** The call is still on that device. An agent's own voice speaks beside a main one, while the agent takes part. */
   #hasPlace({ callId, leg, ownOf }: Opening): boolean {
-    const { log } = this.services.calls;
+    const { log, live } = this.services.calls;
     const isHere = leg.key === anyDevice || log.holder(callId) === log.who(leg.key);
-    return log.holds(callId) && isHere && (!ownOf || this.voices.get(callId)?.transport === 'webrtc');
+    if (!log.holds(callId) || !isHere || !ownOf) return log.holds(callId) && isHere;
+    const call = live.hub.get(callId);
+    const maySpeak = call?.agent(ownOf)?.role === 'in' && !call.isSilenced;
+    return maySpeak && this.voices.get(callId)?.transport === 'webrtc';
   }
 }
 

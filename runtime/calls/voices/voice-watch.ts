@@ -7,6 +7,7 @@ import { mainVoice } from '../hub/live-call.ts';
 import type { HeldVoice } from './held-voice.ts';
 import type { HeldVoices } from './held-voices.ts';
 import type { VoiceEnds } from './voice-ends.ts';
+import type { VoiceCandidate } from './voice-engine.ts';
 
 const muteMs = 3 * secondMs;
 const mostConnections = 3;
@@ -20,6 +21,8 @@ interface WatchNeeds {
 /** Notices live voices that nobody hears, that talk to nobody, or that may not be paid any more. */
 export class VoiceWatch {
   readonly #mutes = new Map<HeldVoice, unknown>();
+  /** By call: somebody in it has spoken. */
+  readonly #talks = new Map<string, () => void>();
   readonly #idle: IdleHangUp;
   readonly #stops: (() => void)[];
 
@@ -31,11 +34,22 @@ export class VoiceWatch {
     this.#idle = new IdleHangUp(needs.timers, () => clock.now());
     this.#stops = [
       bus.on('settings.updated', () => this.#endUnpaid()),
+      bus.on('account.upserted', () => this.#endUnpaid()),
+      bus.on('account.removed', () => this.#endUnpaid()),
+      // Not all of them are heard by the voice: what others say comes as a line.
+      bus.on('message.created', ({ authorKind, meta: { call } }) => {
+        if (authorKind === 'human' && call) this.#talks.get(call.id)?.();
+      }),
       host.onPower((event) => {
         if (event === 'suspend') for (const voice of needs.voices.all()) voice.close();
       }),
     ];
-    calls.live.hub.listen({ ended: ({ id }) => this.#idle.forget(id) });
+    calls.live.hub.listen({
+      ended: ({ id }) => {
+        this.#idle.forget(id);
+        this.#talks.delete(id);
+      },
+    });
   }
 
   /** Nobody may talk to an empty room at the person's cost. */
@@ -46,7 +60,8 @@ export class VoiceWatch {
       say: (text) => voice.tell(text),
       end: (text) => this.needs.ends.hangUp(voice, text),
     });
-    voice.listeners.push({ heard: () => watch.heard(), closed: () => watch.stop() });
+    this.#talks.set(callId, watch.heard);
+    voice.listeners.push({ heard: watch.heard, closed: watch.stop });
   }
 
   /** It was told something and has never been heard: it may have a dead line. */
@@ -72,11 +87,18 @@ export class VoiceWatch {
   }
 
   #endUnpaid(): void {
-    const { settings, clock } = this.services;
     for (const voice of this.needs.voices.all()) {
-      const { account, offer } = voice.plan.candidate;
-      const mustEnd = account && offer.paid === 'api' && allowedAccounts(settings, [account], clock.now()).length === 0;
-      if (mustEnd) this.needs.ends.dropped(voice, 'Paid use was switched off', true);
+      const why = this.#whyUnpaid(voice.plan.candidate);
+      if (why) this.needs.ends.dropped(voice, `${why} was switched off`, true);
     }
+  }
+
+  #whyUnpaid({ account, offer }: VoiceCandidate): string | undefined {
+    const { settings, clock, accounts } = this.services;
+    if (!account) return undefined;
+    if (!accounts.get(account.id)?.enabled) return 'Its account';
+    if (offer.paid !== 'api') return undefined;
+    if (settings.get().voice.realtime !== 'auto') return 'Realtime voice';
+    return allowedAccounts(settings, [account], clock.now()).length === 0 ? 'Paid use' : undefined;
   }
 }

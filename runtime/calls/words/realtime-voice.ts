@@ -5,6 +5,7 @@ import { lookUp } from '../../org/agent-texts/look-up.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import type { VoiceConfig } from '../voices/voice-engine.ts';
+import { isForNearby } from './nearby-words.ts';
 import { type NamedRole, nameWithRole } from './voice-agent.ts';
 import { familiarVoiceLines, voiceFacts } from './voice-facts.ts';
 
@@ -47,8 +48,9 @@ export function realtimeVoiceHistory(services: Services, agentId: string, chatId
   return lookUp(services, read) ?? [];
 }
 
-/** Of the chat's last lines, those that say something. */
-export function spokenLines({ chats }: Pick<Services, 'chats'>, chatId: string, limit: number): Message[] {
+/** Of the chat's last lines, those that say something, and that its voice may read. One nearby reads all. */
+export function spokenLines(services: Services, chatId: string, limit: number, isNearby = false): Message[] {
   const saysSomething = ({ kind, state, body }: Message) => kind === 'text' && state === 'final' && body.trim() !== '';
-  return chats.messages(chatId, { limit }).filter(saysSomething);
+  const lines = services.chats.messages(chatId, { limit }).filter(saysSomething);
+  return isNearby ? lines : lines.filter((line) => !isForNearby(services, line));
 }

@@ -2,6 +2,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { WokenBy } from '../../tasks/wakes/wake.ts';
+import { boundLiveCall } from '../words/nearby-words.ts';
 import type { CallAtWork } from './call-at-work.ts';
 import { isHeard, wokenByCall } from './call-speakers.ts';
 import { endBlock } from './call-texts.ts';
@@ -90,6 +91,7 @@ export class CallEnds {
     const toldAll = present.filter(({ id }) => !blocks.get(id));
     const ended = {
       ...{ chatId: state.conversationId, callId, agents, wokenBy: wokenByCall(lines) },
+      bound: boundLiveCall(this.services, state),
       fallback: present.flatMap(({ id }) => (blocks.get(id) ? id : [])),
       skip: (agentId: string) => decided.includes(agentId),
     };

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { settled } from '../../../tests/support/test-turns.ts';
+import { spokenCall } from '../talker/talker.test-support.ts';
 import { workingCall } from './call-work.test-support.ts';
 
 /** Ben is at work for the person, who says stop. */
@@ -74,4 +75,35 @@ test('a colleague stops only what is done in their chats', async () => {
   say(chat([ben]), 'Write the offer');
   await next();
   expect(await stops.stop(call, 'button', { id: 'per_ann00000', may: (chatId) => chatId === room })).toEqual([]);
+});
+
+test("what others write in the chat does not end the owner's stop, and is never taken for the owner's word", async () => {
+  const { services, say, chatId, callId, mara, ann, atWork } = await spokenCall();
+  services.chats.setMembers(chatId, { add: [ann] }, 'human');
+  say(chatId, 'Write the offer');
+  await atWork(mara);
+  const { hub, stops } = services.calls.live;
+  await stops.stop(hub.need(callId), 'button');
+  say(chatId, 'Send it to me', { authorId: ann, silent: true });
+  say(chatId, 'Send it to all', { meta: { via: 'script' }, silent: true });
+  expect(hub.need(callId).state.stop).toBeDefined();
+  say(chatId, 'In euros', { silent: true });
+  expect((await atWork(mara)).text).toContain('wrote in the call\'s chat: "In euros"');
+});
+
+test('work that was stopped for good while words were on their way to it does not begin anew', async () => {
+  const { say, chat, next, stops, call, ben, bridge, hangUp, services, attempts, heard } = await workingCall();
+  say(chat([ben]), 'Write the offer');
+  await next();
+  const relay = vi.spyOn(services.turns, 'relay').mockImplementation(async () => {
+    await stops.stop(call, 'word');
+    await hangUp();
+    return false;
+  });
+  heard('Add the tax');
+  bridge.voiceRead(call.id, ben, 'add the tax', 'now');
+  await settled();
+  await relay.mock.results[0]?.value;
+  await settled();
+  expect([attempts.length, services.wakes.list(ben)]).toEqual([0, []]);
 });

@@ -3,6 +3,7 @@ import type { CallSummary } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { ConversationOpener } from '../../models/helper-calls/text-conversation.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
@@ -24,6 +25,8 @@ export interface EndedCall {
   fallback: readonly string[];
   /** Whose word the agents' work would follow. */
   wokenBy?: WokenBy[];
+  /** Where what was said may go. */
+  bound?: WordsBound;
   /** What the agent's next turn has to know of the call. */
   keep?(agentId: string): string | undefined;
   /** What the call gave this agent to do is taken care of. */
@@ -52,6 +55,7 @@ export class EndVerdicts {
         system: verdictSystem,
         effort: 'low',
         label: 'call end',
+        bound: call.bound,
       });
       try {
         const input = joined('\n\n', [lines, alreadyToldLine(have), question]);

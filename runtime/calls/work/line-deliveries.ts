@@ -64,8 +64,10 @@ export class LineDeliveries {
     const prepared = { ...delivery, call, agentId, unseen, isPicked, orders: isPicked ? call.lines : unseen.lines };
     const [seen, next] = [this.unseen.by(agentId, call), nextSeqOf(call)];
     const turn = turns.mainTurn(agentId);
+    const before = turn?.stopKind;
     const isTaken = turn !== undefined && (await this.#steerIn(turn, prepared));
-    if (!isTaken && (!isPicked || !isFree(call, agentId))) return;
+    const wasStopped = before === undefined && turn?.stopKind === 'human';
+    if (!isTaken && (!isPicked || wasStopped || !isFree(call, agentId))) return;
     // Stored first: lines that count as seen and are in no wake would be lost.
     if (!isTaken) this.#wake(prepared);
     seen.relayed(next);

@@ -34,7 +34,7 @@ export class WorkDigest implements WorkLines {
   readonly #stops: (() => void)[];
 
   constructor(
-    private readonly services: Pick<Services, 'bus' | 'clock' | 'turns' | 'runs' | 'chats'>,
+    private readonly services: Services,
     private readonly hub: CallHub,
     private readonly timers: Timers,
   ) {

@@ -172,8 +172,8 @@ class KeptConversation implements TextConversation {
 
   async #takeWay(exclude: string[] = []): Promise<Way> {
     const { services } = this;
-    const { purpose, effort, schema, system } = this.options;
-    const route = await routeRuntimePrompt(services, purpose, { ...this.runner.bound, exclude }, effort);
+    const { purpose, effort, schema, system, bound = this.runner.bound } = this.options;
+    const route = await routeRuntimePrompt(services, purpose, { ...bound, exclude }, effort);
     if (exclude.includes(route.accountId))
       throw new OstrelError('unavailable', `No other account can run the ${this.#label} now.`);
     const [account, entry] = [services.accounts.get(route.accountId), services.catalog.get(route.modelId)];

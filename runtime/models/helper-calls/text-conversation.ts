@@ -1,5 +1,6 @@
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { Effort } from '../../../common/models/effort-levels.ts';
+import type { WordsBound } from './bound-words.ts';
 import type { StructuredAnswer } from './structured-runner.ts';
 
 export interface ConversationOptions {
@@ -13,6 +14,8 @@ export interface ConversationOptions {
   history?: { lines: number; chars: number };
   /** What errors and log lines call it. */
   label?: string;
+  /** Where the words that it reads may go. */
+  bound?: WordsBound;
 }
 
 export interface LineRequest {

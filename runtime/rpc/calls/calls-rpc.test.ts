@@ -6,6 +6,8 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { admitColleague, pairPhone } from '../../../tests/support/test-server.ts';
 import { callingCompany, inCall } from '../../calls/log/calls.test-support.ts';
+import { joinNoteLine } from '../../calls/log/join-note.ts';
+import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import { mayHear } from '../../security/others-chats.ts';
 import { eventDataFor } from '../../server/rpc/events/event-filter.ts';
 
@@ -129,6 +131,17 @@ test('whoever is rung into a running call joins that one, and whoever calls back
 
   const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Lunch' });
   expect(await start()).toMatchObject({ callId, say: 'Lunch' });
+});
+
+test('a colleague who comes while they are rung is in the call, and does not ring on', async () => {
+  const { services, group, callId, ann } = await companyInCall();
+  services.chats.setMembers(group, { add: [ann] }, 'human');
+  const call = services.calls.live.hub.need(callId);
+  const ringing = ringIntoCall(services, call, { personId: ann, why: 'We need you' });
+  const device = { participant: 'device:pc', name: "Ann's PC", pc: 'anns', person: 'Ann' };
+  services.chats.send(joinNoteLine(group, { callId, device, left: false }));
+  await ringing;
+  expect(call.state.people).toMatchObject([{ id: 'human' }, { name: 'Ann', state: 'in' }]);
 });
 
 test('a phone rings as it may, and not as the PC does', async () => {

@@ -86,7 +86,7 @@ function started(
   const holder = calls.log.who(key);
   const live = calls.live.hub.get(callId)?.state;
   const isJoined = calls.log.holder(callId) !== holder;
-  const voice = calls.voices.choice(engine);
+  const voice = calls.voices.choice(callId, engine);
   if (!isJoined && engine === 'talker') calls.voices.useTalker(callId);
   return {
     callId,

@@ -4,9 +4,9 @@ import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 
-export const listCallVoices: Handler<'calls.engines'> = (_, context) => {
+export const listCallVoices: Handler<'calls.engines'> = ({ conversationId }, context) => {
   callSeatOf(context);
-  return context.services.calls.voices.engines();
+  return context.services.calls.voices.engines(conversationId);
 };
 
 export const offerVoiceLine: Handler<'calls.voiceOffer'> = async ({ callId, sdp, renew, agentId }, context) => {

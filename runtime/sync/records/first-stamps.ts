@@ -16,8 +16,10 @@ export async function stampRecords(records: SyncRecords): Promise<void> {
     // Once all have one, a new record gets its own by its mark. Looking for others would take long in an old company.
     if (kind.isOutside || records.fullyStamped.has(kind.name)) continue;
     const stamp = async () => {
+      const { epoch } = records;
       await stampKind(records, kind);
-      if (isMarked(db, kind.name)) records.fullyStamped.add(kind.name);
+      // Numbers that moved meanwhile have given other keys to those that were still to come.
+      if (isMarked(db, kind.name) && records.epoch === epoch) records.fullyStamped.add(kind.name);
     };
     await guardedAsync(log, notStamped, stamp, { kind: kind.name });
   }

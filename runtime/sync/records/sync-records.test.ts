@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { dayMs } from '../../../common/time/durations.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { PlayedNetwork } from '../harness/played-network.test-support.ts';
@@ -133,4 +133,28 @@ test('a removal outlives the backups in which the record still is', async () => 
   expect(rows('SELECT id FROM tasks')).toEqual([[], [], []]);
   clock.time += 200 * dayMs;
   expect(pcs.map(({ records }) => sweepTombstones(records))).toEqual([1, 1, 1]);
+});
+
+test('numbers that move while records get their first stamps leave none without one', async () => {
+  const [, pc] = company().pcs;
+  const { db } = pc;
+  await pc.records.stamped();
+  insertRows(db, 'agents', ...[1, 2, 3].map((n) => ({ id: `1.1.${n}`, name: `Agent ${n}` })));
+  db.run('DELETE FROM sync_marks');
+  pc.records.fullyStamped.clear();
+  // Each slice has time for one record.
+  let time = 0;
+  const timing = vi.spyOn(performance, 'now').mockImplementation(() => (time += 10));
+  const stamping = pc.records.stampRecords();
+  while (!pc.records.units.get('agents', '1.1.1')) await new Promise(setImmediate);
+  db.tx(() => {
+    db.run("UPDATE agents SET id = '1.3.' || substr(id, 5)");
+    db.run("UPDATE sync_units SET key = '1.3.' || substr(key, 5) WHERE kind = 'agents'");
+    const ids = [1, 2, 3].map((n): [string, string] => [`1.1.${n}`, `1.3.${n}`]);
+    pc.records.renumber({ users: [], devices: [[1, 3]], ids, added: { users: 0, devices: 0 }, restamped: 3 });
+  });
+  await stamping;
+  timing.mockRestore();
+  await pc.records.stampRecords();
+  expect(pc.records.units.missing('agents', ['1.3.1', '1.3.2', '1.3.3'])).toEqual([]);
 });

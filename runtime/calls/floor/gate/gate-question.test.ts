@@ -22,3 +22,16 @@ test('with the floor on, a small model knows who could add something, and that a
   expect(services.calls.live.hub.get(callId)?.state.floor?.next).toMatchObject({ agentId: ben, why: 'bid' });
   expect(steered.at(-1)).toMatch(/Dana: "The printer wrote to us\."\n.*I can add this now: what we owe/);
 });
+
+test('where colleagues see what an agent could add, the switchboard knows nothing of its other work', async () => {
+  const { services, hear, take, atWork, chatId, hangUp, ben, ann } = await spokenCall(({ mara, ben }) => [mara, ben]);
+  await hangUp();
+  services.settings.update({ calls: { floor: { mode: 'on' } } });
+  services.chats.setMembers(chatId, { add: [ann] }, 'human');
+  services.tasks.create({ title: 'Pay the printer', assigneeId: ben, createdBy: 'human' });
+  await atWork(ben);
+  await callMethod(services, 'calls.start', { conversationId: chatId });
+  await hear('The printer wrote to us.');
+  const { text } = await take(({ system }) => system.stable.startsWith('You are the switchboard'));
+  expect(text).toMatch(/Listening agents:\n- \S+ · Ben\nThe person now/);
+});

@@ -1,5 +1,6 @@
 import type { LiveCallAgent } from '../../../../common/records/call.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import { callVoiceText } from '../../../models/helper-calls/call-voice-text.ts';
 import { leanAvailable, leanTiers } from '../../../models/helper-calls/lean/lean-candidates.ts';
 import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.ts';
@@ -7,6 +8,8 @@ import type { ConversationOpener, TextConversation } from '../../../models/helpe
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
+import { boundLiveCall } from '../../words/nearby-words.ts';
+import { mayTellWork } from '../../words/work-lines.ts';
 import { type AgentCard, type GateMoment, gateInput, gatePrompt, gateSchema } from './gate-texts.ts';
 
 const purpose = 'call gate';
@@ -17,7 +20,7 @@ const shownQuests = 3;
 
 /** Asks a small, fast model who is to speak next in a call. */
 export class GateQuestion {
-  readonly #sessions = new WeakMap<LiveCall, { text: TextConversation; asked: number }>();
+  readonly #sessions = new WeakMap<LiveCall, { text: TextConversation; asked: number; bound: WordsBound }>();
 
   constructor(
     private readonly services: Services,
@@ -25,15 +28,19 @@ export class GateQuestion {
   ) {}
 
   async ask(call: LiveCall, listening: LiveCallAgent[], moment: GateMoment, signal: AbortSignal): Promise<unknown> {
-    const cards = listening.map((agent) => this.#card(agent));
-    const input = gateInput(call.state, cards, moment);
+    const { services } = this;
+    const bound = boundLiveCall(services, call.state);
+    // Everybody sees what it says that an agent has to add.
+    const mayTell = mayTellWork(services, call.state.conversationId, bound.nearby);
+    const cards = listening.map((agent) => this.#card(agent, mayTell(agent.agentId)));
+    const input = services.secrets.redact(gateInput(call.state, cards, moment));
     const request = { purpose, system: gatePrompt, schema: gateSchema, effort: 'low', signal, hedgeMs } as const;
     const tier = leanTiers[purpose];
     const lean =
-      leanAvailable(this.services, purpose) && (await leanPlanCall(this.services, { ...request, input, tier }));
+      !bound.nearby && leanAvailable(services, purpose) && (await leanPlanCall(services, { ...request, input, tier }));
     if (lean) return lean.text;
     signal.throwIfAborted();
-    const answer = await this.#session(call).say({ input, signal, deadlineMs });
+    const answer = await this.#session(call, bound).say({ input, signal, deadlineMs });
     return answer.structured ?? answer.text;
   }
 
@@ -43,21 +50,24 @@ export class GateQuestion {
   }
 
   /** A session grows with each question, and so does its time to an answer. */
-  #session(call: LiveCall): TextConversation {
+  #session(call: LiveCall, bound: WordsBound): TextConversation {
     const known = this.#sessions.get(call);
-    if (known && known.asked < questionsOfSession) {
+    if (known && known.asked < questionsOfSession && known.bound.nearby === bound.nearby) {
       known.asked++;
       return known.text;
     }
     known?.text.close();
     const history = { lines: 0, chars: 0 };
-    const text = this.open({ purpose, label: purpose, system: gatePrompt, schema: gateSchema, effort: 'low', history });
-    this.#sessions.set(call, { text, asked: 1 });
+    const asked = { purpose, label: purpose, system: gatePrompt, schema: gateSchema, effort: 'low', history } as const;
+    const text = this.open({ ...asked, bound });
+    this.#sessions.set(call, { text, asked: 1, bound });
     return text;
   }
 
-  #card({ agentId, name }: LiveCallAgent): AgentCard {
+  #card({ agentId, name, doing }: LiveCallAgent, mayTell: boolean): AgentCard {
     const { org, tasks } = this.services;
+    const role = org.get(agentId)?.role ?? '';
+    if (!mayTell) return { agentId, name, role, quests: [] };
     const quests = lookUp(this.services, () =>
       tasks
         .openFor(agentId)
@@ -65,6 +75,6 @@ export class GateQuestion {
         .slice(0, shownQuests)
         .map(({ title }) => title),
     );
-    return { agentId, name, role: org.get(agentId)?.role ?? '', quests: quests ?? [] };
+    return { agentId, name, role, doing, quests: quests ?? [] };
   }
 }

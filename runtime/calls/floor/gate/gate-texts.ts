@@ -39,6 +39,8 @@ export interface AgentCard {
   agentId: string;
   name: string;
   role: string;
+  /** How its work stands. */
+  doing?: string;
   /** The titles of its open tasks. */
   quests: string[];
 }
@@ -54,7 +56,7 @@ export function gateInput(state: LiveCallState, cards: readonly AgentCard[], mom
   return [
     `Lead in the call: ${state.lead} · ${nameOf(state.lead)}`,
     'Listening agents:',
-    ...cards.map((card) => `- ${cardLine(card, state)}`),
+    ...cards.map((card) => `- ${cardLine(card)}`),
     ...(lines.length > 0 ? ['Last lines:', ...lines.map((line) => `  ${brief(line, 300)}`)] : []),
     'sentence' in moment
       ? `The person now says: "${brief(moment.sentence, 600)}"`
@@ -62,11 +64,10 @@ export function gateInput(state: LiveCallState, cards: readonly AgentCard[], mom
   ].join('\n');
 }
 
-function cardLine({ agentId, name, role, quests }: AgentCard, { agents }: LiveCallState): string {
-  const doing = agents.find((agent) => agent.agentId === agentId)?.doing?.replace(`${name}: `, '');
+function cardLine({ agentId, name, role, doing, quests }: AgentCard): string {
   const parts = [
     `${agentId} · ${name}${role ? ` – ${brief(role, 60)}` : ''}`,
-    ...(doing ? [`now: ${brief(doing, 60)}`] : []),
+    ...(doing ? [`now: ${brief(doing.replace(`${name}: `, ''), 60)}`] : []),
     ...(quests.length > 0 ? [`quests: ${quests.map((title) => brief(title, 40)).join('; ')}`] : []),
   ];
   return brief(parts.join(' · '), 240);

@@ -11,19 +11,19 @@ const allChars = 6000;
 const roleChars = 1500;
 const shownTasks = 5;
 
-/** The agents that are in a call, with their role, work and, unless colleagues hear it, tasks. `selfId` knows its own role. */
+/** The agents that are in a call, with their role, work and, where it may be told, tasks. `selfId` knows its own role. */
 export function agentBlocks(
   services: Services,
   agents: readonly Pick<LiveCallAgent, 'agentId' | 'name'>[],
   selfId: string,
   digest: WorkLines,
-  isShared: boolean,
+  mayTell: (agentId: string) => boolean,
 ): string {
   const blocks = agents.map(({ agentId, name }) =>
     asLines([
       `### ${name}`,
       agentId !== selfId && lookUp(services, () => agentRoleText(services, agentId)),
-      !isShared && lookUp(services, () => openTasks(services, agentId)),
+      mayTell(agentId) && lookUp(services, () => openTasks(services, agentId)),
       `Now: ${lookUp(services, () => digest.line(agentId, name)) ?? `${name} is not working right now.`}`,
     ]),
   );

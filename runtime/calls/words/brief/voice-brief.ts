@@ -9,7 +9,7 @@ import type { Services } from '../../../services.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { realtimeVoiceInstructions } from '../realtime-voice.ts';
 import { withRole } from '../voice-agent.ts';
-import { type WorkLines, workLinesFor } from '../work-lines.ts';
+import { mayTellWork, type WorkLines, workLinesFor } from '../work-lines.ts';
 import { agentBlocks } from './agent-blocks.ts';
 import { callVoiceRules } from './call-voice-rules.ts';
 import { chatTail } from './chat-tail.ts';
@@ -44,9 +44,9 @@ export function voiceBrief(
   const isOnlyVoice = !ownVoiceOf && !present.some(({ agentId }) => voices.has(agentId));
 
   const { conversationId } = state;
-  const isShared = hasColleagues(services, conversationId);
-  const about = aboutText(services, isShared);
-  const agents = agentBlocks(services, present, selfId, workLinesFor(services, conversationId, digest), isShared);
+  const about = aboutText(services, hasColleagues(services, conversationId));
+  const lines = workLinesFor(services, conversationId, digest);
+  const agents = agentBlocks(services, present, selfId, lines, mayTellWork(services, conversationId));
   const room = roomBytes - bytesOf(about) - bytesOf(agents) - 2 * separator.length;
   const texts = {
     self: selfText(services, state, selfId, spokenFor),

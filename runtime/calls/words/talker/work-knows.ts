@@ -13,6 +13,7 @@ import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { openTasks } from '../brief/agent-blocks.ts';
 import { inQuotes } from '../in-quotes.ts';
+import { boundCall, staysNearby } from '../nearby-words.ts';
 import { spokenLines } from '../realtime-voice.ts';
 import type { CallTeam } from './talker-prompt.ts';
 import { workNowLine } from './work-now.ts';
@@ -32,9 +33,11 @@ export function workKnowsSection(
   chatId: string,
   team?: Pick<CallTeam, 'inCall' | 'listening'>,
 ): string {
+  const present = [agentId, ...(team?.inCall ?? []).map(({ id }) => id)];
+  const { nearby = false } = boundCall(services, chatId, present);
   const chat = section(
     'The last lines of this chat:',
-    lookUp(services, () => lastChatLines(services, agentId, chatId, team !== undefined)) ?? [],
+    lookUp(services, () => lastChatLines(services, agentId, chatId, { hasTeam: team !== undefined, nearby })) ?? [],
   );
   // Colleagues hear the call, and not what the agents do for others.
   if (hasColleagues(services, chatId)) return chat;
@@ -49,7 +52,9 @@ export function workKnowsSection(
     team &&
       colleaguesKnow(
         services,
-        [...team.inCall, ...team.listening].filter(({ id }) => id !== agentId),
+        [...team.inCall, ...team.listening].filter(
+          ({ id }) => id !== agentId && (nearby || !staysNearby(services, id)),
+        ),
       ),
     chat,
   ]);
@@ -97,9 +102,14 @@ function lastRunExcerpt({ paths, secrets }: Services, agentId: string, chars = l
   return `${firstChars(text, half)}\n… (the middle of the file is left out)\n${lastChars(text, half)}`;
 }
 
-function lastChatLines(services: Services, agentId: string, chatId: string, hasTeam: boolean): string[] {
+function lastChatLines(
+  services: Services,
+  agentId: string,
+  chatId: string,
+  { hasTeam, nearby }: { hasTeam: boolean; nearby: boolean },
+): string[] {
   const person = knownMemberName(services, humanId) ?? 'The person';
-  return spokenLines(services, chatId, shownLines).flatMap(({ authorId, authorKind, meta, body }) => {
+  return spokenLines(services, chatId, shownLines, nearby).flatMap(({ authorId, authorKind, meta, body }) => {
     const text = brief(services.secrets.redact(body), lineChars);
     if (authorId === humanId) return `${person}: ${text}`;
     if (authorKind !== 'agent') return [];

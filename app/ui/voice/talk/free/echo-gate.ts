@@ -25,14 +25,17 @@ export class EchoGate {
     return this.#hushedAt !== undefined;
   }
 
-  /** Takes how much sound came, who speaks in what was looked at so far, and how much of it still waits for that. */
-  feed(ms: number, speech?: { silentMs: number }, waitingMs = 0): Verdict | undefined {
+  /**
+   * Takes how much sound came, who speaks in what was looked at so far, and how much of it still waits for that. `lateMs`:
+   * the sound is that old.
+   */
+  feed(ms: number, speech?: { silentMs: number }, waitingMs = 0, lateMs = 0): Verdict | undefined {
     this.#now += ms;
     const speaks = speech !== undefined && speech.silentMs <= echoMs;
     this.#soundMs = speaks ? this.#soundMs + ms : 0;
     if (this.#hushedAt === undefined) {
       if (!speaks || (this.#hadFalseAlarm && this.#soundMs - speech.silentMs < wiserMs)) return undefined;
-      this.#hushedAt = this.#now;
+      this.#hushedAt = this.#now + lateMs;
       return 'hush';
     }
     const judgedMs = this.#now - waitingMs - this.#hushedAt;

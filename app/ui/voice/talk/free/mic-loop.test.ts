@@ -3,6 +3,7 @@ import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
 import { EchoGate } from './echo-gate.ts';
 import type { Heard } from './hear-speech.ts';
 import { MicLoop, type Utterance } from './mic-loop.ts';
+import { SoundLag } from './sound-lag.ts';
 
 const rate = 16_000;
 const blockMs = 32;
@@ -134,4 +135,15 @@ test('a slow model is waited for: what it judges first was heard before the app 
   const late = Array.from({ length: 15 }, (_, frame) => gate.feed(32, { silentMs: 0 }, frame * 32));
   expect(late).toEqual(Array(15).fill(undefined));
   expect(gate.feed(32, { silentMs: 350 })).toBe('nobody');
+});
+
+test('a busy page gets its own voice late, and does not take it for a person', () => {
+  const [lag, gate] = [new SoundLag(), new EchoGate()];
+  const heardAt = (now: number) => lag.feed(32, now);
+  for (let at = 1; at <= 30; at++) heardAt(32 * at);
+  expect(gate.feed(32, { silentMs: 0 }, 0, heardAt(31 * 32 + 500))).toBe('hush');
+  const echo = Array.from({ length: 15 }, () => gate.feed(32, { silentMs: 0 }));
+  expect(echo).toEqual(Array(15).fill(undefined));
+  const silence = Array.from({ length: 12 }, (_, at) => gate.feed(32, { silentMs: 32 * (at + 1) }));
+  expect(silence.filter(Boolean)).toEqual(['nobody']);
 });

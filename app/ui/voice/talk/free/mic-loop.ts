@@ -6,6 +6,7 @@ import type { TurnModels } from '../../turn/turn-models.ts';
 import { UtteranceDetector } from '../../turn/utterance-detector.ts';
 import { EchoGate } from './echo-gate.ts';
 import type { Heard } from './hear-speech.ts';
+import { SoundLag } from './sound-lag.ts';
 
 const bytesPerMs = (2 * audioLimits.sampleRate) / 1000;
 /** What was said before the detector was sure. */
@@ -65,6 +66,8 @@ export class MicLoop {
   /** Loaded, and not in use yet. */
   #models?: TurnModels;
   readonly #gate = new EchoGate();
+  readonly #lag = new SoundLag();
+  #lateMs = 0;
   #recent: Uint8Array[] = [];
   #take?: Take;
   #silentMs = 0;
@@ -93,6 +96,7 @@ export class MicLoop {
 
   #hear(samples: Float32Array, rate: number): void {
     if (this.#isClosed) return;
+    this.#lateMs = this.#lag.feed((samples.length / rate) * 1000, this.needs.now());
     if (this.needs.isDeaf()) {
       this.#forget();
       return;
@@ -130,7 +134,7 @@ export class MicLoop {
   #judge(ms: number, speech: UtteranceDetector['utterance']): void {
     const take = this.#take;
     if (take && !take.isDoubtful) return;
-    const verdict = this.#gate.feed(ms, speech, this.#detector.waitingMs);
+    const verdict = this.#gate.feed(ms, speech, this.#detector.waitingMs, this.#lateMs);
     if (!verdict) return;
     if (verdict === 'person' && take) {
       delete take.isDoubtful;
