@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
+import { callWakeKey } from './call-at-work.ts';
 import { workingCall } from './call-work.test-support.ts';
 
 /** Ben is at work for the person, who says stop. */
@@ -62,6 +63,20 @@ test('a hold that nobody lifts ends after ten minutes, and starts nothing', asyn
   expect(attempts).toEqual([]);
   say(room, '@Ben hello');
   expect((await next()).text).toContain('hello');
+});
+
+test('what was still to begin when the person said stop does not begin after a crash either', async () => {
+  const { say, chat, next, stops, call, ben, room, attempts, crash, services } = await workingCall();
+  say(chat([ben]), 'Write the offer');
+  await next();
+  const coalesceKey = callWakeKey(call.id);
+  services.wakes.wake({ agentId: ben, reason: 'message', conversationId: room, note: 'Mail it to all', coalesceKey });
+  expect(await stops.stop(call, 'word')).toEqual([ben]);
+  await crash();
+  expect(attempts.map(({ text }) => text)).toEqual([]);
+  expect(services.chats.messages(room).map(({ body }) => body)).toEqual([
+    'The call ended: the work stays stopped – Continue in the chat.',
+  ]);
 });
 
 test('saying stop while nobody works only silences the voices', async () => {

@@ -12,13 +12,13 @@ import type { WorkLines } from '../words/work-lines.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls } from './call-at-work.ts';
 import type { CallBridge } from './call-bridge.ts';
 import { callView } from './call-view.ts';
+import { endedWhileStopped, keepStops, leaveStopped } from './kept-stops.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';
 import { chatOfTurn, type StoppedWork, stopTurn, withTurn } from './stopped-work.ts';
 
 export const stoppedRules =
   'My work is stopped. My whole answer is one word, "Stopped." ("Gestoppt." in German) – nothing else – and I listen until they have explained.';
 const holdEnded = 'Hold ended after 10 min – the stopped work stays paused until someone continues it.';
-const endedWhileStopped = 'The call ended: the work stays stopped – Continue in the chat.';
 
 interface StopsNeeds {
   calls: LiveCalls;
@@ -36,6 +36,7 @@ export interface Stopper {
 }
 
 interface Stop {
+  conversationId: string;
   /** By agent. */
   work: Map<string, StoppedWork>;
   timer: unknown;
@@ -78,7 +79,13 @@ export class CallStops {
       }),
     );
     needs.timers.clear(this.#stops.get(call.id)?.timer);
-    this.#stops.set(call.id, { work, timer: needs.timers.set(() => this.#giveUp(call, holdEnded), workStopHoldMs) });
+    const { conversationId } = call.state;
+    this.#stops.set(call.id, {
+      conversationId,
+      work,
+      timer: needs.timers.set(() => this.#giveUp(call, holdEnded), workStopHoldMs),
+    });
+    this.#keep();
     this.#show(call, by, work);
     await Promise.all(ends);
     return [...work.keys()];
@@ -141,12 +148,11 @@ export class CallStops {
 
   /** The work stays stopped. */
   #giveUp(call: CallAtWork, text: string): string[] {
-    const { log, wakes, chats } = this.services;
     const agentIds = [...(this.#stops.get(call.id)?.work.keys() ?? [])];
     if (agentIds.length === 0) return [];
-    for (const agentId of agentIds) wakes.cancelKey(agentId, callWakeKey(call.id));
+    const { conversationId } = call.state;
+    leaveStopped(this.services, { callId: call.id, conversationId, agentIds }, text);
     this.#lift(call);
-    guarded(log, 'call stop line not posted', () => chats.status(call.state.conversationId, { type: 'note', text }));
     return agentIds;
   }
 
@@ -155,10 +161,19 @@ export class CallStops {
     if (!stop) return;
     this.needs.timers.clear(stop.timer);
     this.#stops.delete(call.id);
+    this.#keep();
     for (const agentId of stop.work.keys()) this.services.dispatcher.release(agentId, holdKey(call));
     call.linesAfterStop = 0;
     const agents = call.state.agents.map(({ held, ...agent }) => agent);
     call.change({ stop: undefined, agents }, this.needs.calls.has(call));
+  }
+
+  #keep(): void {
+    const kept = [...this.#stops].map(([callId, { conversationId, work }]) => ({
+      ...{ callId, conversationId },
+      agentIds: [...work.keys()],
+    }));
+    guarded(this.services.log, 'call stops not kept', () => keepStops(this.services, kept));
   }
 
   #instruct(call: CallAtWork, rulesFor: (key: string) => string): void {
