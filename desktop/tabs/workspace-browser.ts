@@ -75,6 +75,7 @@ export class WorkspaceBrowser {
       ...{ reveal, onChange, log },
       workspace: () => this.#workspace,
       usedAt: (id) => workers()?.usedAt(id) ?? 0,
+      siteOf: (id) => hostOf(this.#tabs.pages.get(id)?.tab.state.url ?? ''),
     });
     this.#tabs = new OpenTabs({
       ...{ rpc, workers, onChange, clock, timers },
@@ -214,6 +215,8 @@ export class WorkspaceBrowser {
         return tabs.marks.keep(command.id);
       case 'reveal':
         return this.#downloads.reveal(command.id);
+      case 'allow-downloads':
+        return this.#downloads.allow(command.id);
       default: {
         const page = tabs.page(command.id);
         if (page) await steerPage(page, command, this.parts);
