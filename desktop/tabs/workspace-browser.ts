@@ -120,6 +120,10 @@ export class WorkspaceBrowser {
           this.#lendKeys(id);
           this.parts.send('workspace-browser:key', { id, action: 'menu', spot } satisfies WebTabKey);
         },
+        onZoom: (tab, factor) => {
+          pages.get(pages.idOf(tab) ?? '')?.controls.wasZoomed(factor);
+          this.#tellSoon();
+        },
         onKey: (tab, key) => {
           const id = pages.idOf(tab);
           return id !== undefined && this.#keys.press({ id, space: this.#tabs.kept.get(id)?.space, tab }, key);
