@@ -17,6 +17,7 @@ import { sideTabFeed, sideTabKey } from '../../../live/feed/side-tab-feed.ts';
 import { useLiveView } from '../../../live/feed/use-live-view.ts';
 import { RemoteFrameView } from '../../../live/remote/remote-frame-view.tsx';
 import { PaneNote } from '../../contents/pane-content.tsx';
+import { takeWholeAddress } from '../../tabs/whole-addresses.ts';
 import { useKeptFocus } from '../../use-kept-focus.ts';
 import { LiveAddressBar } from '../live-address-bar.tsx';
 import { SteerButtons } from '../steer-buttons.tsx';
@@ -77,6 +78,11 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
   function navigate(to: Omit<Sent<'side.nav'>, 'tab' | 'device'>): void {
     void runOrNotify(() => rpc.call('side.nav', { ...place, ...to }), 'The page could not do that');
   }
+
+  useEffect(() => {
+    const whole = steers ? takeWholeAddress(tab) : undefined;
+    if (whole) navigate({ url: whole });
+  }, [steers, tab]);
 
   function send(shownTab: string, input: LiveInput): Promise<unknown> {
     if (input.kind === 'mouse' && input.type === 'up') lastUp.current = Date.now();
