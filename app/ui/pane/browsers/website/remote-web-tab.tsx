@@ -62,6 +62,8 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
   const touch = coarsePointer.value;
   const takesInput = canCall('side.input');
   const steers = state !== null && error === undefined && canCall('side.nav');
+  /** The PC itself is there and says what is wrong: a page that hangs can be loaded anew. */
+  const reloads = steers || (state?.open === true && state.error !== undefined && !view.error && canCall('side.nav'));
   const pageTitle = visibleName(state?.title || title);
   const address = state?.url || url;
   const editing = state?.editing;
@@ -107,7 +109,7 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
     <section class="live-browser remote-web" aria-label="Website on another PC">
       <div class="pane-toolbar">
         <SteerButtons
-          can={{ back: steers && state.back, forward: steers && state.forward, reload: steers }}
+          can={{ back: steers && state.back, forward: steers && state.forward, reload: reloads }}
           onStep={(action) => navigate({ action })}
         />
         <span class="place" title={`This page runs on ${pc} – clicks and keys go there`}>
