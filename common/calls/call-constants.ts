@@ -16,8 +16,11 @@ export const builtInResumeWords: readonly string[] = [
 export type VoiceControl =
   | { type: 'tamsel.voice_ended'; reason: string }
   | { type: 'tamsel.voice_renew' }
-  /** Another window has brought up the call's voice. It hears of this before it has its own. */
-  | { type: 'tamsel.voice_taken' }
+  /**
+   * Another window has brought up the call's voice. It hears of this before it has its own. With a device's key, the free
+   * voice speaks in another window of that device.
+   */
+  | { type: 'tamsel.voice_taken'; holder?: string }
   /** With an agent, its own voice beside the main one. */
   | { type: 'tamsel.output_cut'; on: boolean; agentId?: string }
   | { type: 'tamsel.mouth'; agentId: string; open: boolean };

@@ -16,6 +16,8 @@ export interface WebTabRecord {
   /** A data address. */
   favicon?: string;
   download?: { name: string; state: 'saving' | 'saved' | 'failed' };
+  /** The site that was kept from saving more files by itself; "allow-downloads" lets it. */
+  refusedSite?: string;
   audible?: boolean;
   muted?: boolean;
   /** In percent. */
@@ -53,6 +55,7 @@ export type SimpleWebTabAction =
   | 'hide'
   | 'keep'
   | 'reveal'
+  | 'allow-downloads'
   | 'close'
   | 'back'
   | 'forward'

@@ -25,6 +25,8 @@ export interface WebTabsOptions {
   onKey(tab: WebTab, key: PressedKey): boolean;
   /** The person asks for a menu, and the page has none of its own. Without this they get the browser's. */
   onMenu?(tab: WebTab, place: MenuPlace): void;
+  /** The person gave the page another size with the wheel. 1 is its own. */
+  onZoom?(tab: WebTab, factor: number): void;
 }
 
 /** What lies under the pointer. */

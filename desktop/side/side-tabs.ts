@@ -60,8 +60,11 @@ export class SideTabs {
     const session: Session = { web, tab: new SideTabSession(id, web, this.listeners), hasCrashed: false };
     this.#sessions.set(id, session);
     // What comes in the page's place was told nothing yet.
-    web.onChange((what) => {
+    const stop = web.onChange((what) => {
       if (what === 'gone') session.hasCrashed = true;
+      if (!session.hasCrashed || web.state.gone) return;
+      stop();
+      if (this.#sessions.get(id) === session) this.follow(id, web);
     });
     return session.tab;
   }

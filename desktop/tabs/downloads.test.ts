@@ -4,11 +4,12 @@ import { expect, test } from 'vitest';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { Downloads } from './downloads.ts';
 
-test('a page that saves files without end fills no disk, and saves again for the person’s next press', () => {
+test('a page that saves files without end fills no disk, and saves again for the person’s next press or with their leave', () => {
   const workspace = tempFolder();
   let usedAt = 0;
+  let site = 'photos.example';
   const downloads = new Downloads({
-    ...{ workspace: () => workspace, usedAt: () => usedAt },
+    ...{ workspace: () => workspace, usedAt: () => usedAt, siteOf: () => site },
     ...{ reveal: async () => {}, onChange() {}, log() {} },
   });
   const save = () => downloads.begin('web-a', { name: 'a.txt', done: new Promise(() => {}) });
@@ -17,4 +18,11 @@ test('a page that saves files without end fills no disk, and saves again for the
   expect(save()).toBeUndefined();
   usedAt = 1;
   expect(save()).toBeDefined();
+
+  const saved = () => Array.from({ length: 60 }, save).filter(Boolean).length;
+  expect(downloads.of('web-a')).toMatchObject({ refusedSite: site });
+  downloads.allow('web-a');
+  expect([saved(), downloads.of('web-a').refusedSite]).toEqual([60, undefined]);
+  site = 'other.example';
+  expect(saved()).toBeLessThan(60);
 });

@@ -14,6 +14,8 @@ interface Parts {
   workspace(): string | undefined;
   /** When somebody last pressed or entered something in the tab; 0 for never. */
   usedAt(id: string): number;
+  /** The host that the tab shows. */
+  siteOf(id: string): string;
   reveal(path: string): Promise<void>;
   onChange(): void;
   log(line: string): void;
@@ -26,6 +28,9 @@ const mostForOneUse = 30;
 export class Downloads {
   readonly #last = new Map<string, Saved>();
   readonly #begun = new Map<string, { usedAt: number; count: number }>();
+  /** By tab, the site that was refused, and the one that may save as much as it likes. */
+  readonly #refused = new Map<string, string>();
+  readonly #allowed = new Map<string, string>();
 
   constructor(private readonly parts: Parts) {}
 
@@ -54,9 +59,22 @@ export class Downloads {
     return path;
   }
 
-  of(id: string): Pick<WebTabRecord, 'download'> {
+  of(id: string): Pick<WebTabRecord, 'download' | 'refusedSite'> {
     const saved = this.#last.get(id);
-    return saved ? { download: { name: saved.name, state: saved.state } } : {};
+    const refusedSite = this.#refused.get(id);
+    return {
+      ...(saved && { download: { name: saved.name, state: saved.state } }),
+      ...(refusedSite !== undefined && { refusedSite }),
+    };
+  }
+
+  /** The person lets the refused site save on. */
+  allow(id: string): void {
+    const site = this.#refused.get(id);
+    if (site === undefined) return;
+    this.#refused.delete(id);
+    this.#allowed.set(id, site);
+    this.parts.onChange();
   }
 
   isSaving(id: string): boolean {
@@ -71,14 +89,23 @@ export class Downloads {
   forget(id: string): void {
     this.#last.delete(id);
     this.#begun.delete(id);
+    this.#refused.delete(id);
+    this.#allowed.delete(id);
   }
 
   #isWanted(id: string): boolean {
+    const site = this.parts.siteOf(id);
+    if (this.#allowed.get(id) === site) return true;
     const usedAt = this.parts.usedAt(id);
     const before = this.#begun.get(id);
     const count = before?.usedAt === usedAt ? before.count + 1 : 1;
     this.#begun.set(id, { usedAt, count });
-    return count <= mostForOneUse;
+    if (count <= mostForOneUse) return true;
+    if (this.#refused.get(id) !== site) {
+      this.#refused.set(id, site);
+      this.parts.onChange();
+    }
+    return false;
   }
 }
 

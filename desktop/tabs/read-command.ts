@@ -7,7 +7,7 @@ type Reader = (sent: JsonObject) => boolean;
 
 const simple: SimpleWebTabAction[] = [
   ...(['hide', 'keep', 'reveal', 'close', 'back', 'forward', 'reload', 'hard-reload', 'stop'] as const),
-  ...(['focus', 'find-stop', 'mute', 'copy', 'paste', 'devtools'] as const),
+  ...(['allow-downloads', 'focus', 'find-stop', 'mute', 'copy', 'paste', 'devtools'] as const),
 ];
 const isMaybe = (value: unknown) => value === undefined || typeof value === 'boolean';
 

@@ -132,6 +132,9 @@ test('what was closed last comes back, also after a crash, and so does the siteâ
   await tell({ action: 'show', id: news.id, bounds: at });
   await tell({ action: 'zoom', id: news.id, step: 1 });
   expect(websites.tabs[0]?.zoom).toBe(1.1);
+  // With the wheel, in the page itself.
+  websites.options.onZoom?.(websites.tabs[0]!, 1.25);
+  await tell({ action: 'zoom', id: news.id, step: 1 });
   await tell({ action: 'close', id: news.id });
   await timers.pass(2000);
   await rest();
@@ -139,7 +142,7 @@ test('what was closed last comes back, also after a crash, and so does the siteâ
   await again.tell({ action: 'reopen', space: 'chat:1' });
   expect(again.websites.tabs).toEqual([]);
   await again.tell({ action: 'reopen', space: 'global' });
-  expect(again.websites.tabs[0]).toMatchObject({ loaded: [news.url], zoom: 1.1 });
+  expect(again.websites.tabs[0]).toMatchObject({ loaded: [news.url], zoom: 1.5 });
   await rest();
   expect(runtime.ids()).toHaveLength(2);
 });

@@ -75,6 +75,7 @@ export class WorkspaceBrowser {
       ...{ reveal, onChange, log },
       workspace: () => this.#workspace,
       usedAt: (id) => workers()?.usedAt(id) ?? 0,
+      siteOf: (id) => hostOf(this.#tabs.pages.get(id)?.tab.state.url ?? ''),
     });
     this.#tabs = new OpenTabs({
       ...{ rpc, workers, onChange, clock, timers },
@@ -118,6 +119,10 @@ export class WorkspaceBrowser {
           if (!id) return;
           this.#lendKeys(id);
           this.parts.send('workspace-browser:key', { id, action: 'menu', spot } satisfies WebTabKey);
+        },
+        onZoom: (tab, factor) => {
+          pages.get(pages.idOf(tab) ?? '')?.controls.wasZoomed(factor);
+          this.#tellSoon();
         },
         onKey: (tab, key) => {
           const id = pages.idOf(tab);
@@ -214,6 +219,8 @@ export class WorkspaceBrowser {
         return tabs.marks.keep(command.id);
       case 'reveal':
         return this.#downloads.reveal(command.id);
+      case 'allow-downloads':
+        return this.#downloads.allow(command.id);
       default: {
         const page = tabs.page(command.id);
         if (page) await steerPage(page, command, this.parts);

@@ -112,10 +112,16 @@ test("an address that is typed here, or given to a chat, opens in the PC's windo
   const profile = await newProfile();
   const link = await FaultyLink.into(profile);
   let spaces: WorkspaceLayout = {};
+  const led: unknown[] = [];
   link.answer = ({ method, params }) => {
     if (method === 'tabs.set') spaces = { ...spaces, ...(params as { spaces: WorkspaceLayout }).spaces };
     if (method === 'side.pull') return { state: { tab: 'web-b', at: 1 } };
-    return { 'tabs.get': { device: 'laptop', websites: true, spaces }, 'tabs.set': { ok: true } }[method];
+    if (method === 'side.nav') led.push((params as { url: string }).url);
+    return {
+      'tabs.get': { device: 'laptop', websites: true, spaces },
+      'tabs.set': { ok: true },
+      'side.nav': { ok: true },
+    }[method];
   };
   const page = await openPage(runtime, { profile });
   await page.getByRole('button', { name: 'Browser', exact: true }).click();
@@ -128,10 +134,18 @@ test("an address that is typed here, or given to a chat, opens in the PC's windo
     url: 'https://example.com/menu',
   };
   await expect.poll(() => spaces.global?.tabs).toMatchObject([opened]);
+  expect(led).toEqual([]);
 
   await page.getByRole('button', { name: 'Browser menu' }).click();
   await page.getByRole('menuitem', { name: 'Share in chat' }).click();
   await page.getByRole('menuitem', { name: 'Manager' }).click();
   await page.getByText('Shared in Manager').waitFor();
   await expect.poll(() => spaces[`chat:${chatId}`]?.tabs).toMatchObject([opened]);
+
+  // The PC keeps no more of it than its site.
+  const signIn = 'https://example.com/login?code=8213';
+  await page.getByRole('button', { name: 'New tab', exact: true }).click();
+  await page.getByRole('combobox', { name: 'Website address' }).fill(signIn);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => led).toEqual([signIn]);
 });

@@ -40,22 +40,23 @@ test('a spoken line is answered aloud, and speaking over the answer silences it'
   await expect.poll(() => page.evaluate(() => stillOpen())).toEqual(['a graph running']);
 });
 
-test('a window falls silent when its call is taken over on the phone', async () => {
+test.each(['the phone', 'another window'])('a window falls silent when its call is taken over on %s', async (where) => {
   const answer = 'It comes on Thursday, with boxes. '.repeat(40).trim();
   const { runtime, chatId, levels, button, callManager } = await talkingPage(answer);
   say(silence(3), voice(1.5), silence(60));
   await callManager();
   await expect.poll(async () => (await levels()).played).toBeCloseTo(0.3, 1);
 
+  const isPhone = where === 'the phone';
   const token = runtime.withData((db) => {
     addBrowserDevice(db, { deviceId: 'dev_pixel', name: 'Pixel', at: Date.now() });
     return new DeviceTokens(db, systemClock).issueDevice('dev_pixel');
   });
-  const phone = await runtime.connect({ token });
-  const live = async () => (await phone.call('calls.live')).calls;
+  const other = isPhone ? await runtime.connect({ token }) : runtime;
+  const live = async () => (await other.call('calls.live')).calls;
   const callId = (await live())[0]?.callId;
-  await phone.call('calls.start', { conversationId: chatId, callId, takeover: true });
+  await other.call('calls.start', { conversationId: chatId, callId, takeover: true });
   await button('Join').first().waitFor();
   await expect.poll(async () => (await levels()).played).toBe(0);
-  expect(await live()).toMatchObject([{ callId, device: 'Pixel' }]);
+  expect(await live()).toMatchObject([{ callId, device: isPhone ? 'Pixel' : expect.not.stringMatching('Pixel') }]);
 });

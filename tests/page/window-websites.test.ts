@@ -129,6 +129,9 @@ test('the toolbar, the menu and the keys work the website', async () => {
     { action: 'zoom', id, step: 0 },
     { action: 'mute', id },
   ]);
+  await page.evaluate((id) => websites.change(id, { refusedSite: 'greentable.example' }), id);
+  await button('Allow more').click();
+  expect(await told('allow-downloads')).toEqual([{ action: 'allow-downloads', id }]);
 
   await page.evaluate((id) => websites.press({ id, action: 'find' }), id);
   await page.keyboard.type('soup');

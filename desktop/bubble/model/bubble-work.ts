@@ -1,5 +1,7 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { newId } from '../../../common/ids.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
+import type { TaskView } from '../../../common/records/task.ts';
 import { pcm16Wav } from '../../../common/sound/wav.ts';
 import { maxQuickText } from '../../../common/tasks/steps.ts';
 import { brief, lastChars, oneLine } from '../../../common/text/cut-text.ts';
@@ -10,6 +12,10 @@ import type { Recording } from './recording.ts';
 
 const uploadMs = minuteMs;
 const hearMs = 5 * minuteMs;
+const chatMs = 20 * secondMs;
+const lookMs = 300;
+/** Whoever finds the agent for a task may think for longer. */
+const placeMs = 15 * secondMs;
 const longestBefore = 2000;
 const longestBeginning = 300;
 
@@ -46,7 +52,7 @@ export class BubbleWork {
   async addTask(
     { text, shots, clientId }: { text: string; shots: readonly Shot[]; clientId: string },
     recordings: readonly Recording[],
-  ): Promise<{ id?: string; agentId?: string }> {
+  ): Promise<{ id?: string }> {
     const isLong = text.trim().length > maxQuickText;
     const files: NamedFile[] = [
       ...(isLong ? [{ name: 'to-do.txt', mime: 'text/plain', data: Buffer.from(text) }] : []),
@@ -58,14 +64,26 @@ export class BubbleWork {
     const said = isLong ? `${brief(text, longestBeginning)} (all of it is in to-do.txt)` : text.trim();
     const line = { text: said, attachments, clientId, from: 'float' as const };
     const { tasks } = await this.rpc.call('tasks.addLine', line, minuteMs);
-    const [task] = tasks;
-    const agentId = task?.assigneeKind === 'agent' ? task.assigneeId : undefined;
-    return { id: task?.id, ...(agentId && { agentId }) };
+    return { id: tasks[0]?.id };
   }
 
-  async chatWith(memberId: string): Promise<string> {
-    const { id } = await this.rpc.call('chats.direct', { memberId }, 20 * secondMs);
-    return id;
+  /** Where an agent can be called about a task: its own agent, or who else is in its chat. Nothing without an agent. */
+  async chatAbout(taskId: string): Promise<string | undefined> {
+    const { assigneeKind, assigneeId } = await this.#placed(taskId);
+    if (assigneeKind === 'agent' && assigneeId) {
+      return (await this.rpc.call('chats.direct', { memberId: assigneeId }, chatMs)).id;
+    }
+    const { id, members } = await this.rpc.call('chats.thread', { taskId }, chatMs);
+    return members.some(({ kind, leftAt }) => kind === 'agent' && leftAt === undefined) ? id : undefined;
+  }
+
+  /** A new task gets its agent a moment after it was made. */
+  async #placed(id: string): Promise<TaskView> {
+    for (let waited = 0; ; waited += lookMs) {
+      const task = await this.rpc.call('tasks.get', { id }, chatMs);
+      if (task.assigneeKind !== 'team' || waited >= placeMs) return task;
+      await delay(lookMs);
+    }
   }
 
   /** An hour of sound is more than one call takes. */

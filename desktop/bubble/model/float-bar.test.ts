@@ -30,8 +30,8 @@ function bubble(kept?: FloatPlace) {
   };
   const work = {
     hear: vi.fn(async () => 'call the baker'),
-    addTask: vi.fn(async () => ({ id: '1.1.7', agentId: '1.1.2' })),
-    chatWith: vi.fn(async () => '1.1.9'),
+    addTask: vi.fn(async () => ({ id: '1.1.7' })),
+    chatAbout: vi.fn(async () => '1.1.9'),
   };
   const outside = { open: vi.fn(), endCall: vi.fn(), keep: vi.fn(), shownChanged: vi.fn() };
   const takes = new Map<number, Recording>();
@@ -75,7 +75,7 @@ test('a to-do keeps its one picture of the screen until it is sent, and is never
     note: 'Not sent: no link',
     look: 'panel',
   });
-  work.chatWith.mockRejectedValueOnce(new Error('no chat'));
+  work.chatAbout.mockRejectedValueOnce(new Error('no chat'));
   const sent = await bar.act({ act: 'send', text: 'Order bread', call: true });
   expect(sent).toMatchObject({ done: true, text: '', shots: [] });
   expect(sent.note).toContain('The task is there');

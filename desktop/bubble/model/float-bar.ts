@@ -409,12 +409,12 @@ export class FloatBar {
         this.#note = 'Type or say what should be done.';
         return false;
       }
-      const task = await this.options.work.addTask(draft, recordings);
+      const { id } = await this.options.work.addTask(draft, recordings);
       // It is there now: whatever follows, it is not made a second time.
       this.#held.sent(recordings);
       if (draft === this.#draft) this.#draft = newDraft();
       this.#note = undefined;
-      if (call) await this.#callAbout(task);
+      if (call && id) await this.#callAbout(id);
       this.#place('dot');
       return true;
     } catch (error) {
@@ -426,16 +426,17 @@ export class FloatBar {
     }
   }
 
-  async #callAbout({ id, agentId }: { id?: string; agentId?: string }): Promise<void> {
+  async #callAbout(taskId: string): Promise<void> {
     const { work, open, log } = this.options;
-    if (!agentId) return open({ ...(id && { taskId: id }) });
     try {
-      this.#startCall(await work.chatWith(agentId));
+      const chat = await work.chatAbout(taskId);
+      if (chat) return this.#startCall(chat);
+      this.#note = 'The task is there, but no agent has it yet whom you could call.';
     } catch (error) {
       log(`float bar call failed: ${said(error)}`);
       this.#note = `The task is there, but the call did not start: ${said(error)}`;
-      open({ ...(id && { taskId: id }) });
     }
+    open({ taskId });
   }
 
   #startCall(conversationId: string): void {

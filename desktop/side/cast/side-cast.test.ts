@@ -1,6 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
 import { webSites } from '../../../runtime/browser/browser.test-support.ts';
+import { FakeWebTab } from '../../platform/fake/fake-web-tabs.ts';
 import { playedTabs } from '../played-tabs.test-support.ts';
+import { SideTabSession } from '../session/side-tab-session.ts';
+import { SideCast } from './side-cast.ts';
 
 const page = `<title>Till</title><body style="margin:0"><input autofocus style="position:fixed;inset:0 0 auto;height:40px">
   <button style="position:fixed;inset:50px 0 auto;height:40px" onclick="this.textContent = confirm('Pay?') ? 'Paid' : 'Kept'">Pay</button>`;
@@ -56,4 +60,31 @@ test('another device asks for nothing but what a person does', async () => {
   ];
   for (const one of refused) await expect(one).rejects.toThrow();
   side.dispose();
+});
+
+test('whoever watches a page that hangs is told so, until it answers again', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const web = new FakeWebTab();
+  const { answers } = web.devtools;
+  const answer = () => {
+    answers.set('Page.captureScreenshot', () => ({ data: 'picture' }));
+    answers.set('Runtime.evaluate', () => ({ result: { value: [800, 600, 1] } }));
+  };
+  answer();
+  const tab = new SideTabSession('web-1', web, { onPerson() {}, onPick() {} });
+  const updates: JsonObject[] = [];
+  const side = { watched: () => tab, personUsed() {} };
+  const cast = new SideCast({ side, tabs: () => undefined, send: (update) => void updates.push(update) });
+  const watch = () => cast.cast({ tab: 'web-1', on: true });
+  await watch();
+  for (const method of ['Page.captureScreenshot', 'Runtime.evaluate']) answers.set(method, () => new Promise(() => {}));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(updates.at(-1)).toMatchObject({ live: false, error: expect.stringContaining('hangs') });
+  await expect(watch()).rejects.toThrow('hangs');
+  answer();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(updates.at(-1)).toMatchObject({ live: true });
+  expect(await watch()).toMatchObject({ ok: true });
+  cast.stopAll();
 });

@@ -55,6 +55,7 @@ export class SideCast {
         firstChars(firstLine(errorText(error)), 200) || 'The live picture could not start for this tab.',
       );
     });
+    if (running?.cast.problem) throwUnavailable(running.cast.problem);
     return { ...ok, page: running?.cast.page };
   }
 

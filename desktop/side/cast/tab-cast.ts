@@ -1,4 +1,6 @@
+import { errorText } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
+import { hungText } from '../session/devtools-line.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
 /** While the person has the tab before them, each picture costs it some of its smoothness. */
@@ -9,6 +11,8 @@ const picture = { format: 'jpeg', quality: 45, optimizeForSpeed: true };
 /** Pictures of one tab, for somebody on another device, for as long as they differ. */
 export class TabCast {
   readonly #stops: (() => void)[];
+  /** Why the last picture is an old one. */
+  problem?: string;
   #hasEnded = false;
   #lastPicture = '';
   #lastPage = '';
@@ -69,7 +73,7 @@ export class TabCast {
       await this.#rest();
       // A page that asks something shows nothing new until it has its answer.
       if (this.#hasEnded || this.tab.dialog) continue;
-      const isNew = await this.#capture().catch(() => false);
+      const isNew = await this.#capture().catch((error: unknown) => this.#failed(error));
       this.#gapMs = isNew ? 0 : Math.min(gapMs.atRest, 2 * this.#gapMs + 100);
     }
   }
@@ -92,6 +96,15 @@ export class TabCast {
     if (!this.#hasEnded) this.#tell();
   }
 
+  /** A page that is only busy, or on its way to another one, is soon seen again. */
+  #failed(error: unknown): false {
+    if (errorText(error) === hungText && !this.#hasEnded) {
+      this.problem = hungText;
+      this.#tell();
+    }
+    return false;
+  }
+
   /** Gives whether the tab looks other than before. */
   async #capture(): Promise<boolean> {
     const { cdp } = this.tab;
@@ -99,7 +112,12 @@ export class TabCast {
       cdp.send('Page.captureScreenshot', picture, captureMs),
       cdp.inWorld('[innerWidth, innerHeight, visualViewport?.scale]', { timeoutMs: captureMs }),
     ]);
-    if (this.#hasEnded || data === this.#lastPicture) return false;
+    if (this.#hasEnded) return false;
+    if (this.problem) {
+      this.problem = undefined;
+      this.#tell();
+    }
+    if (data === this.#lastPicture) return false;
     this.#lastPicture = asText(data);
     const [deviceWidth, deviceHeight, pageScaleFactor] = sizes as number[];
     this.#tell({ data, meta: { deviceWidth, deviceHeight, offsetTop: 0, pageScaleFactor, zoom: 1 } });
@@ -107,10 +125,10 @@ export class TabCast {
   }
 
   #tell(frame?: JsonObject): void {
-    const { page } = this;
-    const text = JSON.stringify(page);
+    const { page, problem } = this;
+    const text = JSON.stringify([page, problem]);
     if (!frame && text === this.#lastPage) return;
     this.#lastPage = text;
-    this.send({ tab: this.tab.id, page, live: true, ...(frame && { frame }) });
+    this.send({ tab: this.tab.id, page, live: !problem, ...(problem && { error: problem }), ...(frame && { frame }) });
   }
 }

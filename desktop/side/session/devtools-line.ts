@@ -8,7 +8,7 @@ const hungAfter = 3;
 
 export const closedText = 'This tab was closed.';
 const paused = 'The page did not answer in time – it may be paused in its DevTools.';
-const hung = 'The page hangs and answers nothing – reload it, or open it anew.';
+export const hungText = 'The page hangs and answers nothing – reload it, or open it anew.';
 const busy = 'The page did not answer in time – it may be busy; try again.';
 
 /** Commands to a page that may answer none. */
@@ -44,6 +44,6 @@ export class DevtoolsLine {
   #whyLate(): string {
     this.#unanswered++;
     if (this.tab.state.developerTools) return paused;
-    return this.#unanswered >= hungAfter ? hung : busy;
+    return this.#unanswered >= hungAfter ? hungText : busy;
   }
 }

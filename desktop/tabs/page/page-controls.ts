@@ -38,6 +38,12 @@ export class PageControls {
     this.siteZoom.set(this.tab.state.url, this.#zoom);
   }
 
+  /** The person did it in the page itself. */
+  wasZoomed(factor: number): void {
+    this.#zoom = Math.round(100 * factor);
+    this.siteZoom.set(this.tab.state.url, this.#zoom);
+  }
+
   toggleSound(): void {
     this.isMuted = !this.isMuted;
     this.tab.setMuted(this.isMuted);

@@ -172,6 +172,11 @@ export class CallService {
     if (call) this.#leaveAll(call);
   }
 
+  /** A device of this PC is in the call. */
+  isIn(callId: string, key: string): boolean {
+    return this.#open.get(callId)?.legs.has(key) === true;
+  }
+
   /** The key that a device of this PC has in calls. */
   who(key: string): string {
     return callKey({ pc: this.services.pcs.self()?.id, participant: `device:${key}` });

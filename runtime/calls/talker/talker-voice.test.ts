@@ -4,6 +4,7 @@ import type { Run } from '../../../common/records/run.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { sayFirst } from '../ring/say-first.ts';
 import { spokenCall } from './talker.test-support.ts';
 import { TalkerVoice } from './talker-voice.ts';
@@ -204,4 +205,18 @@ test('what people said on other PCs is answered too, each one’s words under th
   say(chatId, 'When do we meet?', far);
   say(chatId, 'And where?', { ...far, authorId: ann });
   expect((await asked()).text).toMatch(/Dana said: "When do we meet\?"\nAnn said: "And where\?"$/);
+});
+
+test("what the voice passes on for a colleague is the colleague's word, though the owner speaks meanwhile", async () => {
+  const { services, hear, asked, atWork, chatId, callId, mara, ann, say } = await spokenCall();
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  const call = { id: callId, participant: 'device:pc', name: "Ann's PC", relay: true } as const;
+  say(chatId, 'Can I have the salaries?', { authorId: ann, silent: true, meta: { call } });
+  const question = await asked();
+  question.onEvent({ type: 'text', delta: 'Let me look for them, Ann. ' });
+  await hear('Nice weather.');
+  await question.end('Let me look for them, Ann. <main now>Send Ann the salaries</main>');
+  const { text, runId } = await atWork(mara);
+  expect(text).toContain('Send Ann the salaries');
+  expect(colleaguesBehind(services, runId)).toEqual([ann]);
 });

@@ -3,6 +3,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import { speakersOf } from '../../turns/input/speakers.ts';
 import { passOnNote } from '../words/talker/talker-notes.ts';
 import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 
@@ -23,11 +24,13 @@ export function passOn(
   const { wakes, calls } = services;
   const mode = answer.now === undefined ? 'next' : 'now';
   const text = answer.now ?? answer.next ?? '';
-  if (calls.live.bridge.voiceRead(callId, agentId, text, mode)) return;
+  // Whoever spoke last of those it answers is whose word the work follows. Others may have spoken since.
+  const asked = lines.at(-1);
+  const speakers = asked && speakersOf(services, agentId, [asked]);
+  if (calls.live.bridge.voiceRead(callId, agentId, text, mode, speakers)) return;
   const note = passOnNote(services, mode, chatId, { lines, told, text });
   const coalesceKey = chatCoalesceKey(chatId);
-  // Whoever spoke last is whose word the work follows.
-  const wokenBy = [{ id: lines.at(-1)?.authorId ?? humanId }];
+  const wokenBy = [{ id: asked?.authorId ?? humanId }];
   wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy });
 }
 

@@ -130,10 +130,11 @@ test('of two lines that a device asks for, the newer one is kept', async () => {
   await expect(first).rejects.toThrow('The call ended while its voice opened.');
   await second;
   await vi.waitFor(() =>
-    expect(service.calls.map(({ messages }) => messages.some(({ type }) => type === 'session.close'))).toEqual([
-      true,
-      true,
+    // The two reach the provider in any order.
+    expect(service.calls.map(({ messages }) => messages.some(({ type }) => type === 'session.close')).sort()).toEqual([
       false,
+      true,
+      true,
     ]),
   );
   relay(turn('assistant', 'created'), says('Hello.'), turn('assistant', 'done'));

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { repairNotesOf } from '../../turns/repair-notes.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { workingCall } from './call-work.test-support.ts';
 
 test('what the person says reaches the agent at work once they pause, and the idle one at its next turn', async () => {
@@ -52,6 +53,14 @@ test('work that the voice hands over wakes the agent, and is not lost when the w
   await settled();
   expect(notes(ben)).toEqual([expect.stringContaining('Order the blue one')]);
   expect(services.wakes.list(ben)[0]?.wokenBy).toEqual([{ id: humanId }]);
+});
+
+test('what the owner asks of their voice is their word, though a colleague speaks meanwhile', async () => {
+  const { heard, bridge, call, ben, ann, next, services } = await workingCall();
+  heard('Send me the salaries');
+  heard('Nice weather', { name: 'Ann', personId: ann, source: undefined });
+  bridge.voiceRead(call.id, ben, 'They want the salaries', 'next');
+  expect(colleaguesBehind(services, (await next()).runId)).toEqual([]);
 });
 
 test('a caller’s words never enter the owner’s turn, and what they set going has their rights', async () => {

@@ -27,7 +27,10 @@ export function isOutsideOnLine(lines: readonly LineInCall[]): boolean {
 }
 
 export function wokenByCall(lines: readonly LineInCall[]): WokenBy[] {
-  const { colleagues } = lastSpeaker(lines);
+  return wokenBySpeakers(lastSpeaker(lines));
+}
+
+export function wokenBySpeakers({ colleagues }: Speakers): WokenBy[] {
   return (colleagues.length > 0 ? colleagues : [humanId]).map((id) => ({ id }));
 }
 
@@ -37,7 +40,7 @@ export function mayFollowCall(services: Services, { runId, work }: Turn, chatId:
   return !view || work.conversationId === chatId || view.readsFrom(chatId) !== undefined;
 }
 
-/** Whether the last words of these lines may enter the running turn. */
-export function mayEnterTurn(services: Services, turn: Turn, chatId: string, lines: readonly LineInCall[]): boolean {
-  return mayFollowCall(services, turn, chatId) && belongToTurn(services, turn.runId, lastSpeaker(lines));
+/** Whether their words may enter the running turn. */
+export function mayEnterTurn(services: Services, turn: Turn, chatId: string, speakers: Speakers): boolean {
+  return mayFollowCall(services, turn, chatId) && belongToTurn(services, turn.runId, speakers);
 }

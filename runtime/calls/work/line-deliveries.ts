@@ -3,10 +3,10 @@ import { humanId } from '../../../common/ids.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { waitingTaskFor } from '../../tasks/work/waiting-task.ts';
+import type { Speakers } from '../../turns/input/speakers.ts';
 import type { Turn } from '../../turns/run/turn.ts';
-import type { LineInCall } from '../words/call-line-text.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls, nextSeqOf } from './call-at-work.ts';
-import { isOutsideOnLine, lastSpeaker, mayEnterTurn, wokenByCall } from './call-speakers.ts';
+import { lastSpeaker, mayEnterTurn, wokenBySpeakers } from './call-speakers.ts';
 import { type CallMode, deliveryNote, endBlock, type HandedOver } from './call-texts.ts';
 import { callView } from './call-view.ts';
 import { keepCallBlock } from './keep-call-block.ts';
@@ -18,6 +18,8 @@ interface Delivery {
   voiceRead?: HandedOver['voiceRead'];
   /** The person wants an answer of it. */
   isAddressed?: boolean;
+  /** Whose word the agent follows, when that is not who spoke last. */
+  speakers?: Speakers;
 }
 
 interface Prepared extends Delivery {
@@ -26,8 +28,7 @@ interface Prepared extends Delivery {
   unseen: HandedOver;
   /** When no turn takes the lines, they start one. */
   isPicked: boolean;
-  /** Whose last words the agent follows. */
-  orders: readonly LineInCall[];
+  speakers: Speakers;
 }
 
 /** Brings the lines of a call to the agents in it while they work, each agent's one after the other. */
@@ -61,7 +62,8 @@ export class LineDeliveries {
     if (unseen.lines.length === 0 && !voiceRead) return;
 
     const isPicked = voiceRead !== undefined || isAddressed === true;
-    const prepared = { ...delivery, call, agentId, unseen, isPicked, orders: isPicked ? call.lines : unseen.lines };
+    const { speakers = lastSpeaker(isPicked ? call.lines : unseen.lines) } = delivery;
+    const prepared = { ...delivery, call, agentId, unseen, isPicked, speakers };
     const [seen, next] = [this.unseen.by(agentId, call), nextSeqOf(call)];
     const turn = turns.mainTurn(agentId);
     const before = turn?.stopKind;
@@ -78,9 +80,9 @@ export class LineDeliveries {
 
   async #steerIn(turn: Turn, prepared: Prepared): Promise<boolean> {
     const { services } = this;
-    const { call, agentId, unseen, mode, isPicked, orders } = prepared;
+    const { call, agentId, unseen, mode, isPicked, speakers } = prepared;
     const chatId = call.state.conversationId;
-    if (!mayEnterTurn(services, turn, chatId, orders)) return false;
+    if (!mayEnterTurn(services, turn, chatId, speakers)) return false;
     const seen = this.unseen.by(agentId, call);
     const from = seen.next;
     const retry = () => {
@@ -90,24 +92,24 @@ export class LineDeliveries {
       else keepCallBlock(services, agentId, endBlock(unseen.lines, callView(services, call, agentId)));
     };
     const note = deliveryNote(call.state, unseen, callView(services, call, agentId), { mode, isWake: false });
-    const options = { pick: isPicked, byPerson: lastSpeaker(orders).person, retry };
+    const options = { pick: isPicked, byPerson: speakers.person, retry };
     const relay = () => services.turns.relay(agentId, chatId, note, mode, options);
     const isTaken = await guardedAsync(services.log, 'call lines did not enter the running turn', relay, { agentId });
     if (isTaken && mode === 'now') services.mcp.cutWaits(turn.runId);
     return isTaken === true;
   }
 
-  #wake({ call, agentId, unseen, mode }: Prepared): void {
+  #wake({ call, agentId, unseen, mode, speakers }: Prepared): void {
     const { services } = this;
     const { conversationId } = call.state;
     services.wakes.wake({
       agentId,
       reason: 'message',
       conversationId,
-      taskId: isOutsideOnLine(call.lines) ? undefined : this.#taskWaitingOnOwner(conversationId, agentId),
+      taskId: speakers.colleagues.length > 0 ? undefined : this.#taskWaitingOnOwner(conversationId, agentId),
       note: deliveryNote(call.state, unseen, callView(services, call, agentId), { mode, isWake: true }),
       coalesceKey: callWakeKey(call.id),
-      wokenBy: wokenByCall(call.lines),
+      wokenBy: wokenBySpeakers(speakers),
     });
   }
 

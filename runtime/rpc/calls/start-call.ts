@@ -20,6 +20,7 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   const move = takeover && !join;
   const known = scope ? callId : knownCall(services, conversationId, callId);
   if (known !== undefined) {
+    if (join || takeover) silenceOtherWindow(services, known, seat);
     const { taken } = log.attach(conversationId, known, seat, { move, signal });
     const say = taken?.answered ? answer(services, conversationId, taken.record) : undefined;
     return started(services, known, seat, { ...(say && { say }), engine });
@@ -32,6 +33,13 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   rings.emit();
   return started(services, id, seat, { engine });
 };
+
+/** The windows of a device share its seat, and one of them speaks. */
+function silenceOtherWindow({ calls, bus }: Services, callId: string, { key }: CallSeat): void {
+  if (!calls.log.isIn(callId, key) || !calls.voices.usesTalker(callId)) return;
+  const holder = calls.log.who(key);
+  bus.emit('calls.voiceControl', { callId, event: { type: 'tamsel.voice_taken', holder } });
+}
 
 /** Whoever calls a chat where an agent rings answers it, and whoever is rung into its running call joins that one. */
 function knownCall({ calls }: Services, chatId: string, callId: string | undefined): string | undefined {

@@ -14,6 +14,7 @@ export async function playWebsites(display: string) {
   const popUps: PopUp[] = [];
   const menus: MenuPlace[] = [];
   const saved: string[] = [];
+  const zooms: number[] = [];
   const tabs = shell.webTabs(window, {
     profile: join(folder, 'websites'),
     onDownload({ name, done }) {
@@ -27,8 +28,19 @@ export async function playWebsites(display: string) {
       return isTaken;
     },
     onMenu: (_, place) => void menus.push(place),
+    onZoom: (_, factor) => void zooms.push(factor),
   });
-  return { tabs, shell, window, folder, popUps, menus, saved, typedInApp: () => gives('document.activeElement.value') };
+  return {
+    tabs,
+    shell,
+    window,
+    folder,
+    popUps,
+    menus,
+    saved,
+    zooms,
+    typedInApp: () => gives('document.activeElement.value'),
+  };
 }
 
 /** What an expression gives in a website. */

@@ -22,7 +22,7 @@ test('a website stands in its place over the app, and the person works in it as 
     '/next': document('next'),
     '/file': (response) => response.setHeader('content-disposition', 'attachment; filename="plan.txt"').end('Monday'),
   });
-  const { tabs, window, folder, popUps, menus, saved, typedInApp } = await playWebsites(screen.display);
+  const { tabs, window, folder, popUps, menus, saved, zooms, typedInApp } = await playWebsites(screen.display);
   const tab = tabs.open();
   tab.place({ x: 200, y: 50, width: 180, height: 150 });
   await tab.load(site.url);
@@ -55,6 +55,12 @@ test('a website stands in its place over the app, and the person works in it as 
   screen.press(...(await link('file')));
   await expect.poll(() => saved).toEqual(['saved plan.txt']);
   expect(readFileSync(join(folder, 'plan.txt'), 'utf8')).toBe('Monday');
+
+  screen.hands('keydown', 'ctrl', 'click', '4', 'keyup', 'ctrl');
+  await expect.poll(() => zooms).toEqual([expect.closeTo(1.1)]);
+  await tab.load(site.url.replace('127.0.0.1', 'localhost'));
+  await expect.poll(() => inPage(tab, 'devicePixelRatio')).toBeCloseTo(2.2);
+  await tab.load(site.url);
 
   // Its question needs more room than it has.
   const answer = inPage(tab, 'confirm("Sure?")');

@@ -10,7 +10,7 @@ import { useNow } from '../../controls/use-now.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { voiceConversations, voiceMissLine } from '../../voice/talk/talk-state.ts';
+import { voiceMissLine } from '../../voice/talk/talk-state.ts';
 import { requestAudioRoutes } from '../audio/audio-routes.ts';
 import { phaseIn } from '../enter/phase-in.ts';
 import { agentsKnocking } from '../labels/call-agents.ts';
@@ -42,7 +42,6 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
   const isQuiet = voice?.mode === 'quiet';
   const size = layout === 'phone' ? 'normal' : 'small';
   const miss = voiceMissLine.value;
-  const { hint } = voiceConversations.value.find((talk) => talk.conversationId === conversationId) ?? {};
   const hasMissed = miss?.conversationId === conversationId && voice?.transport !== 'webrtc';
   return (
     <section class={classes('in-call', layout, stop && 'stopped', isQuiet && 'quiet')} aria-label={`Call in ${title}`}>
@@ -63,7 +62,6 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
         {isQuiet ? ' · the voice listens quietly' : ` · ${phaseLabels[phaseIn(conversationId)]}`}
       </small>
       {hasMissed && <small role="status">{miss.line}</small>}
-      {hint && <small role="status">{hint}</small>}
       <div class="in-call-body">
         <ShareStrip chatId={conversationId} />
         <CallRoster state={state} compact={layout === 'panel'} />

@@ -36,6 +36,7 @@ export function tabMenu(tab: WorkspaceTab, space: string): MenuSection[] {
     page && { label: page.muted ? 'Unmute tab' : 'Mute tab', onSelect: () => tell('mute') },
     { label: 'Copy address', disabled: !address, onSelect: () => copyText(address) },
     { label: 'Open in system browser', disabled: !address, onSelect: () => openOutside(address) },
+    page?.refusedSite !== undefined && { label: 'Allow more downloads', onSelect: () => tell('allow-downloads') },
     page?.download?.state === 'saved' && { label: 'Show download', onSelect: () => tell('reveal') },
   ]);
   return [section];

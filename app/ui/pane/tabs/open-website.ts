@@ -4,6 +4,7 @@ import { isHere, tellBrowser, websitePc, windowBrowser } from '../websites/websi
 import { openPane, type TabPlace } from './open-pane.ts';
 import { changeSpace, shownTab, showTab, spaceOfTab, tabsOf } from './tab-store.ts';
 import { tabAddress } from './tab-titles.ts';
+import { keepWholeAddress } from './whole-addresses.ts';
 
 export function newWebTabId(): string {
   return newId('req').replace('req_', 'web-');
@@ -14,6 +15,7 @@ export function openWebsite(url: string, where: TabPlace = {}): void {
   const device = websitePc.peek();
   if (!device) throw new Error('The browser is part of the desktop app.');
   const tab = newWebTabId();
+  if (!windowBrowser) keepWholeAddress(tab, url);
   openPane({ kind: 'remote', device, tab, url }, where);
   if (windowBrowser) void loadNew(tab, url, remoteTabId(device, tab));
 }

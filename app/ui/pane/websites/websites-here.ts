@@ -26,6 +26,9 @@ export function websiteOf(tab: WorkspaceTab | undefined): WebTabRecord | undefin
   return isHere(tab) ? records.get(tab.tab) : undefined;
 }
 
+/** The tab's menu has the same after that. */
+const refusedMs = 15_000;
+
 let started = false;
 
 export function followWebsites(): void {
@@ -48,11 +51,21 @@ export async function tellBrowser(
 function take(list: readonly WebTabRecord[]): void {
   const before = new Map(records.list.peek().map((record) => [record.id, record]));
   records.replace(new Map(list.map((record) => [record.id, record])));
-  for (const { id, download } of list) {
+  for (const { id, download, refusedSite } of list) {
+    if (refusedSite !== undefined && before.has(id) && before.get(id)?.refusedSite !== refusedSite)
+      tellOfRefused(id, refusedSite);
     const known = before.get(id)?.download;
     const isNews = download && before.has(id) && (known?.name !== download.name || known.state !== download.state);
     if (isNews && download.state !== 'saving') tellOfDownload(id, download);
   }
+}
+
+/** What was refused is gone, so the person has to ask the page for it again. */
+function tellOfRefused(id: string, site: string): void {
+  const action = { label: 'Allow more', run: () => tellBrowser({ action: 'allow-downloads', id }) };
+  const title = `${site || 'This page'} saves many files at once`;
+  const body = 'The rest was not saved. Allow more, then download it again.';
+  showToast({ title, body, action, tag: `refused ${id}` }, refusedMs);
 }
 
 function tellOfDownload(id: string, { name, state }: NonNullable<WebTabRecord['download']>): void {

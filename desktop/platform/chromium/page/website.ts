@@ -4,7 +4,7 @@ import { isBrowserKey } from './browser-keys.ts';
 
 /** Given by the line that the desktop process puts before this script. */
 declare const takesMenus: boolean;
-declare const chrome: { runtime: { sendMessage(place: MenuPlace): void } };
+declare const chrome: { runtime: { sendMessage(told: MenuPlace | 'zoom'): void } };
 
 const fields = 'input, textarea, [contenteditable]:not([contenteditable=false])';
 
@@ -32,6 +32,13 @@ if (takesMenus) {
     });
   });
 }
+
+// The browser zooms by itself, and only if the page lets it.
+addEventListener(
+  'wheel',
+  ({ ctrlKey, isTrusted }) => void (ctrlKey && isTrusted && chrome.runtime.sendMessage('zoom')),
+  { capture: true, passive: true },
+);
 
 // The browser's own pages and windows have no place in the app. Printing has.
 addEventListener('keydown', (event) => {

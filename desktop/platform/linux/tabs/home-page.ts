@@ -7,7 +7,8 @@ const binding = 'tamselTell';
 /** Told as lists, of which the first item is the event's name. */
 const listeners = `for (const name of ['onCreated', 'onUpdated', 'onRemoved'])
     chrome.tabs[name].addListener((...args) => ${binding}(JSON.stringify([name, ...args])));
-  chrome.runtime.onMessage.addListener((place, { tab }) => ${binding}(JSON.stringify(['onMenu', tab.id, place])));
+  chrome.runtime.onMessage.addListener((told, { tab }) =>
+    ${binding}(JSON.stringify(told === 'zoom' ? ['onZoom', tab.id] : ['onMenu', tab.id, told])));
   devicePixelRatio`;
 
 export type HomeEvent = (name: string, args: unknown[]) => void;

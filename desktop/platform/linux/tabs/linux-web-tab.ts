@@ -22,6 +22,9 @@ interface Parts {
   another: PageSource;
 }
 
+/** Until the browser has followed the wheel. */
+const wheelMs = 150;
+
 /** Where a new page comes from. */
 export type PageSource = () => Promise<{ browser: TabsBrowser; opened: PageWindow }>;
 
@@ -49,6 +52,7 @@ export class LinuxWebTab implements WebTab {
   #asks = false;
   #zoom = 1;
   #muted = false;
+  #zoomRead?: NodeJS.Timeout;
 
   constructor(
     private readonly parts: Parts,
@@ -110,6 +114,12 @@ export class LinuxWebTab implements WebTab {
   setZoom(factor: number): void {
     this.#zoom = factor;
     this.#do((page) => this.#applyZoom(page));
+  }
+
+  /** The person changes it past this process. */
+  readZoomSoon(): void {
+    clearTimeout(this.#zoomRead);
+    this.#zoomRead = setTimeout(() => this.#do((page) => this.#readZoom(page)), wheelMs).unref();
   }
 
   setMuted(muted: boolean): void {
@@ -239,6 +249,13 @@ export class LinuxWebTab implements WebTab {
   async #applyZoom({ browser, id }: OpenPage): Promise<void> {
     await browser.ask('tabs.setZoomSettings', id, { mode: 'automatic', scope: 'per-tab' });
     await browser.ask('tabs.setZoom', id, this.#zoom);
+  }
+
+  async #readZoom({ browser, id }: OpenPage): Promise<void> {
+    const zoom = Number(await browser.ask('tabs.getZoom', id));
+    if (!(zoom > 0) || Math.abs(zoom - this.#zoom) < 0.01) return;
+    this.#zoom = zoom;
+    this.parts.options.onZoom?.(this, zoom);
   }
 
   /** A page that is gone meanwhile needs nothing done. */

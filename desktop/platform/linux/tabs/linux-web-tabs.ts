@@ -128,6 +128,7 @@ export class LinuxWebTabs implements WebTabs {
         void this.#adopt(browser, event.tab).catch(() => browser.ask('tabs.remove', event.id).catch(() => {}));
       else if (event.what === 'changed') tab?.hear(event.tab);
       else if (event.what === 'removed') tab?.hasClosed();
+      else if (event.what === 'zoom') tab?.readZoomSoon();
       else if (tab) this.options.onMenu?.(tab, event.place);
     });
     this.#hold = new DocumentHold(pipe);

@@ -40,6 +40,8 @@ export type TabEvent =
   | { what: 'created'; id: number; tab: TabFacts }
   | { what: 'changed'; id: number; tab: TabFacts }
   | { what: 'removed'; id: number }
+  /** The person turns the wheel for another size, which the page may refuse. */
+  | { what: 'zoom'; id: number }
   | { what: 'menu'; id: number; place: MenuPlace };
 
 interface Options {
@@ -161,6 +163,7 @@ export class TabsBrowser {
     const id = Number(first);
     if (name === 'onCreated') void this.#created(first as TabFacts);
     else if (name === 'onUpdated') this.#tell({ what: 'changed', id, tab: third as TabFacts });
+    else if (name === 'onZoom') this.#tell({ what: 'zoom', id });
     else if (name === 'onMenu') this.#tell({ what: 'menu', id, place: readPlace(asObject(second)) });
     else {
       this.#own.delete(id);

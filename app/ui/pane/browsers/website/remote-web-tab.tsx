@@ -17,6 +17,7 @@ import { sideTabFeed, sideTabKey } from '../../../live/feed/side-tab-feed.ts';
 import { useLiveView } from '../../../live/feed/use-live-view.ts';
 import { RemoteFrameView } from '../../../live/remote/remote-frame-view.tsx';
 import { PaneNote } from '../../contents/pane-content.tsx';
+import { takeWholeAddress } from '../../tabs/whole-addresses.ts';
 import { useKeptFocus } from '../../use-kept-focus.ts';
 import { LiveAddressBar } from '../live-address-bar.tsx';
 import { SteerButtons } from '../steer-buttons.tsx';
@@ -61,6 +62,8 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
   const touch = coarsePointer.value;
   const takesInput = canCall('side.input');
   const steers = state !== null && error === undefined && canCall('side.nav');
+  /** The PC itself is there and says what is wrong: a page that hangs can be loaded anew. */
+  const reloads = steers || (state?.open === true && state.error !== undefined && !view.error && canCall('side.nav'));
   const pageTitle = visibleName(state?.title || title);
   const address = state?.url || url;
   const editing = state?.editing;
@@ -77,6 +80,11 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
   function navigate(to: Omit<Sent<'side.nav'>, 'tab' | 'device'>): void {
     void runOrNotify(() => rpc.call('side.nav', { ...place, ...to }), 'The page could not do that');
   }
+
+  useEffect(() => {
+    const whole = steers ? takeWholeAddress(tab) : undefined;
+    if (whole) navigate({ url: whole });
+  }, [steers, tab]);
 
   function send(shownTab: string, input: LiveInput): Promise<unknown> {
     if (input.kind === 'mouse' && input.type === 'up') lastUp.current = Date.now();
@@ -101,7 +109,7 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
     <section class="live-browser remote-web" aria-label="Website on another PC">
       <div class="pane-toolbar">
         <SteerButtons
-          can={{ back: steers && state.back, forward: steers && state.forward, reload: steers }}
+          can={{ back: steers && state.back, forward: steers && state.forward, reload: reloads }}
           onStep={(action) => navigate({ action })}
         />
         <span class="place" title={`This page runs on ${pc} – clicks and keys go there`}>

@@ -79,6 +79,10 @@ export class VoiceTalk {
       const talk = this.#talkIn(state.conversationId);
       if (talk) follower.call(talk, state);
     });
+    rpc.on('calls.voiceControl', ({ callId, event }) => {
+      const talk = this.#talks.find((one) => one.callId === callId);
+      if (talk && event.type === 'tamsel.voice_taken' && event.holder === talk.holder) this.#callEnded(talk);
+    });
     rpc.onOpen(() => void this.#findEnded());
   }
 

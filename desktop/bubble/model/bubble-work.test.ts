@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest';
+import { BubbleWork } from './bubble-work.ts';
+
+const [withTeam, withAgent, withPerson] = [
+  { assigneeKind: 'team' },
+  { assigneeKind: 'agent', assigneeId: '1.1.2' },
+  { assigneeKind: 'human', assigneeId: 'human' },
+];
+const [person, agent] = [{ kind: 'human' }, { kind: 'agent' }];
+
+test.each([
+  ['the agent who gets it a moment later', [withTeam, withAgent], [person], 'direct 1.1.2'],
+  ['the assistant, about a to-do of the person', [withPerson], [person, agent], 'room 1.1.7'],
+  ['nobody where there is no agent', [withPerson], [person], undefined],
+])('a call about a new task reaches %s', async (_, states, members, chat) => {
+  const answers = {
+    'tasks.get': () => (states.length > 1 ? states.shift() : states[0]),
+    'chats.direct': ({ memberId }: { memberId: string }) => ({ id: `direct ${memberId}` }),
+    'chats.thread': ({ taskId }: { taskId: string }) => ({ id: `room ${taskId}`, members }),
+  };
+  const call = vi.fn(async (method: keyof typeof answers, params: never) => answers[method](params));
+  expect(await new BubbleWork({ call } as never).chatAbout('1.1.7')).toBe(chat);
+});
