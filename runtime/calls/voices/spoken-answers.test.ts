@@ -25,3 +25,17 @@ test('an answer that is silenced as it begins leaves the next one its word', () 
     ['starts', 'is done', 'starts', 'At nine.', 'is done'],
   ]);
 });
+
+test('the words of an answer that its provider broke off were not all heard', () => {
+  const heard: string[] = [];
+  const answers = new SpokenAnswers(new ManualClock(), {
+    ...{ answerStarted() {}, answerDelta() {}, answerDone() {} },
+    said: (text, { heardChars } = {}) => heard.push(text.slice(0, heardChars)),
+  });
+  answers.begin();
+  answers.sound(new Uint8Array(48 * 600));
+  answers.words('At nine in the big room, as always.');
+  answers.cut(500);
+  answers.made();
+  expect(heard).toEqual(['At nine']);
+});

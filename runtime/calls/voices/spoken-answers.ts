@@ -5,6 +5,7 @@ import type { VoiceEvents } from './voice-engine.ts';
 
 const bytesPerMs = 48;
 const beatMs = secondMs;
+const msPerChar = 65;
 // The sound's way to the device, and what the device keeps ready.
 const lagMs = 150;
 
@@ -16,6 +17,8 @@ interface Answer {
   made: boolean;
   /** Somebody spoke over it after so much. */
   heardMs?: number;
+  /** That was before all its sound had come, and the rest may never come. */
+  brokenOff?: true;
 }
 
 /** A provider makes an answer faster than it is spoken. This tells of it as it is heard, and holds back what nobody hears. */
@@ -67,6 +70,7 @@ export class SpokenAnswers {
     for (const answer of this.#answers.splice(0)) {
       answer.heardMs = clamp(heard - answer.from, 0, answer.ms);
       if (answer.made) this.#tell(answer);
+      else answer.brokenOff = true;
     }
     this.#fallSilent();
     return last.heardMs;
@@ -118,10 +122,11 @@ export class SpokenAnswers {
     this.events.answerDone();
   }
 
-  #tell({ text, ms, heardMs = ms }: Answer): void {
+  #tell({ text, ms, heardMs = ms, brokenOff }: Answer): void {
     if (!text || heardMs === 0) return;
     const words = text.split(/\s+/).length;
-    const heardChars = wholeWords(text, (text.length * heardMs) / ms);
+    const wholeMs = brokenOff ? Math.max(ms, text.length * msPerChar) : ms;
+    const heardChars = wholeWords(text, (text.length * heardMs) / wholeMs);
     this.events.said(text, { words, ...(heardChars < text.length && { heardChars }) });
   }
 }
