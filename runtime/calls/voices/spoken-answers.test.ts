@@ -35,7 +35,7 @@ test('the words of an answer that its provider broke off were not all heard', ()
   answers.begin();
   answers.sound(new Uint8Array(48 * 600));
   answers.words('At nine in the big room, as always.');
-  answers.cut(500);
+  answers.cut(800);
   answers.made();
-  expect(heard).toEqual(['At nine']);
+  expect(heard).toEqual(['At nine in']);
 });
