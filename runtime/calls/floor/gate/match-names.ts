@@ -1,4 +1,4 @@
-import { phoneticKey } from './phonetic-key.ts';
+import { soundKey } from '../../../../common/dictation/sound-key.ts';
 
 /** Common words that sound like names. */
 const noNames = new Set(
@@ -38,7 +38,7 @@ function isSameName(word: string, name: string): boolean {
   // "An" sounds like Ann.
   if (name.length <= 2 || word.length <= 2 || noNames.has(word)) return false;
   const isLong = word.length >= 5 && name.length >= 5;
-  const [key, nameKey] = [phoneticKey(word), phoneticKey(name)];
+  const [key, nameKey] = [soundKey(word), soundKey(name)];
   return (isLong && isOneEditAway(word, name)) || (key !== '' && key === nameKey);
 }
 
