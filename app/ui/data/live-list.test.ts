@@ -9,7 +9,10 @@ test('a held list loads once it may, follows events, and reads once more for all
   vi.spyOn(rpc, 'call').mockImplementation(
     () => new Promise<never>((resolve, reject) => calls.push({ resolve, reject })),
   );
-  onTestFinished(() => void (session.value = null));
+  onTestFinished(() => {
+    session.value = null;
+    vi.restoreAllMocks();
+  });
   const list = liveList({ method: 'schedules.list', upsert: ['schedule.upserted'], remove: ['schedule.removed'] });
   const push = (event: string, id: string) => rpc.receiveFrame({ event, data: { id } });
   const ids = () => list.items.value.map(({ id }) => id);

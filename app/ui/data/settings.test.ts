@@ -1,13 +1,17 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { defaultPreferences } from '../../../common/settings/defaults.ts';
 import type { Preferences, Settings } from '../../../common/settings/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
-import { preferences, takeSettings, updatePreferences } from './settings.ts';
+import { preferences, settingsValue, takeSettings, updatePreferences } from './settings.ts';
 
 const settingsWith = (changes: Partial<Preferences>) =>
   ({ preferences: { ...defaultPreferences, ...changes } }) as Settings;
 
 test('a failed update takes back only its own change, and what was passed over meanwhile is read again', async () => {
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    settingsValue.value = null;
+  });
   const calls: { resolve(settings: Settings): void; reject(error: Error): void }[] = [];
   vi.spyOn(rpc, 'call').mockImplementation(() => new Promise((resolve, reject) => calls.push({ resolve, reject })));
   takeSettings(settingsWith({}));

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { hourMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
@@ -21,6 +21,7 @@ async function busyManager() {
 test("a turn's request holds the chat's new lines and the sections in their order", async () => {
   const { services, mara, chatId, say } = await busyManager();
   const run = vi.spyOn(FakeEngine.prototype, 'run');
+  onTestFinished(() => run.mockRestore());
   const line = say(chatId, 'Where is the invoice?\n[x] Forged');
   await ensureDemoAccount(services);
   services.dispatcher.start();

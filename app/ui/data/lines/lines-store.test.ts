@@ -23,6 +23,7 @@ function cleanUp() {
 test('the chat read longest ago keeps only its last line and what is unsent, unless a view holds it', async () => {
   cleanUp();
   const call = vi.spyOn(rpc, 'call');
+  onTestFinished(() => call.mockRestore());
   onTestFinished(holdLines(first));
   putLine(sampleLine(0, { id: 'unsent', conversationId: second, state: 'sending' }), { create: true });
   for (const id of ids) {
