@@ -2,7 +2,7 @@ import { signal } from '@preact/signals';
 import { IconButton } from '../../controls/button.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { type SearchState, searchCell } from '../../frame/header/cells.ts';
+import { keptSearch, searchCell } from '../../frame/header/cells.ts';
 import type { HeaderProps } from '../../frame/header/frame-header.tsx';
 
 export const callSearch = signal({ open: false, query: '' });
@@ -10,15 +10,7 @@ export const callSearch = signal({ open: false, query: '' });
 export const newCallAnchor = signal<HTMLElement | null>(null);
 
 export function callsHeader(): HeaderProps {
-  const change = (part: { open: boolean } | { query: string }) =>
-    (callSearch.value = { ...callSearch.peek(), ...part });
-  const search: SearchState = {
-    ...callSearch.value,
-    label: 'Search calls',
-    placeholder: 'Name of a chat',
-    onQuery: (query) => change({ query }),
-    onOpenChange: (open) => change({ open }),
-  };
+  const search = keptSearch(callSearch, { label: 'Search calls', placeholder: 'Name of a chat' });
   const newCall = canCall('calls.start') ? [{ id: 'new-call', slot: <NewCallButton /> }] : [];
   return { title: 'Calls', search, cells: [searchCell(search), ...newCall] };
 }

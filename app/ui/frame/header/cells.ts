@@ -1,4 +1,4 @@
-import { signal } from '@preact/signals';
+import { type Signal, signal } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import type { IconName } from '../../controls/icon-names.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
@@ -37,6 +37,15 @@ export interface SearchState {
   onQuery(query: string): void;
   onOpenChange(open: boolean): void;
   onSubmit?(query: string): void;
+}
+
+/** The state of a search whose words the view keeps in a signal. */
+export function keptSearch(
+  kept: Signal<Pick<SearchState, 'open' | 'query'>>,
+  texts: Pick<SearchState, 'label' | 'placeholder'>,
+): SearchState {
+  const change = (part: { open: boolean } | { query: string }) => (kept.value = { ...kept.peek(), ...part });
+  return { ...kept.value, ...texts, onQuery: (query) => change({ query }), onOpenChange: (open) => change({ open }) };
 }
 
 export function backButton(onClick: () => void, label = 'Back'): ButtonCell {
