@@ -4,7 +4,7 @@ import { guardedAsync, type Log } from '../../machine/log/log.ts';
 export interface ShutdownStep {
   name: string;
   /** Is told how long the whole stop may still take. */
-  run?(msLeft: number): unknown;
+  run(msLeft: number): unknown;
   /** Waited for even past the deadline; such a step keeps to `msLeft` by itself. */
   mustFinish?: boolean;
 }
@@ -16,7 +16,6 @@ const stopDeadlineMs = 6_500;
 export async function runShutdownSteps(steps: ShutdownStep[], log: Log, deadlineMs = stopDeadlineMs): Promise<void> {
   const deadline = performance.now() + deadlineMs;
   for (const { name, run, mustFinish } of steps) {
-    if (!run) continue;
     const msLeft = Math.max(0, deadline - performance.now());
     const running = guardedAsync(log, 'shutdown step failed', () => run(msLeft), { step: name });
     if (mustFinish) await running;

@@ -6,7 +6,6 @@ import type { ShutdownStep } from './run-shutdown-steps.ts';
 /**
  * Work stops first, then the ways in, then the children; the database last. A start that failed half-way has
  * built only some of the services.
- * A step without `run` holds the place of a part that is not built yet.
  */
 export function shutdownSteps(services: Partial<Services>, network?: NetworkParts): ShutdownStep[] {
   return [

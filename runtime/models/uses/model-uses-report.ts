@@ -11,6 +11,7 @@ import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
 import { hardwareFacts } from './local-speech-offers.ts';
 import { isMakingUse, resolveMaking } from './making-uses.ts';
 import { resolveStt } from './resolve-stt.ts';
+import { nameVoiceOfThisPc, resolveVoice } from './resolve-voice.ts';
 import { resolveDecision, resolveWork } from './routed-uses.ts';
 import type { ChoiceFacts } from './use-choices.ts';
 import { localEmbeddingName, useChoices } from './use-choices.ts';
@@ -38,13 +39,14 @@ export async function modelUsesReport(services: Services): Promise<ModelUseEntry
     connectionOf: ({ id, provider }) => (Object.hasOwn(providers, id) ? id : provider),
   };
   const abilities = abilitiesReport(services);
-  return Promise.all(
+  const entries = await Promise.all(
     modelUses.map(async (use) => {
       const stored = routingOf(routing, use);
       const resolution = withAbility(use, stored, await resolveUse(services, use, stored, facts), abilities);
       return dropUndefined({ use, stored, state: stateOf(resolution), ...resolution, choices: useChoices(use, facts) });
     }),
   );
+  return nameVoiceOfThisPc(entries);
 }
 
 function resolveUse(
@@ -59,7 +61,7 @@ function resolveUse(
   if (stored === 'off') return { kind: 'off' };
   if (use === 'stt') return resolveStt(services, stored, facts);
   if (use === 'embeddings') return resolveEmbeddings(services, stored, facts);
-  return { kind: 'none', ...notBuiltYet('calls') };
+  return resolveVoice(services, stored, facts);
 }
 
 function resolveEmbeddings(
@@ -75,11 +77,6 @@ function resolveEmbeddings(
   const { accountId, provider, model } = target;
   const modelId = `${connectionOf({ id: accountId, provider })}:${model}`;
   return { kind: 'model', thisPc, accountId, modelId, name: model };
-}
-
-/** The choice is kept, but nothing in this version would use it. */
-function notBuiltYet(what: string): Pick<Resolution, 'state' | 'note'> {
-  return { state: 'off', note: `Not built yet: ${what}.` };
 }
 
 function stateOf({ kind, action }: Resolution): ModelUseEntry['state'] {

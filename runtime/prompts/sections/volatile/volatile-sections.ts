@@ -79,18 +79,17 @@ export function volatileSections(services: Services, request: PromptRequest): Sy
   const left = [isSplitThread(request.thread) ? mainTurnOnly : [], request.forColleagues ? ownersAffairs : []].flat();
   return sectionOrder.flatMap((name): SystemSection[] => {
     if (left.includes(name)) return [];
-    const write = () => services.secrets.redact(writers[name]?.() ?? '');
+    const write = () => services.secrets.redact(writers[name]() ?? '');
     const text = guarded(services.log, 'prompt section failed', write, { name, agentId: request.agent.id });
     if (text === undefined) return [{ name, text: '', failed: true }];
     return text.trim() ? [{ name, text }] : [];
   });
 }
 
-/** A key without a writer belongs to something that is not built yet. */
 function sectionWriters(
   services: Services,
   request: PromptRequest,
-): Partial<Record<SectionKey, () => string | undefined>> {
+): Record<SectionKey, () => string | undefined> {
   const { agent, mode, route, conversationId, taskId, thread } = request;
   const { tools, caps } = reachOf(services, request);
   const zone = personZone(services);

@@ -70,11 +70,9 @@ export function UsesGroup() {
       </SettingsRow>
       {paidUseBlocked(accounts, settings.routing) && <PaidUseRow />}
       {advanced &&
-        entries
-          ?.filter(isBuilt)
-          .map((entry) => (
-            <UseRow key={entry.use} entry={entry} facts={{ accounts, models, speechModels, settings }} />
-          ))}
+        entries?.map((entry) => (
+          <UseRow key={entry.use} entry={entry} facts={{ accounts, models, speechModels, settings }} />
+        ))}
       {advanced && (
         <SettingsRow label="Model choice" hint="What counts when the app picks among several models">
           <Segmented
@@ -88,11 +86,6 @@ export function UsesGroup() {
       )}
     </SettingsGroup>
   );
-}
-
-/** A use that nothing serves needs a step; one that is off all the same has no code behind it in this version. */
-function isBuilt({ kind, state }: ModelUseEntry): boolean {
-  return kind !== 'none' || state !== 'off';
 }
 
 function usesSummary(entries: ModelUseEntry[] | undefined): { state?: ModelUseEntry['state']; text: string } {
