@@ -65,7 +65,10 @@ export function modelOptions(entry: ModelUseEntry, provider: string, facts: UseF
   if (provider === 'this-pc') {
     const dictation =
       use === 'voice' ? facts.accounts.flatMap((account) => planOptions({ ...entry, use: 'stt' }, account)) : [];
+    // What hears may be no model of this PC.
+    const unlisted = use === 'voice' && isCurrent && !modelId;
     const local = [
+      ...(unlisted ? [{ value: 'local', label: name || 'This PC' }] : []),
       ...dictation.filter(({ value }) => value === 'codex').slice(0, 1),
       ...localModelsFor(use, facts).map(localModelOption),
     ];
