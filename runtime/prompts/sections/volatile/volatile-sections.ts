@@ -86,10 +86,7 @@ export function volatileSections(services: Services, request: PromptRequest): Sy
   });
 }
 
-function sectionWriters(
-  services: Services,
-  request: PromptRequest,
-): Record<SectionKey, () => string | undefined> {
+function sectionWriters(services: Services, request: PromptRequest): Record<SectionKey, () => string | undefined> {
   const { agent, mode, route, conversationId, taskId, thread } = request;
   const { tools, caps } = reachOf(services, request);
   const zone = personZone(services);
