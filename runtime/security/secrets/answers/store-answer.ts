@@ -1,7 +1,7 @@
 import type { GroupKind } from '../../../../common/records/secret.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { Services } from '../../../services.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import type { SecretField } from '../../form-secrets.ts';
 import { registrableDomain } from '../sites.ts';
 import { maxLabelChars } from '../vault/filing.ts';

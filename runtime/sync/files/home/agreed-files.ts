@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { asObject, isPlainObject } from '../../../../common/json.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { readJsonFile } from '../../../../machine/files/read-json-file.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 
 /** The contents on which PCs had agreed before they mirrored a project folder: by path, their SHA-256. Seldom there. */
 export function agreedFiles(
