@@ -3,8 +3,8 @@ import { createReadStream, lstatSync, readFileSync, statSync } from 'node:fs';
 import { appendFile, stat } from 'node:fs/promises';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { withWindowReader } from '../../../machine/files/read-window.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 /** Up to a mebibyte of a file as base64, with the size of the whole. */
 export interface FilePiece {

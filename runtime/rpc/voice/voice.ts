@@ -2,8 +2,21 @@ import { languageHint } from '../../../common/dictation/language-hint.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { sttViaPlan } from '../../../common/models/routing-choice.ts';
 import { planLoginToken } from '../../media/hearing/plan-login.ts';
+import { removeSpeechModel } from '../../media/speech/install/remove-speech-model.ts';
 import { systemLocale } from '../../storage/settings/system-locale.ts';
 import type { Handler } from '../registrar.ts';
+
+export const listLocalModels: Handler<'voice.localModels'> = (_, { services }) => services.stt.localModels();
+
+export const pullLocalModel: Handler<'voice.pullLocal'> = ({ id }, { services }) => services.stt.pullLocal(id);
+
+export const speakLine: Handler<'voice.speak'> = ({ text, voice, language }, { services, signal }) =>
+  services.stt.speak({ text, voice, language, signal });
+
+export const removeLocalModel: Handler<'voice.removeLocal'> = async ({ id }, { services }) => {
+  await removeSpeechModel(services, id);
+  return { ok: true };
+};
 
 export const handOverPlanLogin: Handler<'voice.planLogin'> = async (
   { language, fresh = false, at, proof },
