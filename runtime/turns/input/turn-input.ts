@@ -71,7 +71,7 @@ function taskText({ tasks }: Services, { agent, taskId, reason }: TurnWork): str
   if (!task) return '';
   const isMine = agentOwnerOf(task) === agent.id && !isClosedStatus(task.status);
   const lines = [
-    `This turn is about my task ${task.id}: "${oneLine(task.title)}"`,
+    `This turn is about ${agentOwnerOf(task) === agent.id ? 'my' : 'the'} task ${task.id}: "${oneLine(task.title)}"`,
     isMine && 'Once it is done, I close it with its result: an answer alone leaves it open.',
     isMine &&
       isHumanId(assignerOf(task)) &&
