@@ -50,9 +50,9 @@ function lostAnswerText(services: Services, turn: Turn): string {
   const { work, earlier } = turn;
   if (earlier.length === 0) return '';
   if (leftUnanswered(services, turn))
-    return 'No answer of mine was posted here: what I wrote at the end reached nobody. I write it again, whole.';
+    return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
-  return isHeard ? 'An answer that I had begun when I was cut off reached nobody: I write it again, whole.' : '';
+  return isHeard ? 'If I had begun an answer when I was cut off, it reached nobody: I write it again, whole.' : '';
 }
 
 /** Once this turn is through, its origin has taken in what its parts brought back. */
