@@ -158,7 +158,7 @@ test("in a task's room its agent wakes for the task, the others for their steps"
 test('the closing words of the turn that finished a task do not wake its giver a second time', async () => {
   const company = await testCompany();
   const { services, chat, say, mara, ben } = company;
-  const result = { summary: 'Baked', evidence: [], verification: 'claimed_by_agent', runId: 'run_baked' } as const;
+  const result = { summary: 'Baked', evidence: [], verification: 'claimed_by_agent' as const, runId: 'run_baked' };
   giveTasks(company, [sampleTask('cake', { assigneeId: ben, status: 'done', result })]);
   const room = chat([mara, ben], { id: 'cake' });
   say(room, 'The cake is in the fridge', { authorId: ben, runId: 'run_baked' });
