@@ -1,3 +1,5 @@
+import type { SecuritySettings } from '../../../common/security/security-settings.ts';
+import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
@@ -22,7 +24,10 @@ export function colleagueVerdict(
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
   }
   if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
-  const theirs = securityVerdict(colleagueSecurity, placesFor(people, places), step);
+  // What only this PC and its network can reach is no page for everybody.
+  const isInner = step.capability === 'web' && step.site !== undefined && isInnerHost(step.site);
+  const rights: SecuritySettings = isInner ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
+  const theirs = securityVerdict(rights, placesFor(people, places), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
