@@ -50,6 +50,16 @@ test('who answers an agent that rings hears what it wants to say', async () => {
   expect(page.sound()).toBe('Are you hungry?');
 });
 
+test('who answers an agent that rings can read why when no voice comes up', async () => {
+  const { live, services, chatId, mara, lines } = await realtimeCompany('gpt-realtime');
+  const ring = { conversationId: chatId, agentId: mara, why: 'Shop', say: 'The shop is down.' };
+  const { callId } = await services.calls.rings.ring(ring);
+  live.refuses = 503;
+  const open = callMethod(services, 'calls.realtimeOpen', { conversationId: chatId, callId }, callers.window);
+  await expect(open).rejects.toThrow('The realtime model could not be reached.');
+  expect(lines()).toEqual(['Mara: The shop is down.']);
+});
+
 test('a device whose microphone falls silent for ten seconds costs nothing more', async () => {
   const { device, timers, live, services } = await realtimeCompany('gpt-realtime');
   const page = await device();

@@ -75,6 +75,8 @@ export class RealtimeSessions {
       session.end('Realtime voice could not start.');
       // What this alone has begun must not run on without a voice.
       if (isNew) log.end(callId, seat.key);
+      // Nobody else tells the person why an agent rang them.
+      if (joined?.kind === 'answer') this.services.calls.rings.answered(chatId, callId);
       if (reason !== undefined) throw new OstrelError('unavailable', reason);
       throw error instanceof OstrelError ? error : new OstrelError('unavailable', errorText(error));
     }

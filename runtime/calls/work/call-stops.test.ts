@@ -34,7 +34,7 @@ test('stopped work begins nothing new, and goes on with what the person said', a
   expect(rules.map((text) => text.slice(0, 20))).toEqual(['My work is stopped. ', 'The usual rules.']);
   await (await next()).end('Hello.');
   expect((await next()).text).toMatch(
-    /stopped me at .* \(I was running: Ben: working – .*passes on: "prices in euros".*In euros, please/s,
+    /stopped me at .* \(I was running: Ben: working – .*passes on: "prices in euros".*In euros, please.*repeat none of it/s,
   );
   expect(stops.resume(call, 'button')).toEqual([]);
 });

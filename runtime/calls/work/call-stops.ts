@@ -5,6 +5,7 @@ import type { LiveCallState } from '../../../common/records/call.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { asLines } from '../../org/agent-texts/wording.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
@@ -18,6 +19,7 @@ import { chatOfTurn, type StoppedWork, stopTurn, withTurn } from './stopped-work
 
 export const stoppedRules =
   'My work is stopped. My whole answer is one word, "Stopped." ("Gestoppt." in German) – nothing else – and I listen until they have explained.';
+const saidElsewhere = 'All this was said in the call of another chat: I go by it here, and repeat none of it.';
 const holdEnded = 'Hold ended after 10 min – the stopped work stays paused until someone continues it.';
 
 interface StopsNeeds {
@@ -104,8 +106,9 @@ export class CallStops {
       const note = resumeNote(work, stoppedAt, { how, text: services.secrets.redact(text) }, { person, time });
       const coalesceKey = `call-resume:${call.id}:${agentId}`;
       const wake = { agentId, reason: 'manual', conversationId, taskId, coalesceKey, wokenBy } as const;
+      const isElsewhere = conversationId !== undefined && conversationId !== call.state.conversationId;
       const queue = (unseen: string) =>
-        services.wakes.wake({ ...wake, note: [note, unseen].filter(Boolean).join('\n') });
+        services.wakes.wake({ ...wake, note: asLines([note, unseen, isElsewhere && saidElsewhere]) });
       guarded(services.log, 'call resume wake failed', () => needs.bridge.handOver(call, agentId, queue), { agentId });
     }
     this.#lift(call);
