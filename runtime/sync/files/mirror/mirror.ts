@@ -1,3 +1,4 @@
+import { mostThreads } from '../../../../machine/files/hash-threads.ts';
 import type { FileFacts } from './disk.ts';
 import { FilePlaces, mayRun, modeFor } from './file-places.ts';
 import { addEdit, chooseVersion, editsBefore, type FileVersion, hasAllOf, mergeEdits } from './file-version.ts';
@@ -38,14 +39,19 @@ export class Mirror {
     }
     // What has gone is told first: a folder may stand where a file was.
     const gone = [...known].filter((path) => !there.has(path));
-    for (const path of [...gone, ...there]) {
-      try {
-        await this.#lookAt(path);
-      } catch (error) {
-        this.host.failed(path, error);
-      }
+    for (const path of gone) {
+      await this.#tryLookAt(path);
       await pause();
     }
+    const looks = new Set<Promise<unknown>>();
+    for (const path of there) {
+      const look: Promise<unknown> = this.#tryLookAt(path).then(() => looks.delete(look));
+      looks.add(look);
+      // To read a large file takes long.
+      if (looks.size >= mostThreads) await Promise.race(looks);
+      await pause();
+    }
+    await Promise.all(looks);
   }
 
   /** Takes in a version of another PC. "kept": the one here stands, and is news to the others. */
@@ -93,6 +99,14 @@ export class Mirror {
     const entry = this.tree.entries.get(path);
     const isKnown = entry?.isRefused && entry.waits?.sha === waits.sha;
     this.tree.entries.put(path, { ...entry, waits, isRefused: isKnown || undefined });
+  }
+
+  async #tryLookAt(path: string): Promise<void> {
+    try {
+      await this.#lookAt(path);
+    } catch (error) {
+      this.host.failed(path, error);
+    }
   }
 
   async #lookAt(path: string): Promise<void> {
