@@ -20,7 +20,7 @@ export interface FileBytes {
 }
 
 /** To read a small file takes less time than to wait for it. */
-const smallBytes = 64 * 1024;
+export const smallBytes = 64 * 1024;
 
 export async function sha256OfFile(path: string): Promise<string> {
   const { size } = statSync(path);

@@ -4,6 +4,7 @@ import {
   lstatSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   realpathSync,
   renameSync,
   rmdirSync,
@@ -16,7 +17,8 @@ import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
-import { sha256OfFile } from '../../../media/store/file-pieces.ts';
+import { sha256OfFile, smallBytes } from '../../../media/store/file-pieces.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
 
 /** What the disk says of a file without reading it. */
 export interface FileFacts {
@@ -45,6 +47,8 @@ export interface Disk {
   names(folder: string): { name: string; kind: Entry['kind'] }[];
   ignoresCase(folder: string): boolean;
   sha256(path: string): Promise<string>;
+  /** Of a small file, which takes less time than to wait for it. Nothing for another one, or when it cannot be read. */
+  sha256Now(path: string, size: number): string | undefined;
   rename(from: string, to: string): void;
   /** Puts a file that has come in whole under its name, over what stands there. Nothing when somebody wrote into it since. */
   place(part: string, path: string, as: { mtime: number; mode: number }): FileFacts | undefined;
@@ -81,6 +85,7 @@ export const realDisk: Disk = {
     return ino !== undefined && statusOf(join(dirname(folder), other))?.ino === ino;
   },
   sha256: sha256OfFile,
+  sha256Now: (path, size) => (size > smallBytes ? undefined : attempt(() => sha256Hex(readFileSync(path)))),
   rename: renameSync,
   place(part, path, { mtime, mode }) {
     mkdirSync(dirname(path), { recursive: true, mode: mode & 0o077 ? 0o777 : 0o700 });

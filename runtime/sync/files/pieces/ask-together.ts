@@ -10,6 +10,8 @@ interface Asked {
 
 type Devices = Pick<Services['devices'], 'call'>;
 
+/** So many come in one answer that it stays short. */
+export const smallFileBytes = 16 * 1024;
 export const togetherOp = 'many';
 export const mostTogether = 64;
 const pieceMs = minuteMs;
