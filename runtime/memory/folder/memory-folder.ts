@@ -77,8 +77,7 @@ export class MemoryFolder {
     return this.status(path) !== undefined;
   }
 
-  raw(path: string, limits = noteLimits): string | undefined {
-    const status = this.status(path);
+  raw(path: string, limits = noteLimits, status = this.status(path)): string | undefined {
     return status && textOf(readTextFile(this.abs(path), limits, status));
   }
 

@@ -52,7 +52,8 @@ export class Mirror {
     const pause = pauses();
     const looks = new Set<Promise<unknown>>();
     for (const some of batchesOf(paths, atOnce)) {
-      const later = attempt(() => entries.together(() => some.filter((path) => !this.#lookAtNow(path)))) ?? some;
+      const look = () => some.filter((path) => !this.#lookAtNow(path));
+      const later = attempt(() => entries.together(() => this.files.inOneStep(look))) ?? some;
       for (const path of later) {
         const look: Promise<unknown> = this.#tryLookAt(path).then(() => looks.delete(look));
         looks.add(look);
@@ -100,6 +101,7 @@ export class Mirror {
         if (choice === 'aside') this.places.moveAside(path, here.by);
         const seenHere = !hasAllOf(given.vv, here.vv) && { seenHere: editsBefore(here) };
         this.places.put(path, { ...given, ...seenHere }, part, found.facts);
+        part = undefined;
         return undefined;
       }
       throw new Error('it changed here meanwhile');

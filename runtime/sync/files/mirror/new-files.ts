@@ -1,8 +1,10 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { batchesOf } from '../../../../common/batches.ts';
 import type { NewRecord } from '../../kinds/sync-kind.ts';
 import { smallFileBytes } from '../pieces/ask-together.ts';
 import { type FileVersion, readVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
+import type { MirrorEntry } from './mirror-entries.ts';
 import { pauses } from './pauses.ts';
 
 interface NewFile {
@@ -28,20 +30,20 @@ export async function takeNewFiles(
 ): Promise<void> {
   const { host, tree } = mirror;
   const from = records[0]?.arrival.from.id;
-  const come: Come[] = [];
+  const parts = new Map<string, Come>();
   const pull = async (file: NewFile) => {
     const part = await host.pull(file.path, file.version, from).catch(() => undefined);
-    if (part) come.push({ ...file, part });
+    if (part) parts.set(part, { ...file, part });
   };
   try {
     await Promise.all(freeOnes(mirror, smallFiles(mirror, records, pathOf)).map(pull));
     const pause = pauses();
-    for (let at = 0; at < come.length; at += atOnce) {
-      place(mirror, come.slice(at, at + atOnce), stored);
+    for (const come of batchesOf([...parts.values()], atOnce)) {
+      for (const { part } of place(mirror, come, stored)) parts.delete(part);
       await pause();
     }
   } finally {
-    for (const { part } of come) tree.disk.removeFile(part);
+    for (const part of parts.keys()) tree.disk.removeFile(part);
   }
 }
 
@@ -60,18 +62,17 @@ function smallFiles({ tree }: Mirror, records: readonly NewRecord[], pathOf: (ke
 
 function freeOnes<File extends NewFile>(mirror: Mirror, given: readonly File[]): File[] {
   const { tree, files } = mirror;
-  const folders = new Map<string, boolean>();
-  return given.filter(({ path, version }) => {
-    const folder = path.slice(0, path.lastIndexOf('/') + 1);
-    const isClear = folders.get(folder) ?? !files.inTheWay(path);
-    folders.set(folder, isClear);
-    const isFree = isClear && !tree.disk.at(files.full(path)) && tree.isMeant?.(path) !== false;
-    return isFree && !tree.entries.get(path) && !mirror.needsYes(path, version);
-  });
+  const isFree = ({ path, version }: File) =>
+    !files.inTheWay(path) &&
+    !tree.disk.at(files.full(path)) &&
+    tree.isMeant?.(path) !== false &&
+    !tree.entries.get(path) &&
+    !mirror.needsYes(path, version);
+  return files.inOneStep(() => given.filter(isFree));
 }
 
-/** In one step. */
-function place(mirror: Mirror, given: readonly Come[], stored: (keys: readonly string[]) => void): void {
+/** In one step. Gives those that stand there now. */
+function place(mirror: Mirror, given: readonly Come[], stored: (keys: readonly string[]) => void): Come[] {
   const { entries } = mirror.tree;
   // A file without an entry would be somebody's edit, should the program end before all is written down.
   const free = entries.together(() => {
@@ -79,14 +80,20 @@ function place(mirror: Mirror, given: readonly Come[], stored: (keys: readonly s
     for (const { path, version } of found) entries.put(path, { waits: version });
     return found;
   });
-  const placed = free.map(({ path, version, part }) => attempt(() => mirror.places.place(path, version, part)));
+  const placed = new Map<Come, MirrorEntry | undefined>();
+  for (const file of free)
+    placed.set(
+      file,
+      attempt(() => mirror.places.place(file.path, file.version, file.part)),
+    );
+  const standing = free.filter((file) => placed.get(file));
   entries.together(() => {
-    for (const [at, { path }] of free.entries()) {
-      const entry = placed[at];
+    for (const [{ path }, entry] of placed) {
       if (entry) entries.put(path, entry);
       else entries.delete(path);
     }
-    stored(free.flatMap(({ key }, at) => (placed[at] ? [key] : [])));
+    stored(standing.map(({ key }) => key));
   });
-  for (const [at, { path }] of free.entries()) if (placed[at]) mirror.host.arrived?.(path);
+  for (const { path } of standing) mirror.host.arrived?.(path);
+  return standing;
 }

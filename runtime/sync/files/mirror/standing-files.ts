@@ -20,7 +20,19 @@ const maxReads = 3;
 export class StandingFiles {
   #isCaseless?: boolean;
 
+  #folders?: Map<string, ReturnType<StandingFiles['inTheWay']>>;
+
   constructor(private readonly tree: MirroredTree) {}
+
+  /** Looks at each folder once during `work`, which moves and removes none. */
+  inOneStep<Result>(work: () => Result): Result {
+    this.#folders = new Map();
+    try {
+      return work();
+    } finally {
+      this.#folders = undefined;
+    }
+  }
 
   full(path: string): string {
     return join(this.tree.root(path), path);
@@ -40,6 +52,14 @@ export class StandingFiles {
 
   /** The first on the way to the path that is no folder. */
   inTheWay(path: string): (Pick<Entry, 'kind'> & { path: string }) | undefined {
+    const folder = path.slice(0, path.lastIndexOf('/') + 1);
+    if (this.#folders?.has(folder)) return this.#folders.get(folder);
+    const found = this.#firstInTheWay(path);
+    this.#folders?.set(folder, found);
+    return found;
+  }
+
+  #firstInTheWay(path: string): (Pick<Entry, 'kind'> & { path: string }) | undefined {
     for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
       const folder = path.slice(0, end);
       const entry = this.tree.disk.at(this.full(folder));

@@ -3,6 +3,7 @@ import { type FileHandle, open, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { tryWays } from '../../../../common/try-ways.ts';
+import { inFolder } from '../../../../machine/files/in-folder.ts';
 import { sha256OfFile } from '../../../media/store/file-pieces.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { type Holder, readPieces } from './read-pieces.ts';
@@ -21,12 +22,14 @@ interface Wanted {
  * to this content alone.
  */
 export async function pullFile(part: string, wanted: Wanted, holders: readonly Holder[]): Promise<void> {
-  mkdirSync(dirname(part), { recursive: true, mode: 0o700 });
+  const folder = { path: dirname(part), mode: 0o700 };
   const pull = async (holder: Holder) => {
     if (wanted.size !== undefined && wanted.size <= smallBytes) {
-      writeFileSync(part, await bytesFrom(holder, wanted), { mode: 0o600 });
+      const bytes = await bytesFrom(holder, wanted);
+      inFolder(folder, () => writeFileSync(part, bytes, { mode: 0o600 }));
       return;
     }
+    mkdirSync(folder.path, { recursive: true, mode: folder.mode });
     let begun = await sizeOf(part);
     if (wanted.size !== undefined && begun > wanted.size) {
       await rm(part);
