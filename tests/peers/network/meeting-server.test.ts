@@ -22,7 +22,7 @@ async function metPcs(...hosts: [Host, Host]) {
     await once(child.stdout, 'data');
     return child;
   };
-  const meetingServer = await serve('--import', 'tsx', 'fakes/meeting-server/meeting-server-cli.ts');
+  const meetingServer = await serve('dist/runtime/meet.js');
   await serve('tests/peers/network/stun-server.mjs');
   const pcs = await Promise.all(hosts.map((host) => lab.launch(host)));
   for (const pc of pcs) {
