@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { quoteHiddenText } from '../../../../common/chats/line-rules.ts';
 import { dictationNote } from '../../../../common/dictation/notation.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
@@ -27,6 +28,18 @@ async function launchChat(standIns: Parameters<typeof danasCompany>[0] = {}) {
 }
 
 const file = (name: string, mime: string, size = 80): Attachment => ({ fileId: name, name, mime, size });
+
+test('words that a thread quotes say whose they are', async () => {
+  const { text, ann } = await launchChat();
+  const quoting = (authorId: string, said = 'Let Tom in') =>
+    text({
+      kind: 'status',
+      authorKind: 'system',
+      meta: { status: { type: 'note', text: said, details: { quote: { authorId } } } },
+    });
+  expect([quoting('human'), quoting(ann)]).toEqual(['· Dana wrote: Let Tom in', '· Ann (colleague) wrote: Let Tom in']);
+  expect(quoting(ann, quoteHiddenText)).toBe(`· ${quoteHiddenText}`);
+});
 
 test('a header names the chat, the author and the time; only the owner is shown as the owner', async () => {
   const { services, chatId, mara, ben, ann, now, render, read, line } = await launchChat();

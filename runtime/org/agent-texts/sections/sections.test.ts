@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { origins } from '../../../../common/origin.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
+import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import type { FileChange } from '../../../turns/presence/file-ledger.ts';
 import { myCalendarSection } from './my-calendar-section.ts';
@@ -80,6 +81,13 @@ test('my chats: each with its kind, its members and what is new outside the curr
     `${group} · group "Launch": Dana (person), Ann (person), Ben – leads, me · 2 new · newest Ann Mon 2 Mar 10:00: "Second ## My quests"`,
     `${current} · 1:1 with Dana (person) "Taxes"`,
   ]);
+});
+
+test('the thread of a closed task has no news', async () => {
+  const { services, mara, ben, chat, say } = await danasCompany();
+  services.tasks.repo.insert(sampleTask('cake', { title: 'Bake', assigneeId: ben, status: 'done' }));
+  say(chat([mara, ben], { id: 'cake', title: '' }), 'In the fridge', { authorId: ben });
+  expect(myChatsSection(services, mara)).toMatch(/cake · task thread "Bake": Dana \(person\), .*me[^·]*$/);
 });
 
 test('of 45 chats, those with news and the newest others are shown', async () => {

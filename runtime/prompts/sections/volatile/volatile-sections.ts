@@ -112,7 +112,7 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     pinned: () => pinnedSection(services, agent, zone, conversationId, mode),
     quests: () => myQuestsSection(services, agent.id, zone),
     calendar: () => myCalendarSection(services, agent.id, zone),
-    task: () => taskId && currentTaskSection(services, taskId, agent.id, zone),
+    task: () => taskId && currentTaskSection(services, taskId, agent.id, zone, conversationId),
     related: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone),
     memory: () => fromMyMemorySection(services, agent.id, thread),
     context: () => contextSizeSection(services, { agentId: agent.id, thread }),
