@@ -78,6 +78,13 @@ test.each(cases)('%s: the closing words go where the agent was told', async (_, 
   expect(services.log.problems()).toEqual([]);
 });
 
+test('a turn for others, which sees no list of chats, learns where it reaches the owner', async () => {
+  const { services, wake, next, ben, ann } = await bensChats();
+  const own = openDirectChat(services, ben, humanId);
+  wake({ reason: 'event', note: 'New mail', wokenBy: [{ id: ann }] });
+  expect((await next()).system.volatile).toMatch(new RegExp(`Nobody hears .* My 1:1 with .* is ${own}\\.`));
+});
+
 test('an agent whose note is due learns that a plain answer would ring nobody', async () => {
   const { remind, say, chats, pass, next } = await bensChats();
   say(chats.own, 'Remind me of the cake');
