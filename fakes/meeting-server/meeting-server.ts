@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { sha256Hex } from '../../machine/encodings.ts';
 import { closeAtOnce } from '../loopback.ts';
 import { Guest, type Tamper } from './guest.ts';
 import { codeOfKey, codeOfUser, type Fields } from './proofs.ts';
@@ -230,7 +230,7 @@ export class MeetingServer {
     }
     const number = ++this.#lastNumber;
     this.#requests.set(number, { from, to: other, ref });
-    const src = createHash('sha256').update(from.address).digest('hex').slice(0, 16);
+    const src = sha256Hex(from.address).slice(0, 16);
     other.send({ t: 'pair', ref: number, from: from.fingerprint, e, c, src });
   }
 

@@ -1,6 +1,7 @@
 // Checks what devices sign, with none of the runtime's code: what both agree on, a meeting server elsewhere does too.
 import { createHash, createPublicKey, verify } from 'node:crypto';
 import { luhnDigit } from '../../common/devices/pair-code.ts';
+import { sha256Hex } from '../../machine/encodings.ts';
 
 export type Fields = Record<string, unknown>;
 
@@ -23,7 +24,7 @@ export function isSigned(key: unknown, text: string, signature: unknown): boolea
 }
 
 export function fingerprintOf(key: string): string {
-  return createHash('sha256').update(Buffer.from(key, 'base64url')).digest('hex');
+  return sha256Hex(Buffer.from(key, 'base64url'));
 }
 
 /** Of the device with this key, signed by its company. */

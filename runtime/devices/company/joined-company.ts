@@ -1,6 +1,5 @@
 import type { Services } from '../../services.ts';
 import { companySetUp } from '../company-set-up.ts';
-import { retireSpareManager } from './retire-spare-manager.ts';
 
 /** A device that joined a company needs no first run of its own. */
 export function joinedCompany(services: Services, company: string, person = ''): void {
@@ -14,5 +13,4 @@ export function joinedCompany(services: Services, company: string, person = ''):
     onboarding: { completed: true, step: 'done' },
   });
   companySetUp(services);
-  retireSpareManager(services);
 }

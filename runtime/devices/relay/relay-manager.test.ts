@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceKind } from '../../../common/records/device.ts';
 import { MeetingServer } from '../../../fakes/meeting-server/meeting-server.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { companyIdOf } from '../company/nine-digit-code.ts';
 import { certText } from '../company/signed-formats.ts';
 import { testDevice } from '../link/link.test-support.ts';

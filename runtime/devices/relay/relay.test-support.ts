@@ -1,7 +1,6 @@
 import {
   createCipheriv,
   createDecipheriv,
-  createHash,
   createPublicKey,
   diffieHellman,
   generateKeyPairSync,
@@ -10,9 +9,9 @@ import {
 } from 'node:crypto';
 import { expect, onTestFinished, vi } from 'vitest';
 import { MeetingServer } from '../../../fakes/meeting-server/meeting-server.ts';
+import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
-import { sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { testDevice } from '../link/link.test-support.ts';
 import { RelayClient } from './relay-client.ts';
 import type { RelayTunnel } from './relay-tunnel.ts';
@@ -65,7 +64,7 @@ const b64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64url');
 export class ScriptedPeer {
   readonly #keys = generateKeyPairSync('ed25519');
   readonly publicKey = String(this.#keys.publicKey.export({ format: 'jwk' }).x);
-  readonly fingerprint = createHash('sha256').update(Buffer.from(this.publicKey, 'base64url')).digest('hex');
+  readonly fingerprint = sha256Hex(Buffer.from(this.publicKey, 'base64url'));
 
   sign(text: string): string {
     return b64(sign(null, Buffer.from(text), this.#keys.privateKey));

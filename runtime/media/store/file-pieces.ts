@@ -3,8 +3,9 @@ import { createReadStream, lstatSync, readFileSync, statSync } from 'node:fs';
 import { appendFile, stat } from 'node:fs/promises';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
+import { hashThreads } from '../../../machine/files/hash-threads.ts';
 import { withWindowReader } from '../../../machine/files/read-window.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 /** Up to a mebibyte of a file as base64, with the size of the whole. */
 export interface FilePiece {
@@ -19,10 +20,13 @@ export interface FileBytes {
 }
 
 /** To read a small file takes less time than to wait for it. */
-const smallBytes = 64 * 1024;
+export const smallBytes = 64 * 1024;
 
 export async function sha256OfFile(path: string): Promise<string> {
-  if (statSync(path).size <= smallBytes) return sha256Hex(readFileSync(path));
+  const { size } = statSync(path);
+  if (size <= smallBytes) return sha256Hex(readFileSync(path));
+  const sha = size > mebibyte ? await hashThreads.sha256(path) : undefined;
+  if (sha) return sha;
   const hash = createHash('sha256');
   for await (const piece of createReadStream(path, { highWaterMark: mebibyte })) hash.update(piece);
   return hash.digest('hex');

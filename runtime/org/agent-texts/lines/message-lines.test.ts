@@ -138,6 +138,22 @@ test('a text carries the notes of its kind, state and channel', async () => {
   expect(services.log.entries.filter(({ level }) => level === 'warn')).toEqual([]);
 });
 
+test('an ask that was answered on two devices out of each other’s reach is acted on once', async () => {
+  const { chatId, mara, say, read } = await launchChat();
+  const answer = (blockKey: string) => ({
+    kind: 'answer' as const,
+    replyTo: ask.id,
+    meta: { answer: { blockKey, summary: '' } },
+  });
+  const ask = say(chatId, 'Which paper, and how much?', { authorId: mara });
+  const lines = [answer('paper'), answer('amount'), answer('paper')].map((fields) => say(chatId, 'Hi', fields));
+  expect(read(lines).map((text) => text.includes(`(#${lines[0]?.seq} answered it before`))).toEqual([
+    false,
+    false,
+    true,
+  ]);
+});
+
 test('the dictation note comes once in a batch', async () => {
   const { read, line } = await launchChat();
   const spoken = () => line({ meta: { dictation: { fileId: 'f' } } });

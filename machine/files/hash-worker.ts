@@ -1,0 +1,21 @@
+import { createHash } from 'node:crypto';
+import { closeSync, openSync, readSync } from 'node:fs';
+import { parentPort } from 'node:worker_threads';
+import { attempt } from '../../common/attempt.ts';
+import { mebibyte } from '../../common/sizes.ts';
+
+const window = Buffer.allocUnsafe(mebibyte);
+
+parentPort?.on('message', (path: string) => parentPort?.postMessage(attempt(() => sha256(path))));
+
+function sha256(path: string): string {
+  const file = openSync(path, 'r');
+  try {
+    const hash = createHash('sha256');
+    for (let length = readSync(file, window); length > 0; length = readSync(file, window))
+      hash.update(window.subarray(0, length));
+    return hash.digest('hex');
+  } finally {
+    closeSync(file);
+  }
+}
