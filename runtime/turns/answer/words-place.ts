@@ -12,7 +12,7 @@ import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
-import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat } from './answer-rule.ts';
@@ -65,9 +65,10 @@ export function hearersText(services: Services, turn: Turn): string {
   const { to } = placeOfWords(services, turn);
   if (!to) {
     // A turn for others than the owner is not shown the agent's chats.
-    const ownersChat =
-      colleaguesBehind(services, turn.runId).length > 0 && directChatIdOf(services, turn.work.agent.id, humanId);
-    const where = ownersChat ? ` My 1:1 with ${personName(services)} is ${ownersChat}.` : '';
+    const view = colleagueView(services, turn.runId);
+    const ownersChat = view && directChatIdOf(services, turn.work.agent.id, humanId);
+    const where =
+      ownersChat && view.mayWriteTo(ownersChat) ? ` My 1:1 with ${personName(services)} is ${ownersChat}.` : '';
     return `Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.${where}`;
   }
   // Whoever asked to be reminded may be looking elsewhere by now, and a plain line waits until they come back.
