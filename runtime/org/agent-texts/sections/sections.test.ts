@@ -99,11 +99,11 @@ test('of 45 chats, those with news and the newest others are shown', async () =>
   expect(lines.at(-1)).toBe('(+5 more – chat.list)');
 });
 
-test('told lately: what other agents said aloud to a person in the last half hour', async () => {
+test('told lately: what other agents said aloud to a person in the last half hour, but not what they said to them alone', async () => {
   const { services, mara, ben, ida, ann, chat, say } = await danasCompany();
   const [owners, anns, group] = [chat([ben]), chat([ida], { humans: false, people: [ann] }), chat([mara, ben])];
   const [amongAgents, archived] = [chat([ben, ida], { humans: false }), chat([ben, ida])];
-  say(owners, 'Too long ago', { authorId: ben });
+  say(group, 'Too long ago', { authorId: ben });
   services.clock.advance(31 * minuteMs);
   expect(toldLatelySection(services, mara)).toBe('');
 
@@ -121,12 +121,10 @@ test('told lately: what other agents said aloud to a person in the last half hou
   say(group, 'Quietly', { authorId: ben, silent: true });
   services.chats.archive(archived);
   expect(toldLatelySection(services, mara).split('\n').slice(2)).toEqual([
-    '- 10:31 Ben in a 1:1 with the person: "The site is down"',
-    '- 10:31 Ida in a 1:1 with Ann: "The site is down"',
     `- 10:31 Ben in ${group} "Launch": "The site is down"`,
   ]);
 
-  for (let count = 1; count <= 9; count++) say(owners, `${count}`, { authorId: ben });
+  for (let count = 1; count <= 9; count++) say(group, `${count}`, { authorId: ben });
   expect(
     toldLatelySection(services, mara)
       .match(/(?<=")\d/g)
