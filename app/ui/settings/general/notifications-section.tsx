@@ -3,7 +3,7 @@ import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { saveSettings } from '../save-settings.ts';
-import { canEditSettings } from '../settings-lock.ts';
+import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 import { QuietHoursRow } from './quiet-hours-row.tsx';
 
 type Notifications = Settings['notifications'];
@@ -11,16 +11,17 @@ type Notifications = Settings['notifications'];
 const usual: Notifications['pushFor'] = ['reply', 'done'];
 
 export function NotificationsSection({ notifications }: { notifications: Notifications }) {
+  const editable = canEditSettings();
   const toggle = (key: 'sound' | 'computerUse', label: string) => (
     <Switch
       label={label}
       checked={notifications[key]}
-      disabled={!canEditSettings()}
+      disabled={!editable}
       onChange={(on) => saveSettings({ notifications: { [key]: on } })}
     />
   );
   return (
-    <SettingsGroup title="Notifications">
+    <SettingsGroup title="Notifications" hint={!editable && settingsLockNote()}>
       <SettingsRow label="Sound" hint="To-dos for you, blockers and important messages always arrive">
         {toggle('sound', 'Sound')}
       </SettingsRow>
@@ -28,7 +29,7 @@ export function NotificationsSection({ notifications }: { notifications: Notific
         <Switch
           label="Replies and finished work"
           checked={notifications.enabled && usual.every((kind) => notifications.pushFor.includes(kind))}
-          disabled={!canEditSettings()}
+          disabled={!editable}
           onChange={(on) => {
             const others = notifications.pushFor.filter((kind) => !usual.includes(kind));
             return saveSettings({

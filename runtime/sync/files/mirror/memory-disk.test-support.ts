@@ -41,6 +41,12 @@ export class MemoryDisk implements Disk {
     return sha256Hex(text);
   }
 
+  sha256Now(path: string, size: number): string | undefined {
+    const text = this.read(path);
+    // Of some it has to be waited for.
+    return size % 2 === 0 || text === undefined ? undefined : sha256Hex(text);
+  }
+
   rename(from: string, to: string): void {
     const node = this.nodes.get(this.#key(from));
     if (node?.kind !== 'file') throw new Error(`no file at ${from}`);
