@@ -135,7 +135,7 @@ test('told lately: what other agents said aloud to a person in the last half hou
 test('pinned: in full while the budget lasts, else as a pointer', async () => {
   const { services, mara, zone } = await danasCompany();
   const [agent, mode] = [services.org.get(mara)!, services.modes.get('general')];
-  expect(pinnedSection(services, agent, zone, undefined, mode)).toBe('');
+  expect(pinnedSection(services, { agent, mode }, zone)).toBe('');
 
   const long = 'x'.repeat(1200);
   const bodies: Record<string, string> = { e: 'Be  brief.\n\n  Always. ', d: long, c: long, b: long, a: `${long}x` };
@@ -148,7 +148,7 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
     services.knowledge.memoryWrite({ folder: 'company/pinned', title, text });
     services.clock.advance(1);
   }
-  expect(pinnedSection(services, agent, zone, undefined, mode).split('\n')).toEqual([
+  expect(pinnedSection(services, { agent, mode }, zone).split('\n')).toEqual([
     '## Pinned',
     `- a (skill) – About it (knowledge.open a before that kind of work)`,
     `- b (skill): ${long}`,
@@ -159,7 +159,7 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
     `- rules – ${'x'.repeat(299)}… (memory.read company/pinned/rules.md; saved Mon 2 Mar)`,
     '- prices (memory.read company/pinned/prices.md; saved Mon 2 Mar)',
   ]);
-  expect(pinnedSection(services, agent, zone)).not.toContain('(skill');
+  expect(pinnedSection(services, { agent }, zone)).not.toContain('(skill');
 });
 
 test('my calendar: check-in, notes and posts by time; five fit, six do not', async () => {
