@@ -71,7 +71,8 @@ function noticeBody(ended: Task, how: Ending): string {
 
 function releaseWake(ended: Task, how: Ending, released: Task[]): WorkWake {
   const summary = how === 'done' && ended.result?.summary ? `: ${cutText(ended.result.summary, 400)}` : '';
-  const news = (which: string) => `${quotedTitle(ended, 80)}, which ${which} waited on, is ${how}${summary}.`;
+  const news = (which: string) =>
+    `${quotedTitle(ended, 80)}, which ${which} waited on, is ${how}${summary}`.replace(/[.…]?$/, '.');
   const [first] = released;
   if (first && released.length === 1) {
     const note = `${news(`my task ${quotedTitle(first, 80)}`)} Nothing else is ahead of it.`;
