@@ -37,6 +37,8 @@ export class PlayedPc {
   /** Paths whose change the system has told of. */
   readonly noticed = new Set<string>();
   offset = 0;
+  /** It ends at the next file that it puts into its place, before it can write that down. */
+  diesPlacing = false;
   run!: PlayedRun;
   #counter = 0;
 
@@ -48,6 +50,7 @@ export class PlayedPc {
     readonly all: PlayedPc[],
   ) {
     for (const table of tables) db.run(`DELETE FROM ${table}`);
+    disk.placed = () => this.diesPlacing && this.start();
     this.start();
   }
 
@@ -68,6 +71,7 @@ export class PlayedPc {
   }
 
   start(): void {
+    this.diesPlacing = false;
     for (const other of [...this.links.keys()]) this.cut(other);
     if (this.run) {
       this.run.isOver = true;

@@ -202,8 +202,9 @@ class People {
         this.tell(`${pc.n} removes the link d`);
         break;
       case 'kill':
-        pc.start();
-        this.tell(`${pc.n} is killed`);
+        if (r % 2) pc.diesPlacing = true;
+        else pc.start();
+        this.tell(`${pc.n} is killed${r % 2 ? ' once it has put the next file into its place' : ''}`);
         break;
       case 'cut':
         pc.cut(other);

@@ -14,6 +14,8 @@ export class MemoryDisk implements Disk {
   nodes = new Map<string, Node>();
   /** What happens while a file is being read. */
   reading = async () => {};
+  /** What happens once a file that came in stands in its place. */
+  placed = () => {};
   #changes = 0;
 
   constructor(readonly isCaseless = false) {}
@@ -41,10 +43,10 @@ export class MemoryDisk implements Disk {
     return sha256Hex(text);
   }
 
-  sha256Now(path: string, size: number): string | undefined {
+  sha256Now(path: string): string | undefined {
     const text = this.read(path);
-    // Of some it has to be waited for.
-    return size % 2 === 0 || text === undefined ? undefined : sha256Hex(text);
+    // For every other text it has to be waited.
+    return text === undefined || /[02468]$/.test(text) ? undefined : sha256Hex(text);
   }
 
   rename(from: string, to: string): void {
@@ -58,6 +60,7 @@ export class MemoryDisk implements Disk {
   place(part: string, path: string, { mtime, mode }: { mtime: number; mode: number }): FileFacts {
     this.write(path, this.read(part) ?? '', mtime, mode, true);
     this.removeFile(part);
+    this.placed();
     return { ...(this.at(path) as Entry).facts };
   }
 
