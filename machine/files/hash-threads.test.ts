@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { expect, test } from 'vitest';
-import { sha256Hex } from '../../runtime/storage/devices/encodings.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { sha256Hex } from '../encodings.ts';
 import { HashThreads, mostThreads } from './hash-threads.ts';
 
 test('more files than threads are each hashed whole, and one that cannot be read holds up none', async () => {

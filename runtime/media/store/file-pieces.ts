@@ -5,8 +5,8 @@ import { promisify } from 'node:util';
 import { clamp } from '../../../common/clamp.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { hashThreads } from '../../../machine/files/hash-threads.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 /** Up to a mebibyte of a file as base64, with the size of the whole. */
 export interface FilePiece {

@@ -15,10 +15,10 @@ import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { inFolder } from '../../../../machine/files/in-folder.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
 import { sha256OfFile, smallBytes } from '../../../media/store/file-pieces.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 
 /** What the disk says of a file without reading it. */
 export interface FileFacts {

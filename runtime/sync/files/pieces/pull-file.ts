@@ -3,9 +3,9 @@ import { type FileHandle, open, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { tryWays } from '../../../../common/try-ways.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { inFolder } from '../../../../machine/files/in-folder.ts';
 import { sha256OfFile } from '../../../media/store/file-pieces.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { type Holder, readPieces } from './read-pieces.ts';
 
 /** Comes in one piece, and is on the disk sooner than another step could begin. */
