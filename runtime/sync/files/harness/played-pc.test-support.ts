@@ -39,6 +39,8 @@ export class PlayedPc {
   offset = 0;
   /** It ends at the next file that it puts into its place, before it can write that down. */
   diesPlacing = false;
+  /** What it had put into its place then. Deleted before the next start, it is as if it had never come. */
+  readonly unnoted = new Set<string>();
   run!: PlayedRun;
   #counter = 0;
 
@@ -50,7 +52,12 @@ export class PlayedPc {
     readonly all: PlayedPc[],
   ) {
     for (const table of tables) db.run(`DELETE FROM ${table}`);
-    disk.placed = () => this.diesPlacing && this.start();
+    disk.now = this.now;
+    disk.placed = (text) => {
+      if (!this.diesPlacing) return;
+      this.unnoted.add(text);
+      this.start();
+    };
     this.start();
   }
 
