@@ -172,6 +172,16 @@ test('my quests: five other to-dos, and of the work given away the three stuck l
   expect(myQuestsSection(services, mara, zone)).toContain('Given away: 500+ open');
 });
 
+test('whoever gave a task reads in its thread what the finishing turn still writes', async () => {
+  const { services, mara, ben, zone, add, chat } = await companyWithQuest();
+  const result = { summary: 'Written', evidence: [], verification: 'claimed_by_agent' as const, runId: 'run_card' };
+  add('card', { title: 'Card', assigneeId: ben, status: 'done', result });
+  const room = chat([mara, ben], { id: 'card' });
+  for (const runId of ['run_card', 'run_other'])
+    services.chats.postAgentMessage(room, ben, runId, { body: `Dear Eva, ${runId}`, state: 'streaming' });
+  expect(currentTaskSection(services, 'card', mara, zone).match(/Dear.*/g)).toEqual(['Dear Eva, run_card']);
+});
+
 test('the current task: its card, where its quest stands, and the thread since my last line', async () => {
   const { services, mara, ben, zone, add, chat, say } = await companyWithQuest();
   const room = chat([mara, ben], { id: 'q1', lead: mara });
