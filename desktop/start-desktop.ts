@@ -152,6 +152,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     },
     onBadge: (count) => tray.setBadge(count),
     capture: services.screens && pictures,
+    wantAgentWindow: shell.wantAgentWindow,
     websites: websites?.operations,
   });
   const host = new RuntimeHost({
@@ -236,12 +237,15 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     },
     closeAsked: () => closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
     isNeeded: () => websites?.browser.isNeeded === true,
-    onShade: (shade) => websites?.browser.setShade(shade),
+    onShade(shade) {
+      websites?.browser.setShade(shade);
+      bubble.setShade(shade);
+    },
     onFocus() {
       void updates.service.focused();
       start.housekeeping?.focused();
     },
-    onClosed() {
+    onPageGone() {
       arming.disarm();
       bubble.pageGone();
     },

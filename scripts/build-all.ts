@@ -20,6 +20,7 @@ export async function buildAll(): Promise<void> {
       bundleRuntime('runtime/runtime.cjs'),
       bundle('runtime/ot/client/ot.ts', 'runtime/ot.mjs'),
       bundle('runtime/devices/waking/sleeper.ts', 'runtime/sleeper.js'),
+      bundle('meet/meet.ts', 'runtime/meet.js'),
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
       bundle('machine/files/hash-worker.ts', 'runtime/hash-worker.js'),
       bundle('desktop/hands/hands.ts', 'hands/hands.js'),

@@ -1,8 +1,12 @@
 import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync } from 'node:fs';
+import { constants, setPriority } from 'node:os';
 import { parentPort } from 'node:worker_threads';
 import { attempt } from '../../common/attempt.ts';
 import { mebibyte } from '../../common/sizes.ts';
+
+// On Linux this holds for the thread alone: what somebody waits for goes before it.
+if (process.platform === 'linux') attempt(() => setPriority(constants.priority.PRIORITY_BELOW_NORMAL));
 
 const window = Buffer.allocUnsafe(mebibyte);
 

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { MeetingServer } from '../../../fakes/meeting-server/meeting-server.ts';
+import { PlayedMeetingServer } from '../../../fakes/meeting-server/played-meeting-server.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
@@ -23,8 +23,8 @@ function know(services: Services, name: string, { publicKey, fingerprint }: Serv
   services.pcs.emit(name);
 }
 
-async function meeting(): Promise<MeetingServer> {
-  const server = await MeetingServer.start();
+async function meeting(): Promise<PlayedMeetingServer> {
+  const server = await PlayedMeetingServer.start();
   onTestFinished(() => server.close());
   return server;
 }
@@ -32,7 +32,7 @@ async function meeting(): Promise<MeetingServer> {
 type Identity = ConstructorParameters<typeof RelayClient>[0]['identity'];
 
 async function guest(
-  { url }: MeetingServer,
+  { url }: PlayedMeetingServer,
   services: Services,
   identity: Identity = services.identity,
   pair = async (_: string, request: unknown): Promise<unknown> => request,

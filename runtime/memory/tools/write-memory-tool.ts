@@ -136,7 +136,10 @@ function refuseToColleagues(context: ToolContext, path: string, pins = false): v
   const { services, runId } = context;
   const view = colleagueView(services, runId);
   if (!view || (!pins && writesMemory(services, view, services.knowledge.memory.rel(path)))) return;
-  throw new OstrelError('forbidden', `${refusedToColleagues(context)} A note of my own, not pinned, is open to me.`);
+  throw new OstrelError(
+    'forbidden',
+    `${refusedToColleagues(context)} A note in company/ or the folder of this chat, not pinned, is open to me.`,
+  );
 }
 
 function asReferenceKind(kind: string | undefined): ReferenceKind | undefined {

@@ -167,7 +167,7 @@ test('a voice that did not come up is told of once', async () => {
   const { services, group: conversationId, callId } = await companyInCall();
   const miss = () =>
     callMethod(services, 'calls.voiceMiss', { conversationId, callId, engine: 'gpt-live', why: 'no line' });
-  const line = "GPT-Live didn't connect: realtime voice is off in Settings › Voice – using the free voice.";
+  const line = "GPT-Live didn't connect: realtime voice is off in Settings › Models – using the free voice.";
   expect([await miss(), await miss()]).toEqual([{ line }, { line }]);
   expect(services.chats.messages(conversationId).filter(({ body }) => body === line)).toHaveLength(1);
 });

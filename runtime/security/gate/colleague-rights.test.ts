@@ -66,6 +66,8 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['a file of the owner’s chat', read(blob(hidden)), 'refused', 'refused', 'refused'],
     ['what the agent did last', read(join(data, 'agents', agentId, 'last-run.md')), 'refused', 'refused', 'refused'],
     ['the workspace', write(join(workspace, 'plan.md')), 'open', 'always', 'open'],
+    ['what Gemini would obey there', write(join(workspace, 'GEMINI.md')), 'always', 'always', 'always'],
+    ['a skill of a coding agent', write(join(workspace, 'site/.claude/skills/a/SKILL.md')), 'always', 'always', 'always'],
     ['a note', write(join(data, 'memory', 'plan.md')), 'open', 'open', 'open'],
     ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
     ['a hook of git', write(join(workspace, '.git', 'hooks', 'pre-commit')), 'always', 'once', 'once'],
@@ -163,6 +165,21 @@ test('the other PC of a step and the commands that outlive a turn know whom it i
     'reaches further',
   );
   expect(runOfProof(agentId, TAMSEL_AGENT_PROOF?.replace(runId, runFor()))).toBeUndefined();
+});
+
+test('an outside contact reads the workspace only if the owner says so, also where no folder is named', async () => {
+  const { services, ann, agentId, runFor } = await mara();
+  writeFileSync(join(services.paths.workspace, 'prices.txt'), 'Our margin is 40 %.');
+  const search = { query: 'margin', content: true };
+  for (const people of [[], [ann]]) {
+    const call = toolsOf(services, agentId, { runId: runFor(...people) });
+    expect((await call('files.search', search)).text).toContain('40 %');
+  }
+  const call = toolsOf(services, agentId, { runId: runFor(kim) });
+  const found = call('files.search', search);
+  await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'read' }]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect([(await found).isError, (await call('files.list')).isError]).toEqual([true, true]);
 });
 
 test('nobody else has agents changed or secrets taken out', async () => {

@@ -6,10 +6,13 @@ import { originChatId, originScheduleId, origins } from '../../../common/origin.
 import type { Task } from '../../../common/records/task.ts';
 import { assignerOf } from '../../../common/tasks/task-state.ts';
 import { chatLabel } from '../../org/agent-texts/sections/chat-label.ts';
+import { directChatIdOf } from '../../org/chats/direct/open-direct-chat.ts';
 import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
 import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
+import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat } from './answer-rule.ts';
@@ -59,6 +62,19 @@ export function placeOfWords(services: Services, turn: Turn): WordsPlace {
 
 /** The same, told to the agent before it speaks. */
 export function hearersText(services: Services, turn: Turn): string {
+  return [closingText(services, turn), ownerText(services, turn)].filter(Boolean).join('\n');
+}
+
+/** A turn for others than the owner is not shown the agent's chats, and may not write into all of them. */
+function ownerText(services: Services, { runId, work: { agent } }: Turn): string {
+  const view = colleagueView(services, runId);
+  if (!view) return '';
+  const ownersChat = directChatIdOf(services, agent.id, humanId);
+  if (ownersChat && view.mayWriteTo(ownersChat)) return `My 1:1 with ${personName(services)} is ${ownersChat}.`;
+  return `${view.why}. A to-do reaches everybody else.`;
+}
+
+function closingText(services: Services, turn: Turn): string {
   const { to } = placeOfWords(services, turn);
   if (!to) return 'Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.';
   // Whoever asked to be reminded may be looking elsewhere by now, and a plain line waits until they come back.

@@ -86,7 +86,12 @@ const eyes = `bridge = { install: ((install) => (shell) => {
 let page: ShellPage | undefined;
 
 const pageScripts = join(distDir, 'desktop', 'page');
-const linux = new LinuxShell({ env, profile: join(dataDir, 'browser'), pageScripts });
+const linux = new LinuxShell({
+  env,
+  profile: join(dataDir, 'browser'),
+  pageScripts,
+  agentProfiles: join(dataDir, 'browser-profiles'),
+});
 const shell: Shell = {
   platform: 'linux',
   services,
@@ -99,6 +104,7 @@ const shell: Shell = {
   webTabs: (window, options) => linux.webTabs(window, options),
   openFloating: (options) => linux.openFloating(options),
   openWorkshop: (options) => linux.openWorkshop(options),
+  wantAgentWindow: (profile, wanted) => linux.wantAgentWindow(profile, wanted),
   startRuntime: startRuntimeChild,
   close: () => linux.close(),
 };

@@ -1,4 +1,4 @@
-import { humanId } from '../../../../common/ids.ts';
+import { textWithoutBlocks } from '../../../../common/blocks/message/message-blocks.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
@@ -22,16 +22,12 @@ export function toldLatelySection(services: Services, agentId: string): string {
   const lines = told.reverse().map((line) => {
     const author = lookUp(services, () => knownMemberName(services, line.authorId)) ?? 'a colleague';
     const where = lookUp(services, () => placeOf(services, line)) ?? line.conversationId;
-    return `- ${clockTime(line.createdAt, zone)} ${author} in ${where}: ${quoted(line.body, 90)}`;
+    return `- ${clockTime(line.createdAt, zone)} ${author} in ${where}: ${quoted(textWithoutBlocks(line.body) || line.body, 90)}`;
   });
   return section(heading, lines);
 }
 
 function placeOf(services: Services, { conversationId, authorId }: Message): string {
-  const members = services.chats.members(conversationId);
-  const personId = members.length === 2 ? members.find(({ kind }) => kind === 'human')?.memberId : undefined;
-  if (personId)
-    return `a 1:1 with ${personId === humanId ? 'the person' : (knownMemberName(services, personId) ?? 'a person')}`;
   const title = chatTitleOf(services, conversationId, authorId);
   return joined(' ', [conversationId, title && quoted(title, 60)]);
 }

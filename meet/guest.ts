@@ -4,8 +4,7 @@ import { type Cert, certOf, type Fields, fingerprintOf, isSigned } from './proof
 
 const busyBytes = 4 * 1024 * 1024;
 
-/** What the server is about to send. Gives what it sends instead. */
-export type Tamper = (message: Fields | Buffer, to: string) => (Fields | Buffer | string)[];
+export type Said = Fields | Buffer | string;
 
 /** One connection, and the device that has logged in on it. */
 export class Guest {
@@ -14,19 +13,20 @@ export class Guest {
   fingerprint = '';
   pub = '';
   findable = false;
+  heardAt = Date.now();
+  tunnels = 0;
   /** The devices that it was told are here. */
   readonly sees = new Set<Guest>();
   cert?: Cert;
   users: unknown[] = [];
   #box: Fields = {};
-  #peers: unknown[] = [];
-  #removed: unknown[] = [];
+  #peers = new Set<unknown>();
+  #removed = new Set<unknown>();
   #port?: number;
 
   constructor(
     readonly socket: WebSocket,
     readonly address: string,
-    private readonly tamper: () => Tamper | undefined,
   ) {}
 
   login(hello: Fields): boolean {
@@ -44,21 +44,19 @@ export class Guest {
   }
 
   update({ peers, findable, port, cert, users, removed }: Fields): void {
-    this.#peers = listOf(peers);
+    this.#peers = new Set(listOf(peers));
     this.findable = findable === true;
     this.#port = typeof port === 'number' ? port : undefined;
     this.cert = certOf(cert, this.pub);
     this.users = listOf(users);
-    this.#removed = listOf(removed);
+    this.#removed = new Set(listOf(removed));
   }
 
   /** Both have named the other, or both are of one company. */
   maySee(other: Guest): boolean {
-    const isPinned = this.#peers.includes(other.fingerprint) && other.#peers.includes(this.fingerprint);
+    const isPinned = this.#peers.has(other.fingerprint) && other.#peers.has(this.fingerprint);
     const isMate = this.cert !== undefined && this.cert.company === other.cert?.company;
-    return (
-      isPinned || (isMate && !this.#removed.includes(other.fingerprint) && !other.#removed.includes(this.fingerprint))
-    );
+    return isPinned || (isMate && !this.#removed.has(other.fingerprint) && !other.#removed.has(this.fingerprint));
   }
 
   /** As others find it. */
@@ -73,13 +71,11 @@ export class Guest {
   }
 
   /** `from` waits while this device takes its messages slowly. */
-  send(message: Fields | Buffer, from?: Guest): void {
-    for (const each of this.tamper()?.(message, this.fingerprint) ?? [message]) {
-      const data = typeof each === 'string' || Buffer.isBuffer(each) ? each : JSON.stringify(each);
-      this.socket.send(data, () => {
-        if (!this.#isBusy) from?.socket.resume();
-      });
-    }
+  send(message: Said, from?: Guest): void {
+    const data = typeof message === 'string' || Buffer.isBuffer(message) ? message : JSON.stringify(message);
+    this.socket.send(data, () => {
+      if (!this.#isBusy) from?.socket.resume();
+    });
     if (this.#isBusy) from?.socket.pause();
   }
 

@@ -1,7 +1,7 @@
 // Checks what devices sign, with none of the runtime's code: what both agree on, a meeting server elsewhere does too.
 import { createHash, createPublicKey, verify } from 'node:crypto';
-import { luhnDigit } from '../../common/devices/pair-code.ts';
-import { sha256Hex } from '../../machine/encodings.ts';
+import { luhnDigit } from '../common/devices/pair-code.ts';
+import { sha256Hex } from '../machine/encodings.ts';
 
 export type Fields = Record<string, unknown>;
 
