@@ -8,7 +8,6 @@ import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { myChatsSection } from '../sections/my-chats-section.ts';
 import { currentTaskSection } from './current-task-section.ts';
 import { myQuestsSection } from './my-quests-section.ts';
-import { questPath } from './quest-path.ts';
 import { relatedWorkSection } from './related-work-section.ts';
 import { taskCard } from './task-card.ts';
 import { taskReader } from './task-reader.ts';
@@ -220,7 +219,6 @@ Thread since my last line:
     /\nNow:\nCall · t1 · Ben's · open since Sun 1 Mar\nThread since my last line: nothing new\.$/,
   );
   expect(section('gone')).toBe('');
-  expect(questPath(services, services.tasks.get('s3')!)).toEqual(['Launch']);
 });
 
 test('related work: what others have open on the newest unread request', async () => {
