@@ -4,7 +4,7 @@ import { Database } from '../runtime/storage/database.ts';
 import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { fillBigCompany } from './big-company.ts';
 import { percentile, report, timeOf } from './measure.ts';
-import { join, until, withPc } from './two-pcs.ts';
+import { aim, join, timeWithWaits, until, withPc } from './two-pcs.ts';
 import { withFolder } from './with-runtime.ts';
 
 const lines = 30;
@@ -34,28 +34,13 @@ export async function run(): Promise<void> {
 /** `bare`: how long the same rows took without anything around them. */
 async function firstSync(home: RuntimeProcess, laptop: RuntimeProcess, bare: number): Promise<void> {
   await join(home, laptop);
-  let isOver = false;
-  const waits = Promise.all([home, laptop].map((pc) => longestWait(pc, () => isOver)));
-  const value = await timeOf(() => until(() => isLinkedUp(home)));
-  isOver = true;
+  const { value, reportWaits } = await timeWithWaits([home, laptop], () => until(() => isLinkedUp(home)));
   report('ms', { label: 'fill a new PC with 110,000 records', value }, { label: 'bare inserts', value: bare });
-  for (const [at, wait] of (await waits).entries())
-    report('ms', { label: `the longest wait for ${at ? 'the new PC' : 'the old one'}`, value: wait }, aim(100));
+  reportWaits();
 }
 
 /** By its log: another connection to the data file would hold up the one that is measured. */
 const isLinkedUp = (pc: RuntimeProcess) => pc.log().some(({ msg }) => msg === 'linked device caught up');
-const aim = (value: number) => ({ label: 'the aim', value });
-
-async function longestWait(pc: RuntimeProcess, isOver: () => boolean): Promise<number> {
-  const client = await pc.connect();
-  let longest = 0;
-  while (!isOver()) {
-    longest = Math.max(longest, await timeOf(() => client.call('devices.list')));
-    await sleep(25);
-  }
-  return longest;
-}
 
 async function lineByLine(home: RuntimeProcess, laptop: RuntimeProcess, conversationId: string): Promise<void> {
   const times: number[] = [];

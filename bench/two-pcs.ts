@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
+import { report, timeOf } from './measure.ts';
 import { withRuntimeOn } from './with-runtime.ts';
 
 const addresses = ['127.9.1.1', '127.9.1.2'];
@@ -38,4 +39,32 @@ export async function join(home: RuntimeProcess, laptop: RuntimeProcess): Promis
 
 export async function until(check: () => unknown): Promise<void> {
   while (!(await check())) await sleep(5);
+}
+
+export const aim = (value: number) => ({ label: 'the aim', value });
+
+/** The milliseconds of `work`, during which both PCs, the old one first, are asked something else again and again. */
+export async function timeWithWaits(
+  pcs: readonly [RuntimeProcess, RuntimeProcess],
+  work: () => Promise<void>,
+): Promise<{ value: number; reportWaits(): void }> {
+  let isOver = false;
+  const longestWait = async (pc: RuntimeProcess) => {
+    const client = await pc.connect();
+    let longest = 0;
+    while (!isOver) {
+      longest = Math.max(longest, await timeOf(() => client.call('devices.list')));
+      await sleep(25);
+    }
+    return longest;
+  };
+  const waits = Promise.all(pcs.map(longestWait));
+  const value = await timeOf(work);
+  isOver = true;
+  const [old = 0, fresh = 0] = await waits;
+  const reportWaits = () => {
+    report('ms', { label: 'the longest wait for the old one', value: old }, aim(100));
+    report('ms', { label: 'the longest wait for the new PC', value: fresh }, aim(100));
+  };
+  return { value, reportWaits };
 }

@@ -245,7 +245,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       void updates.service.focused();
       start.housekeeping?.focused();
     },
-    onClosed() {
+    onPageGone() {
       arming.disarm();
       bubble.pageGone();
     },

@@ -307,11 +307,11 @@ export class BrowserSessions {
     return session;
   }
 
-  /** A browser that was open before Secure mode was chosen gets its guard with its next use. */
+  /** A browser that was open before it needed a guard gets one with its next use. */
   async #guard(session: BrowserSession): Promise<void> {
     const { rules, personHas } = this.options;
     if (!this.#guards.has(session)) {
-      if (!rules.active()) return;
+      if (!rules.active(session.agentId)) return;
       const guard = new SiteGuard(session, rules, () => personHas(session.agentId));
       this.#guards.set(session, guard.install());
     }

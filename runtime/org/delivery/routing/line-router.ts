@@ -10,6 +10,7 @@ import { isInLiveCall } from '../../../calls/call-running.ts';
 import type { Services } from '../../../services.ts';
 import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
 import { runDidWork } from '../brakes/run-did-work.ts';
+import { isClosingLine } from '../closing-line.ts';
 import { unansweredKey } from '../wake-keys.ts';
 import { placeUnaddressed } from './place-unaddressed.ts';
 import { RoutedLine } from './routed-line.ts';
@@ -92,16 +93,11 @@ function expectsAnswer(services: Services, { line, agentLike, chat }: RoutedLine
   if (line.silent || isExternalAgentId(line.authorId)) return false;
   if (!agentLike) return true;
   if (line.meta.via === 'voice' || isInLiveCall(services, line.authorId, chat.id)) return false;
-  return !asksPerson(line) && !reportsFinish(services, line);
+  // Whoever gave the task is told of the finish itself, and reads these words then.
+  return !asksPerson(line) && !isClosingLine(services, line);
 }
 
 /** Only people can answer an ask. */
 function asksPerson({ body }: Message): boolean {
   return uiBlocksOf(body).some(({ block }) => isAskBlock(block));
-}
-
-/** The closing words of the turn that finished the task: whoever gave the task is told of the finish itself. */
-function reportsFinish({ tasks }: Services, { conversationId, taskId, runId }: Message): boolean {
-  const task = runId && tasks.repo.get(taskId ?? conversationId);
-  return !!task && task.result?.runId === runId;
 }
