@@ -21,6 +21,7 @@ export async function buildAll(): Promise<void> {
       bundle('runtime/ot/client/ot.ts', 'runtime/ot.mjs'),
       bundle('runtime/devices/waking/sleeper.ts', 'runtime/sleeper.js'),
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
+      bundle('runtime/numbers/thread/merge-worker.ts', 'runtime/merge-worker.js'),
       bundle('desktop/hands/hands.ts', 'hands/hands.js'),
       bundle('desktop/hands/eyes/eyes-worker.ts', 'hands/eyes-worker.js'),
       bundle('scripts/start.ts', 'start.js'),

@@ -40,7 +40,7 @@ export function numberedPc(name: string, since = 0, db = databaseAt()) {
   const [log, bus] = [memoryLog(), new EventBus()];
   const announced: string[] = [];
   bus.on('numbers.changed', ({ list, n }) => announced.push(`${list} ${n}`));
-  const betweenTurns = async <T>(step: () => T) => step();
+  const betweenTurns = async <T>(step: () => T | Promise<T>) => step();
   const ownerName = () => `Owner of ${name}`;
   const numbers = new Numbers({ db, clock, log, bus, paths, ownerName, stampIds: true, betweenTurns });
 
