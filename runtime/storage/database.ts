@@ -117,6 +117,7 @@ export class Database {
   }
 
   close(): void {
+    this.beforeWrite?.();
     try {
       this.raw.pragma('optimize');
     } catch {

@@ -41,8 +41,8 @@ export class JournalMoves {
       this.#rewriter ??= new CellRewriter(this.db, new Map(this.#kv.get<Moves<string>>(namespace, 'ids')));
       const columns = referenceColumns(this.db).filter(isInJournal);
       let end = last;
-      for (; end > 0 && performance.now() < until; end -= rowsAtOnce)
-        this.#rewriter.rewriteRows(columns, end - rowsAtOnce, end);
+      do this.#rewriter.rewriteRows(columns, end - rowsAtOnce, end);
+      while ((end -= rowsAtOnce) > 0 && performance.now() < until);
       if (end > 0) this.#kv.set(namespace, 'end', end, 0);
       else this.#kv.deletePrefix(namespace, '');
       return end > 0;

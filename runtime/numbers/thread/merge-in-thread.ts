@@ -34,7 +34,6 @@ export async function mergeInThread<Done>(
       worker.once('error', () => resolve(undefined));
       worker.once('exit', () => resolve(undefined));
     });
-    if (!db.isOpen) giveWay(phase);
     if (hasGivenWay) return 'gave way';
     db.beforeWrite = undefined;
     return result && commits(db, phase) ? { done: merged(result) } : 'failed';
