@@ -152,6 +152,11 @@ export class Numbers {
     return this.#merger.merge(given, { message: 'numbers joined', placed: { devices: me.device } });
   }
 
+  /** After ids have moved, the steps of the agents' runs hold old ones for a while. */
+  journalFollowed(): Promise<void> {
+    return this.#merger.journalFollowed;
+  }
+
   /** Takes in one synced entry of a list. Fails where a number would have to move: that waits for an `exchange`. */
   put({ list, entry }: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): void {
     this.db.tx(() => {

@@ -53,8 +53,7 @@ interface Told {
 /** Merges lists of users and devices into this PC's, and lets all that carries a number follow. */
 export class ListsMerger {
   readonly #moving = new SerialQueue();
-  /** Until then, the steps of the agents' runs may hold old ids. */
-  #journal = Promise.resolve();
+  journalFollowed = Promise.resolve();
 
   constructor(
     private readonly options: MergerOptions,
@@ -75,7 +74,7 @@ export class ListsMerger {
       const move = async () => {
         resolve(await this.#moveIds(given, told));
         // The caller goes on, but the agents read there what they did.
-        await this.#journal;
+        await this.journalFollowed;
       };
       this.#moving.run(() => this.options.betweenTurns(move)).catch(reject);
     });
@@ -115,8 +114,8 @@ export class ListsMerger {
   #merged(result: NumberingResult, { message, placed = {} }: Told): NumberingResult {
     const { db, paths, log, bus } = this.options;
     const { users, devices, ids, restamped } = result;
-    if (ids.length > 0) this.#journal = this.#followJournal();
-    this.versions()?.renumbered(result, this.#journal);
+    if (ids.length > 0) this.journalFollowed = this.#followJournal();
+    this.versions()?.renumbered(result, this.journalFollowed);
     if (ids.length > 0) {
       followMovedIds(db, paths, log);
       guarded(log, 'numbers: an announcement failed', () => bus.emit('ids.moved', { ids }));

@@ -81,12 +81,11 @@ export class LedgerSync {
   }
 
   async #answer(given: unknown, caller: string): Promise<unknown> {
-    const { pcs, sync } = this.services;
+    const { pcs, numbers } = this.services;
     if (!pcs.isOwn(caller)) throw new OstrelError('forbidden', 'This PC takes no record request from that PC.');
     const params = asObject(given);
     if (params.op === 'fetch') {
-      // After ids have moved, those in the journal follow first.
-      await sync.records.stamped();
+      await numbers.journalFollowed();
       return answerRunItems(this.services, params);
     }
     if (params.op === 'forget') return this.forgets.answer(params);
