@@ -1,6 +1,6 @@
 import { defineConfig } from 'vitest/config';
 
-const moduleTests = '{common,machine,runtime,desktop,app,fakes}/**/*.test.ts';
+const moduleTests = '{common,machine,runtime,meet,desktop,app,fakes}/**/*.test.ts';
 const mockingTests = '**/*.mocks.test.ts';
 /** They need programs of the system, such as a screen. */
 const realPrograms = 'tests/{peers,desktop/*}/**/*.test.ts';

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { newId } from '../common/ids.ts';
+import { sha256Hex, toBase64Url } from '../machine/encodings.ts';
 import { ensureUserNumber } from '../runtime/numbers/ensure-user-number.ts';
 import { newPerson } from '../runtime/org/people/person-edit.ts';
 import type { Services } from '../runtime/services.ts';
-import { sha256Hex, toBase64Url } from '../runtime/storage/devices/encodings.ts';
 import { newKeyPair, rawPublicKey } from '../runtime/storage/devices/keys.ts';
 import { report, timeOf } from './measure.ts';
 import { withFolder, withRuntimeOn } from './with-runtime.ts';

@@ -19,6 +19,11 @@ export function colleagueThread(people: readonly string[]): string {
   return `for:${[...people].sort().join('+')}`;
 }
 
+/** Nobody when the thread is the owner's. */
+export function colleaguesOfThread(thread: string): string[] {
+  return /^(?:nearby:)?for:(.+)$/.exec(thread)?.[1]?.split('+') ?? [];
+}
+
 /** Whether all that was done in the thread was done for people of whom this is one: it holds only what they all read. */
 export function isThreadFor(thread: string, personId: string): boolean {
   return thread.startsWith('for:') && thread.slice('for:'.length).split('+').includes(personId);

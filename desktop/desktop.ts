@@ -39,6 +39,8 @@ await startApp({
     if (platform !== 'linux') throw new Error('The desktop app runs on Linux only so far.');
     const icon = join(appDir, 'ui', 'icon.png');
     const profile = join(dataDir, 'Partitions', 'window');
-    return openLinuxShell({ env, icon, log, opensWindow, profile, pageScripts: join(appDir, 'desktop', 'page') });
+    const pageScripts = join(appDir, 'desktop', 'page');
+    const agentProfiles = join(dataDir, 'browser-profiles');
+    return openLinuxShell({ env, icon, log, opensWindow, profile, pageScripts, agentProfiles });
   },
 });

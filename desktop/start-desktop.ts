@@ -236,7 +236,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     },
     closeAsked: () => closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
     isNeeded: () => websites?.browser.isNeeded === true,
-    onShade: (shade) => websites?.browser.setShade(shade),
+    onShade(shade) {
+      websites?.browser.setShade(shade);
+      bubble.setShade(shade);
+    },
     onFocus() {
       void updates.service.focused();
       start.housekeeping?.focused();

@@ -2,10 +2,10 @@ import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gate } from '../fakes/model-server/steps.ts';
+import { sha256Hex } from '../machine/encodings.ts';
 import { sample } from '../runtime/media/samples.test-support.ts';
 import { maxPathBytes } from '../runtime/media/store/file-limits.ts';
 import { agentFolderPath } from '../runtime/storage/agent-folder.ts';
-import { sha256Hex } from '../runtime/storage/devices/encodings.ts';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
 import { talkToModel } from './support/talk-to-model.ts';
 import { tempFolder } from './support/temp-folder.ts';

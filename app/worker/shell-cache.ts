@@ -6,6 +6,7 @@ declare const pageBuild: { tag: string; required: string[]; further: string[] };
 const { tag, required, further } = pageBuild;
 const cacheName = `ostrel-shell-${tag}`;
 const entryPage = '/index.html';
+const patienceMs = 3000;
 const untouched = ['/rpc', '/ws', '/files/', '/api/', '/pair', '/sandbox/'];
 
 export async function fillCache(): Promise<void> {
@@ -36,9 +37,16 @@ export function answerFor(event: FetchEvent): Promise<Response> | undefined {
 
 /** The cached entry page is the one installed with this cache, whose scripts are all there: no later page replaces it. */
 async function openPage(request: Request): Promise<Response> {
-  const fresh = await fetch(request).catch(() => undefined);
+  const asked = fetch(request).catch(() => undefined);
+  const cached = await caches.match(entryPage, { cacheName });
+  const fresh = await (cached ? Promise.race([asked, patience()]) : asked);
   if (fresh && fresh.status < 500) return fresh;
-  return (await caches.match(entryPage, { cacheName })) ?? fresh ?? new Response('Offline', { status: 503 });
+  return cached ?? fresh ?? new Response('Offline', { status: 503 });
+}
+
+/** On a train the network may take a request and never answer. */
+function patience(): Promise<undefined> {
+  return new Promise((resolve) => setTimeout(resolve, patienceMs));
 }
 
 async function cachedFile(event: FetchEvent, refresh: boolean): Promise<Response> {

@@ -58,6 +58,8 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
   outdated?: { version?: string };
   /** How many of the company's changes it lacks at most, while it is away. */
   behind?: number;
+  /** The phone or browser that asks for the list. */
+  asks?: true;
 }
 
 export function deviceFromRow(row: Row): Device {

@@ -15,6 +15,7 @@ import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import type { WindowChannel } from '../window/channels/window-channel.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { ScreenCapture } from '../window/pictures/screen-capture.ts';
+import type { Shade } from '../window/title-bar.ts';
 import type { TrayIcon } from '../window/tray/tray-icon.ts';
 
 interface Parts {
@@ -45,6 +46,7 @@ export class CompanyBubble {
   #lock?: BubbleLock;
   #again?: NodeJS.Timeout;
   #asked = false;
+  #shade?: Shade;
   #disposed = false;
 
   constructor(private readonly parts: Parts) {}
@@ -81,6 +83,11 @@ export class CompanyBubble {
     const { conversationId, title } = asObject(call);
     const isCall = isPlainObject(call) && asText(conversationId) !== '';
     this.#bar?.setCall(isCall ? { conversationId: asText(conversationId), title: asText(title) } : null);
+  }
+
+  setShade(shade: Shade): void {
+    this.#shade = shade;
+    this.#bar?.setShade(shade);
   }
 
   pageGone(): void {
@@ -144,6 +151,7 @@ export class CompanyBubble {
     if (isGone) throw new Error('Its browser has ended.');
     this.#bar = opened.bar;
     this.#close = opened.close;
+    if (this.#shade) opened.bar.setShade(this.#shade);
     this.#tell(opened.bar.shown);
   }
 

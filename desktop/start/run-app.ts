@@ -17,7 +17,6 @@ import { sayNotStarted, tell } from './say-not-started.ts';
 import type { Run } from './start-app.ts';
 import { showStartNotice } from './start-notices.ts';
 import { tellKeyDenied } from './storage-key/find-key-name.ts';
-import { systemLanguages } from './system-languages.ts';
 
 interface AppRun extends Run {
   shell: Shell;
@@ -119,4 +118,13 @@ export async function runApp(run: AppRun): Promise<void> {
 function quitOnSignals({ quit, endSession }: { quit(): void; endSession(): void }): void {
   process.on('SIGINT', quit);
   for (const signal of ['SIGTERM', 'SIGHUP'] as const) process.on(signal, endSession);
+}
+
+/** What the person set for their programs, the preferred one first: "de-DE", "en". */
+function systemLanguages(env: NodeJS.ProcessEnv): string[] {
+  const { LC_ALL, LC_MESSAGES, LANG, LANGUAGE = '' } = env;
+  const names = [...LANGUAGE.split(':'), LC_ALL || LC_MESSAGES || LANG || ''];
+  const tags = names.map((name) => name.replace(/[.@].*$/, '').replace('_', '-'));
+  const known = tags.filter((tag) => /^[a-z]{2,3}(-[A-Za-z]{2,4})?$/.test(tag));
+  return known.length > 0 ? [...new Set(known)] : [Intl.DateTimeFormat().resolvedOptions().locale];
 }

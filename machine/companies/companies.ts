@@ -7,6 +7,8 @@ import { OstrelError } from '../../common/errors.ts';
 import { asObject, trimmed } from '../../common/json.ts';
 import type { Company } from '../../common/records/company.ts';
 import { parseSettingsText } from '../../common/settings/parse-settings-text.ts';
+import { freeName } from '../../common/text/free-name.ts';
+import { isThere } from '../files/is-there.ts';
 import { samePath } from '../files/path-keys.ts';
 
 export const noCompanyText = 'There is no company with this id on this PC (companies.list).';
@@ -44,6 +46,11 @@ export function companyIds(dir: string): string[] {
 /** Also through a link, by which a company lies on another drive. Not while that one is gone. */
 export function isFolder(path: string): boolean {
   return attempt(() => statSync(path).isDirectory()) ?? false;
+}
+
+/** For a new company. Whatever stands under a name uses it up. */
+export function freeCompanyId(dir: string): string {
+  return freeName('company', (id) => id === 'company' || isThere(join(dir, id)));
 }
 
 export function companyFolder({ dir, first }: NonNullable<AppFacts['companies']>, id: string | null): string {

@@ -5,14 +5,19 @@ const windowsRetryDelaysMs = [5, 15, 30];
 
 /**
  * Renames `source` over `target`. A target that a reader or a virus scanner holds cannot be replaced on Windows:
- * it is tried again shortly, and then written into, in which case `source` stays for the caller to remove.
+ * it is tried again shortly, and then written into: false says that `source` stays for the caller to remove.
  */
-export function moveIntoPlace(source: string, target: string, platform = process.platform, rename = renameSync): void {
+export function moveIntoPlace(
+  source: string,
+  target: string,
+  platform = process.platform,
+  rename = renameSync,
+): boolean {
   const delays = platform === 'win32' ? [...windowsRetryDelaysMs] : [];
   for (;;) {
     try {
       rename(source, target);
-      return;
+      return true;
     } catch (error) {
       if (!isHeld(error)) throw error;
       const delay = delays.shift();
@@ -23,7 +28,7 @@ export function moveIntoPlace(source: string, target: string, platform = process
       const status = lstatSync(target, { throwIfNoEntry: false });
       if (status && !status.isFile()) throw error;
       overwrite(openSync(target, status ? 'r+' : 'wx+', 0o600), readFileSync(source));
-      return;
+      return false;
     }
   }
 }

@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs';
 import { extname, join } from 'node:path';
+import { isThere } from './is-there.ts';
 
 /** Of one name, on nearly every file system. Letters of most scripts take two or three. */
 const maxBytes = 255;
@@ -25,10 +25,10 @@ export function* numberedPaths(dir: string, name: string, { isFolder }: Named = 
   for (let nth = 1; ; nth++) yield join(dir, fitName(name, { isFolder, mark: nth === 1 ? '' : ` (${nth})` }));
 }
 
-/** The first of them under which nothing stands. A link counts, wherever it leads. */
+/** The first of them under which nothing stands. */
 export function freePath(dir: string, name: string, kind: Named = {}): string {
   const paths = numberedPaths(dir, name, kind);
   let path = paths.next().value;
-  while (lstatSync(path, { throwIfNoEntry: false })) path = paths.next().value;
+  while (isThere(path)) path = paths.next().value;
   return path;
 }

@@ -2,7 +2,7 @@ import type { KeyObject } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
 import type { JsonObject } from '../../common/json.ts';
-import { fromBase64Url, toBase64Url } from '../storage/devices/encodings.ts';
+import { fromBase64Url, toBase64Url } from '../../machine/encodings.ts';
 import { exportPrivateKey, importPrivateKey, newKeyPair, rawPublicKey } from '../storage/devices/keys.ts';
 import { runtimeKeyFile } from '../storage/host/runtime-key.ts';
 import { IdentityKeyUnavailable } from './identity-key-unavailable.ts';

@@ -1,7 +1,6 @@
 import type { Method } from '../../common/methods/methods.ts';
 import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
-import { registerAccountsRpc } from './accounts/register-accounts-rpc.ts';
-import { registerGithubRpc } from './accounts/register-github-rpc.ts';
+import { registerAccountsRpc, registerGithubRpc } from './accounts/register-accounts-rpc.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
 import { registerAppsRpc } from './apps/register-apps-rpc.ts';
 import { registerPortabilityRpc } from './backup/register-portability-rpc.ts';
@@ -17,33 +16,29 @@ import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerCompaniesRpc } from './companies/register-companies-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
-import { registerComputerRpc } from './devices/register-computer-rpc.ts';
-import { registerDevicesRpc } from './devices/register-devices-rpc.ts';
-import { registerRemoteRpc } from './devices/register-remote-rpc.ts';
-import { registerWebAppRpc } from './devices/register-web-app-rpc.ts';
+import {
+  registerComputerRpc,
+  registerDevicesRpc,
+  registerRemoteRpc,
+  registerWebAppRpc,
+} from './devices/register-devices-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
 import { registerFeedbackRpc } from './feedback/register-feedback-rpc.ts';
 import { registerFilesRpc } from './files/register-files-rpc.ts';
 import { registerMediaRpc } from './media/register-media-rpc.ts';
-import { registerKnowledgeRpc } from './memory/register-knowledge-rpc.ts';
-import { registerNotesRpc } from './memory/register-notes-rpc.ts';
+import { registerKnowledgeRpc, registerNotesRpc } from './memory/register-memory-rpc.ts';
 import { registerModelsRpc } from './models/register-models-rpc.ts';
-import { registerPaneRpc } from './pane/register-pane-rpc.ts';
-import { registerTabsRpc } from './pane/register-tabs-rpc.ts';
+import { registerPaneRpc, registerTabsRpc } from './pane/register-pane-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
 import { registerPhoneRpc, registerPhoneUseRpc } from './phone-use/register-phone-use-rpc.ts';
-import { registerAgentCoreRpc } from './prompts/register-agent-core-rpc.ts';
-import { registerTextsRpc } from './prompts/register-texts-rpc.ts';
+import { registerAgentCoreRpc, registerTextsRpc } from './prompts/register-prompts-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerSecretsRpc } from './secrets/register-secrets-rpc.ts';
 import { registerSecurityRpc } from './security/register-security-rpc.ts';
 import { registerSplitsRpc } from './splits/register-splits-rpc.ts';
-import { registerOnboardingRpc } from './system/register-onboarding-rpc.ts';
 import { registerSessionInfoRpc } from './system/register-session-info-rpc.ts';
-import { registerSettingsRpc } from './system/register-settings-rpc.ts';
-import { registerSystemRpc } from './system/register-system-rpc.ts';
-import { registerTasksRpc } from './tasks/register-tasks-rpc.ts';
-import { registerTodosRpc } from './tasks/register-todos-rpc.ts';
+import { registerOnboardingRpc, registerSettingsRpc, registerSystemRpc } from './system/register-system-rpc.ts';
+import { registerTasksRpc, registerTodosRpc } from './tasks/register-tasks-rpc.ts';
 import { registerVoiceRpc } from './voice/register-voice-rpc.ts';
 import { registerWorkRpc } from './work/register-work-rpc.ts';
 

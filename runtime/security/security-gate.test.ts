@@ -1,6 +1,7 @@
 import { mkdirSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { OstrelError } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import type { SecuritySettings } from '../../common/security/security-settings.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
@@ -75,6 +76,18 @@ test('a late "Allow once" wakes the agent and holds for that agent and step, onc
   await allowLate();
   services.clock.advance(86_400_001);
   expect((await askLate()).ok).toBe(false);
+});
+
+test('what waited for an answer goes with the turn that the person stops, and stays when another end cuts it off', async () => {
+  const { services, ask } = await secureCompany();
+  for (const stopKind of ['shutdown', 'human'] as const) {
+    const turn = new AbortController();
+    const waiting = ask({ signal: turn.signal });
+    turn.abort(new OstrelError('cancelled', 'Stopped', { details: { stopKind } }));
+    expect((await waiting).ok).toBe(false);
+    const left = stopKind === 'human' ? 0 : 1;
+    expect([services.security.requests(), services.tasks.todos()].map(({ length }) => length)).toEqual([left, left]);
+  }
 });
 
 test('an agent is not woken for a step that ran in the same chat before', async () => {

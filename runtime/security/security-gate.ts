@@ -1,4 +1,4 @@
-import { win32 } from 'node:path';
+import { join, win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import type { RequestChoice, SecurityRequestView } from '../../common/records/security-request.ts';
@@ -17,6 +17,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
+import { resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
 import { askPerson } from './requests/ask-person.ts';
@@ -149,7 +150,9 @@ export class SecurityGate {
     const people = runId ? colleaguesBehind(this.services, runId) : [];
     const security = this.current();
     if (people.length === 0) return fileScopeOf(security, this.#places, agentId);
-    return fileScopeOf(engineSecurityFor(security), placesFor(people, this.#places), agentId);
+    const scope = fileScopeOf(engineSecurityFor(security), placesFor(people, this.#places), agentId);
+    // Which notes are theirs to change, only the gate knows.
+    return { ...scope, guarded: [...scope.guarded, resolveRealPath(join(this.services.paths.data, 'memory'))] };
   }
 
   /** A text as a model may read it. */

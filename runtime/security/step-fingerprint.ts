@@ -1,5 +1,5 @@
 import { canonicalJson } from '../../common/canonical-json.ts';
-import { sha256Hex } from '../storage/devices/encodings.ts';
+import { sha256Hex } from '../../machine/encodings.ts';
 
 /** Two calls are the same step exactly when this is equal. */
 export function stepFingerprint(name: string, args: unknown): string {

@@ -5,6 +5,7 @@ import type { Services } from '../services.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
 import { KvStore } from '../storage/kv-store.ts';
+import { buildSync } from '../sync/build-sync.ts';
 import { openCompanyData } from './open-company-data.ts';
 import { runShutdownSteps } from './run-shutdown-steps.ts';
 import { type Ground, serviceBuilders } from './service-builders.ts';
@@ -40,6 +41,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
       const built = build(services, options);
       Object.assign(services, { [name]: built instanceof Promise ? await built : built });
     }
+    buildSync(services);
     services.chats.ensureCompanyRoom();
     return { services };
   } catch (error) {

@@ -25,7 +25,9 @@ interface OpenOptions {
 /** What a start owes the company before anybody can call: its first agent, its chats, and word of what happened. */
 export function openCompany(services: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
   if (!fakeEngine) void services.posixShell.detect();
-  if (services.host.app.start !== 'join') services.org.ensureSeed();
+  // One that has just joined a company may not have its agents yet.
+  const joins = services.host.app.start === 'join' || services.pcs.linked().length > 0;
+  if (!joins) services.org.ensureSeed();
   onStop(keepDefaultChats(services));
   services.rootMaps.start();
   onStop(followStandards(services));

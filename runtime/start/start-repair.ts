@@ -2,11 +2,11 @@ import { errorText, OstrelError } from '../../common/errors.ts';
 import type { RepairProblem } from '../../common/records/repair-state.ts';
 import { systemClock } from '../../common/time/clock.ts';
 import { RuntimeLog } from '../../machine/log/runtime-log.ts';
-import { notBuilt } from '../not-built.ts';
 import { registerRepairRpc } from '../rpc/backup/register-repair-rpc.ts';
 import { registerSessionInfoRpc } from '../rpc/system/register-session-info-rpc.ts';
 import type { BootState } from '../server/boot/boot-state.ts';
 import { RepairMode } from '../server/repair/repair-mode.ts';
+import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
 import { RpcHub } from '../server/rpc/rpc-hub.ts';
 import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../services.ts';
@@ -39,7 +39,7 @@ export function startRepair(options: StartOptions, journal: BootState, problem: 
   registry.add('system.restartReadiness', main, () => ({ ready: true, reasons: [] }));
   registry.add('system.prepareRestart', main, () => ({ ok: true }));
   registry.add('devices.bye', main, () => ({ ok: true, sleeper: false }));
-  const rpc = new RpcHub(services, notBuilt('extras'), registry);
+  const rpc = new RpcHub(services, {} as RpcExtras, registry);
   return {
     attach: (connection, scope = { kind: 'owner' }) => rpc.attach(connection, scope),
     async shutdown(reason) {

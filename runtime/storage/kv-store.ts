@@ -31,6 +31,11 @@ export class KvStore {
     );
   }
 
+  /** Several changes in one transaction, which takes hardly longer than one of them. */
+  together<Result>(work: () => Result): Result {
+    return this.db.tx(work);
+  }
+
   /** Writes only when the key is absent, and says whether it did. */
   insert(ns: string, key: string, value: unknown, at: number): boolean {
     const sql = 'INSERT INTO kv (ns, key, value, updated_at) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING';

@@ -1,4 +1,3 @@
-import { notBuilt } from '../not-built.ts';
 import type { PieceServer } from './files/pieces/file-piece-servers.ts';
 import type { LoginRenewals } from './kinds/logins/login-renewals.ts';
 import type { LedgerSync } from './ledger/ledger-sync.ts';
@@ -7,14 +6,17 @@ import type { AgentMoves } from './moves/agent-moves.ts';
 import type { SyncRecords } from './records/sync-records.ts';
 import type { SyncGates } from './sync-gates.ts';
 
-/** Keeps the company alike on all of its devices. Each part reaches the others through `services.sync`. */
+/**
+ * Keeps the company alike on all of its devices. Each part reaches the others through `services.sync`; `buildSync` makes
+ * them once the other services stand.
+ */
 export class CompanySync {
-  records = notBuilt<SyncRecords>('sync.records');
-  gates = notBuilt<SyncGates>('sync.gates');
-  links = notBuilt<SyncLinks>('sync.links');
-  ledger = notBuilt<LedgerSync>('sync.ledger');
-  moves = notBuilt<AgentMoves>('sync.moves');
-  renewals = notBuilt<LoginRenewals>('sync.renewals');
+  records!: SyncRecords;
+  gates!: SyncGates;
+  links!: SyncLinks;
+  ledger!: LedgerSync;
+  moves!: AgentMoves;
+  renewals!: LoginRenewals;
   /** By the `op` with which other PCs ask for a file. */
   readonly pieceServers = new Map<string, PieceServer>();
 }

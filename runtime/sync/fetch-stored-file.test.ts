@@ -1,6 +1,8 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { memoryLog } from '../../tests/support/memory-log.ts';
+import { sample } from '../media/samples.test-support.ts';
+import { FileRepo } from '../media/store/file-repo.ts';
 import { fetchStoredFile } from './fetch-stored-file.ts';
 import { ownPcs } from './files/harness/own-pcs.test-support.ts';
 
@@ -26,4 +28,19 @@ test('a stored file that was lost here comes from another PC, once for all who a
     false,
     false,
   ]);
+});
+
+test('what a document is like is read once its bytes are here', async () => {
+  const { home, laptop, link } = await ownPcs();
+  const here = home.services;
+  const file = await laptop.services.files.put(sample('letter.pdf'), 'letter.pdf');
+  new FileRepo(here.db).insert(file);
+  link.isUp = false;
+  here.media.record(file);
+  await here.media.idle();
+  expect(here.media.library.get(file.id)?.pages).toBeUndefined();
+  link.isUp = true;
+  expect(await fetchStoredFile(here, file.id)).toBe(true);
+  await here.media.idle();
+  expect(here.media.library.get(file.id)?.pages).toBe(1);
 });

@@ -7,7 +7,7 @@ import { realDisk } from './files/mirror/disk.ts';
 import { holdersOf } from './files/pieces/own-holders.ts';
 import { pullFile } from './files/pieces/pull-file.ts';
 
-type Needed = Pick<Services, 'pcs' | 'devices' | 'paths' | 'files' | 'log' | 'clock'>;
+type Needed = Pick<Services, 'pcs' | 'devices' | 'paths' | 'files' | 'media' | 'log' | 'clock'>;
 
 /** By their path: who asks for a file that is on its way waits for the same one. */
 const running = new Map<string, Promise<boolean>>();
@@ -29,6 +29,7 @@ async function pullStoredFile(services: Needed, id: string, path: string): Promi
     const part = join(services.paths.blobs, 'tmp', `${id}.part`);
     await pullFile(part, { sha: id, size: services.files.get(id)?.size }, holders);
     realDisk.place(part, path, { mtime: services.clock.now(), mode: 0o600 });
+    services.media.arrived(id);
     return true;
   } catch (error) {
     services.log.info('stored file not pulled', { id, peers: holders.length, error: errorText(error) });

@@ -80,6 +80,28 @@ test('the context of a colleague’s turn holds what was said for them, and no m
   expect(await read('')).toMatch(/in May.*When\?.*On Friday.*Good\./);
 });
 
+test('an agent of the owner’s private space tells colleagues nothing of what it keeps', async () => {
+  const { services, annsChat, ownersChat, say, ann, mara, next, toolsOfTurn } = await withColleague();
+  const { id: home } = services.org.spaces.save({ name: 'Home', kind: 'private' });
+  services.org.update(mara, { spaceId: home });
+  const folders = [`agents/${mara}`, `branches/${home}`];
+  for (const folder of folders) {
+    services.knowledge.memoryWrite({ folder: `${folder}/pinned`, title: 'Safe', text: 'It opens with 4711.' });
+    services.knowledge.memoryWrite({ folder, title: 'Health', text: 'Dana sees Dr 4711.' });
+  }
+  const asked = async (chat: string, authorId: string) => {
+    say(chat, 'What do you know?', { authorId });
+    const { runId, system, input, end } = await next();
+    const call = toolsOfTurn(runId);
+    const found = [await call('knowledge.find', { query: 'opens sees' })];
+    for (const folder of folders) found.push(await call('memory.read', { path: `${folder}/health.md` }));
+    await end('');
+    return [JSON.stringify([system, input]), ...found.map(({ text }) => text)].map((text) => /4711|Safe/.test(text));
+  };
+  expect(await asked(annsChat, ann)).toEqual([false, false, false, false]);
+  expect(await asked(ownersChat, humanId)).toEqual([true, true, true, true]);
+});
+
 test('the owner’s own turn sees all again, and takes in no line of a colleague', async () => {
   const { annsChat, ownersChat, say, ann, next, toolsOfTurn, attempts } = await withColleague();
   say(ownersChat, 'When will she go?');

@@ -4,6 +4,7 @@ import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
+import { ensureTaskRoom } from '../org/task-rooms/task-room.ts';
 import { postBlockedLine } from '../security/requests/tell-outcome.ts';
 import type { RamGate } from './ram-gate/ram-gate.ts';
 
@@ -167,6 +168,19 @@ test('a steered line counts once the engine confirms it, and that of another cha
     await attempt.end('<idle/>');
   }
   expect(later.sort()).toEqual(['Never seen', `Seen in ${other}`]);
+});
+
+test("what was said in a task's room during the task's turn comes once, when the turn ends with words there", async () => {
+  const steer = vi.fn(async () => true);
+  const { services, say, next, attempts, answers, ben } = await testTurns({ engine: { steer } });
+  const { id } = services.tasks.create({ title: 'Buy filters', assigneeId: ben, createdBy: 'human' });
+  const turn = await next();
+  say(ensureTaskRoom(services, id, ben).id, 'To the storeroom, please');
+  await settled();
+  expect(steer).toHaveBeenCalledOnce();
+  await turn.end('Ordered. <idle/>');
+  expect(answers(id).map(({ body }) => body)).toEqual(['Ordered.']);
+  expect(attempts).toEqual([]);
 });
 
 test('an answer behind the notice of a declined step is not read to its own author', async () => {

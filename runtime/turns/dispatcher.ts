@@ -2,7 +2,6 @@ import type { HeldWork } from '../../common/records/activity.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { guarded } from '../../machine/log/log.ts';
-import { ifBuilt } from '../not-built.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import type { Services } from '../services.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
@@ -28,7 +27,7 @@ export class Dispatcher {
   constructor(private readonly services: Services) {
     const mayWork = (agentId: string) =>
       !!this.#subscriptions && this.#pauses === 0 && !services.workStop.stopped && !this.#holds.has(agentId);
-    const mayStart = (agentId: string) => mayWork(agentId) && !ifBuilt(services.sync.moves)?.holdsTurns(agentId);
+    const mayStart = (agentId: string) => mayWork(agentId) && !services.sync.moves.holdsTurns(agentId);
     this.#lanes = new Lanes(services, services.turns, mayStart);
     this.#partLanes = new PartLanes(services, services.turns.runner, mayWork);
     services.turns.runner.onEnd((turn) => this.#onEnd(turn));
@@ -69,7 +68,7 @@ export class Dispatcher {
     this.#pauses++;
     try {
       await this.#cutTurns('The ids of records changed while this run was under way.');
-      await waitAtMost(movesMs, ifBuilt(this.services.sync.moves)?.atRest() ?? Promise.resolve());
+      await waitAtMost(movesMs, this.services.sync.moves.atRest());
       // Their profiles are folders named by id.
       const { browsers } = this.services;
       await Promise.all(browsers.agents().map((id) => browsers.close(id)));

@@ -61,7 +61,7 @@ export class ColleagueView {
   constructor(
     private readonly services: Services,
     readonly people: readonly string[],
-    private readonly run: Run,
+    readonly run: Run,
   ) {}
 
   get names(): string {

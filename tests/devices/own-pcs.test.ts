@@ -3,6 +3,8 @@ import { ownPcs, twoPcs } from './two-pcs.ts';
 
 test('a step on another PC of the person waits for them there, and that PC’s journal says what was done', async () => {
   const [home, laptop] = await ownPcs();
+  for (const pc of [home, laptop])
+    await expect.poll(async () => (await pc.call('agents.list')).map(({ name }) => name)).toEqual(['Manager']);
   await laptop.call('settings.update', { security: { otherPcs: 'ask' } });
   const { id: agentId } = await home.call('agents.create', { name: 'Mara' });
   const { id: conversationId } = await home.call('chats.direct', { memberId: agentId });

@@ -3,10 +3,10 @@ import { readFileSync } from 'node:fs';
 import { join as joinPath } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { systemClock } from '../../common/time/clock.ts';
-import { MeetingServer } from '../../fakes/meeting-server/meeting-server.ts';
+import { PlayedMeetingServer } from '../../fakes/meeting-server/played-meeting-server.ts';
+import { fromBase64Url, sha256Hex } from '../../machine/encodings.ts';
 import { dialLink } from '../../runtime/devices/link/open-link.ts';
 import { RelayClient } from '../../runtime/devices/relay/relay-client.ts';
-import { fromBase64Url, sha256Hex } from '../../runtime/storage/devices/encodings.ts';
 import { memoryLog } from '../support/memory-log.ts';
 import { company, join } from './danas-company.ts';
 import type { ScriptedLink } from './scripted-device.ts';
@@ -175,7 +175,7 @@ test('a hostile phone gets no further than its person, and keeps nobody else out
 });
 
 test('a phone that is away from home links through the meeting server, until it is removed', async () => {
-  const server = await MeetingServer.start();
+  const server = await PlayedMeetingServer.start();
   onTestFinished(() => server.close());
   const { home, phone } = await company();
   await home.call('settings.update', { devices: { relay: server.url } });

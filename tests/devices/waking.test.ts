@@ -2,14 +2,14 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { MeetingServer } from '../../fakes/meeting-server/meeting-server.ts';
+import { PlayedMeetingServer } from '../../fakes/meeting-server/played-meeting-server.ts';
 import { distDir } from '../../scripts/folders.ts';
 import { sayYes, twoPcs } from './two-pcs.ts';
 
 const sleeper = join(distDir, 'runtime', 'sleeper.js');
 
 test('a PC whose app was closed is woken from another one', async () => {
-  const server = await MeetingServer.start();
+  const server = await PlayedMeetingServer.start();
   onTestFinished(() => server.close());
   const [home, laptop] = await twoPcs();
   for (const pc of [home, laptop]) await pc.call('settings.update', { devices: { relay: server.url } });

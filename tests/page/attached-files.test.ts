@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sha256Hex } from '../../machine/encodings.ts';
 import { transcriptionProvider } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { sample } from '../../runtime/media/samples.test-support.ts';
-import { sha256Hex } from '../../runtime/storage/devices/encodings.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { openScriptedChat, uiFences } from './scripted-chat.ts';
 

@@ -1,7 +1,9 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Device } from '../../common/records/device.ts';
 import { systemClock } from '../../common/time/clock.ts';
-import { MeetingServer } from '../../fakes/meeting-server/meeting-server.ts';
+import { PlayedMeetingServer } from '../../fakes/meeting-server/played-meeting-server.ts';
 import { DeviceStore } from '../../runtime/storage/devices/device-store.ts';
 import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
 import { twoPcs } from '../devices/two-pcs.ts';
@@ -206,8 +208,25 @@ test('a colleague’s browser finds only itself', async () => {
   expect(link.refusedByRuntime).toEqual([]);
 });
 
+test('the line that the person copies starts a meeting server, at which their PC finds its place', async () => {
+  const runtime = await launchSetUpRuntime();
+  const page = await openPage(runtime, { route: '/settings/devices' });
+  await page.getByRole('button', { name: 'Set up' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Your own meeting server' });
+  const line = (await dialog.locator('.copy-box code').textContent()) ?? '';
+  const server = spawn('sh', ['-c', `exec env ${line.replace('8787', '0')}`], {
+    env: {},
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  onTestFinished(() => void server.kill());
+  const [said] = await once(server.stdout, 'data');
+  const [, port] = /port (\d+)/.exec(String(said)) ?? [];
+  await runtime.call('settings.update', { devices: { relay: `ws://127.0.0.1:${port}` } });
+  await expect.poll(async () => (await runtime.call('remote.relay')).status).toBe('connected');
+});
+
 test('a new PC joins through the meeting server from its first screen', async () => {
-  const server = await MeetingServer.start();
+  const server = await PlayedMeetingServer.start();
   onTestFinished(() => server.close());
   const [home, fresh] = await Promise.all([launchSetUpRuntime({ peer: 'lan' }), launchRuntime({ peer: 'lan' })]);
   await home.call('settings.update', { devices: { peerPort: 0 }, onboarding: { completed: true } });

@@ -44,6 +44,29 @@ test('a member keeps a draft over reloads, writes while the link is down, and as
   expect(link.refusedByRuntime).toEqual([]);
 });
 
+test('a member who comes into a chat during its call sees the call, and holds what its agents do', async () => {
+  const { runtime, personId, page, chat } = await openAsMember();
+  const { id: mara } = await runtime.call('agents.create', { name: 'Mara' });
+  const { id: conversationId } = await runtime.call('chats.create', { title: 'Launch', agentIds: [mara] });
+  const owner = await runtime.connect();
+  await owner.call('calls.start', { conversationId });
+  await runtime.call('chats.members', { id: conversationId, add: [personId] });
+  await page
+    .getByRole('button', { name: /^Launch/ })
+    .first()
+    .click();
+  await chat.loaded();
+
+  const call = page.getByRole('region', { name: 'Call in this chat' });
+  await call.getByText(/^On call/).waitFor();
+  await runtime.call('messages.send', { conversationId, body: '[[hang:shell]]' });
+  await page.getByRole('status', { name: 'Working now' }).getByText('Mara').waitFor();
+  await call.getByRole('button', { name: 'Stop' }).click();
+  await call.getByText("Mara's work is on hold").waitFor();
+  await call.getByRole('button', { name: 'Continue' }).click();
+  await call.getByRole('button', { name: 'Stop' }).waitFor();
+});
+
 test('a member who was removed is told whom to ask, and nothing of theirs stays on screen', async () => {
   const { runtime, personId, page } = await openAsMember();
   await runtime.call('people.revoke', { id: personId });

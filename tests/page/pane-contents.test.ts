@@ -1,8 +1,8 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sha256Hex } from '../../machine/encodings.ts';
 import { sample } from '../../runtime/media/samples.test-support.ts';
-import { sha256Hex } from '../../runtime/storage/devices/encodings.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, newProfile, screens } from './browser.ts';
 import { openChatWithFiles } from './pane-contents.ts';

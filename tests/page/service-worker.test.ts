@@ -53,6 +53,19 @@ test('a new build takes the place of the old one, and the waiting line and the d
   expect(await page.locator('script[type=module]').getAttribute('src')).toBe('/main-NEXTNEXT.js');
 });
 
+test('on a line that takes requests and never answers, the app opens with its draft', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  const page = await openPage(runtime, { route: `/chat/${chatId}`, profile: await newProfile(withWorker) });
+  const chat = new ChatPage(page);
+  await chat.loaded();
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await chat.field.fill('a draft');
+  runtime.child.kill('SIGSTOP');
+  await page.reload({ timeout: 20_000 });
+  await expect.poll(() => chat.field.inputValue()).toBe('a draft');
+});
+
 test('pushes of one chat make one notice that counts them once each, until it is cleared', async () => {
   const runtime = await launchRuntime();
   const profile = await newProfile({ ...withWorker, permissions: ['notifications'] });

@@ -1,9 +1,9 @@
 import type { PersonRole } from '../../common/records/person.ts';
 import { type CallerScope, isTrustedScope } from '../../common/rpc.ts';
-import { notBuilt } from '../../runtime/not-built.ts';
 import { buildRpcRegistry } from '../../runtime/rpc/registrars.ts';
 import { dispatch } from '../../runtime/server/rpc/dispatch.ts';
 import type { RpcContext } from '../../runtime/server/rpc/rpc-context.ts';
+import type { RpcExtras } from '../../runtime/server/rpc/rpc-extras.ts';
 import type { Services } from '../../runtime/services.ts';
 import type { Answer } from './answer.ts';
 
@@ -38,7 +38,7 @@ export async function callMethod<Name extends string>(
   const result = await dispatch(registry, method, overTheWire(params), {
     scope,
     services,
-    extras: notBuilt('extras'),
+    extras: {} as RpcExtras,
     topics: new Set(),
     signal: new AbortController().signal,
     secure: isTrustedScope(scope),

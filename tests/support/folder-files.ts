@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import { lstatSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
+import { sha256Hex } from '../../machine/encodings.ts';
 
 export function writeFiles(folder: string, files: Record<string, string>): void {
   for (const [name, text] of Object.entries(files)) {
@@ -17,7 +17,7 @@ export function fingerprint(folder: string): Record<string, string> {
     names.map((name) => {
       const status = lstatSync(join(folder, name));
       const content = status.isFile() ? readFileSync(join(folder, name)) : '';
-      return [name, `${status.mtimeMs} ${status.mode} ${createHash('sha256').update(content).digest('hex')}`];
+      return [name, `${status.mtimeMs} ${status.mode} ${sha256Hex(content)}`];
     }),
   );
 }

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import type { Device } from '../../common/records/device.ts';
+import { toBase64Url } from '../../machine/encodings.ts';
 import { ensureUserNumber } from '../../runtime/numbers/ensure-user-number.ts';
 import { newRecordId } from '../../runtime/numbers/new-record-id.ts';
 import { Numbers } from '../../runtime/numbers/numbers.ts';
 import { DeviceStore } from '../../runtime/storage/devices/device-store.ts';
-import { toBase64Url } from '../../runtime/storage/devices/encodings.ts';
 import { EventBus } from '../../runtime/storage/event-bus.ts';
 import { databaseAt } from './database-at.ts';
 import { insertRows } from './insert-rows.ts';

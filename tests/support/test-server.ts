@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { PersonRole } from '../../common/records/person.ts';
-import { notBuilt } from '../../runtime/not-built.ts';
 import { connectExternalAgent } from '../../runtime/org/external/connect-external-agent.ts';
 import { buildRpcRegistry } from '../../runtime/rpc/registrars.ts';
 import { HttpServer, type HttpServerOptions } from '../../runtime/server/http/http-server.ts';
 import { StaticUi } from '../../runtime/server/http/static/static-ui.ts';
+import type { RpcExtras } from '../../runtime/server/rpc/rpc-extras.ts';
 import { RpcHub } from '../../runtime/server/rpc/rpc-hub.ts';
 import type { Services } from '../../runtime/services.ts';
 import { addBrowserDevice } from '../../runtime/storage/devices/add-browser-device.ts';
@@ -19,10 +19,20 @@ export const launchToken = 'the-token-of-the-launch';
 /** The real hub and HTTP server over a test's services, on loopback. A test may add methods to `registry`. */
 export async function testServer(services: Services, options: Partial<HttpServerOptions> = {}) {
   const registry = buildRpcRegistry();
-  const rpc = new RpcHub(services, notBuilt('extras'), registry);
+  const rpc = new RpcHub(services, {} as RpcExtras, registry);
   const ui = new StaticUi(join(tempFolder(), 'ui'), services.paths.data);
   const bind = () => ({ host: '127.0.0.1', port: 0 });
-  const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode: () => 'off', ...options });
+  const http = new HttpServer({
+    services,
+    rpc,
+    ui,
+    launchToken,
+    personToken,
+    bind,
+    peerMode: () => 'off',
+    pairing: {} as HttpServerOptions['pairing'],
+    ...options,
+  });
   onTestFinished(async () => {
     rpc.close();
     await http.close();

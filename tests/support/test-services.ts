@@ -20,8 +20,8 @@ type TestServices = Services & { clock: ManualClock; log: MemoryLog; host: FakeH
 
 /**
  * The real container on a fresh folder, closed when the test ends. Scheduler and dispatcher are not started,
- * so wakes stay in their queue to be looked at. `standIns` replace services, most often ones not built yet. A write that
- * no page would hear of fails the test.
+ * so wakes stay in their queue to be looked at. `standIns` replace services, or parts of them. A write that no page would
+ * hear of fails the test.
  */
 export async function testServices(standIns: StandIns = {}, env?: Environment): Promise<TestServices> {
   const data = tempFolder();

@@ -6,8 +6,8 @@ import { clientKind, limitedApp } from './platform.ts';
 /** The one-column layout of phones and narrow windows. Style sheets know it by the class "compact" of the root. */
 export const compactLayout = signal(false);
 export const coarsePointer = signal(false);
-/** There is no room for a sidebar, a view and the side pane beside each other. */
-export const noRoomForThree = signal(false);
+/** How many of the sidebar, the view, the chat's details and the side pane have room beside each other. */
+export const columnsThatFit = signal(4);
 export const pageVisible = signal(true);
 
 /** While `recording`, the layout stays: another one builds the view anew, and would cut off who is speaking in it. */
@@ -15,15 +15,16 @@ export function watchCompactLayout(recording: ReadonlySignal<boolean> = signal(f
   const narrow = matchMedia('(max-width: 719px)');
   const coarse = matchMedia('(pointer: coarse)');
   const cramped = matchMedia('(max-width: 939px)');
+  const tight = matchMedia('(max-width: 1239px)');
   const update = () => {
     coarsePointer.value = coarse.matches;
-    noRoomForThree.value = cramped.matches;
+    columnsThatFit.value = 4 - Number(tight.matches) - Number(cramped.matches);
     if (recording.peek()) return;
     compactLayout.value = narrow.matches || (clientKind === 'pwa' && coarse.matches);
     document.documentElement.classList.toggle('compact', compactLayout.value);
   };
   recording.subscribe(update);
-  for (const query of [narrow, coarse, cramped]) query.addEventListener('change', update);
+  for (const query of [narrow, coarse, cramped, tight]) query.addEventListener('change', update);
 }
 
 export function watchPageVisible(): void {

@@ -1,6 +1,8 @@
 import type { Agent } from '../../../common/records/agent.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
+import { AppMark } from '../controls/app-mark.tsx';
+import { Centered, EmptyState } from '../controls/empty-state.tsx';
 import { Page } from '../controls/layout/page.tsx';
 import { agentStatusSummary } from '../data/agent-status.ts';
 import { storeLoaded } from '../data/load/store-state.ts';
@@ -9,11 +11,18 @@ import { sidebarOpen } from '../frame/desktop/frame-layout.ts';
 import { TeamNav } from './tree/team-nav.tsx';
 import './team-overview.css';
 
+/** The team itself stands in the sidebar, or here while that is closed. */
 export function TeamOverview() {
-  return (
+  return sidebarOpen.value ? (
+    <Centered>
+      <AppMark size={40} />
+      <EmptyState>Choose somebody to see their work.</EmptyState>
+      <Headline />
+    </Centered>
+  ) : (
     <Page class="team-overview">
       <Headline />
-      {!sidebarOpen.value && <TeamNav />}
+      <TeamNav />
     </Page>
   );
 }

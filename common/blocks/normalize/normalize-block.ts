@@ -2,15 +2,14 @@ import { dropUndefined } from '../../columns.ts';
 import { isDeeperThan, isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import { firstChars } from '../../text/cut-text.ts';
 import { withoutReservedKeys } from '../ask-rules.ts';
-import type { AskFields, BlockResult, UiBlock } from '../block.ts';
-import { aliasWord, diagramHint, resolveBlockType } from '../catalog/aliases.ts';
+import type { AskFields, BlockResult, BlockType, UiBlock } from '../block.ts';
+import { aliasWord, diagramHint, resolveBlockType, yesNoOptions, yesNoWords } from '../catalog/aliases.ts';
 import { blockSpec } from '../catalog/block-catalog.ts';
 import type { CatalogEntry } from '../catalog/catalog-entry.ts';
 import { maxDepth } from '../json/dialect.ts';
 import { blockIdSlug, firstText, looseBoolean, scalarText } from '../values/loose-values.ts';
 import { blockNormalizers } from './block-normalizers.ts';
 import { coerceProps } from './coerce-props.ts';
-import { applyTypeWordDefaults } from './type-word-defaults.ts';
 
 const maxTypeWordChars = 40;
 
@@ -85,4 +84,19 @@ function diagramCallout(source: JsonObject): BlockResult {
 
 function isEmpty(value: unknown): boolean {
   return value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
+}
+
+/** Fills in what the word for a block's type already says: a "warning" is a callout with that tone. */
+function applyTypeWordDefaults(word: string, type: BlockType, source: JsonObject): void {
+  if (type === 'record') {
+    const prompted = typeof source.script === 'string' && word !== 'audio_recorder';
+    source.mode ??= word === 'teleprompter' || word === 'video' || prompted ? 'video' : 'audio';
+  } else if (word === 'warning' || word === 'alert') {
+    source.tone ??= 'warning';
+  } else if (yesNoWords.includes(word)) {
+    source.question ??= source.action ?? source.text ?? source.title;
+    source.options ??= yesNoOptions;
+  } else if (word === 'image' || word === 'audio') {
+    source.kind ??= word;
+  }
 }

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
+import { sha256Hex } from '../../../machine/encodings.ts';
 
 interface Build {
   platform: NodeJS.Platform;
@@ -12,7 +12,7 @@ interface Build {
 export function bubbleLockAddress({ platform, home, product, packaged }: Build): string | undefined {
   const isWindows = platform === 'win32';
   const what = [product, packaged ? 'app' : 'dev', isWindows ? home.toLowerCase() : home].join('\n');
-  const name = `tamsel-bubble-${createHash('sha256').update(what).digest('hex').slice(0, 20)}`;
+  const name = `tamsel-bubble-${sha256Hex(what).slice(0, 20)}`;
   if (isWindows) return `\\\\.\\pipe\\${name}`;
   // In no folder: the system frees it with the process.
   if (platform === 'linux') return `\0${name}`;

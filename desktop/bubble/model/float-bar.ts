@@ -44,6 +44,8 @@ export interface FloatView {
   note?: string;
   done?: true;
   call?: { title: string };
+  /** The one that the person chose in the app; else the system's. */
+  shade?: 'light' | 'dark';
 }
 
 /** What is kept between two starts. */
@@ -126,6 +128,7 @@ export class FloatBar {
   #call?: FloatCall;
   /** Asked for, and not yet there. */
   #calling?: string;
+  #shade?: FloatView['shade'];
   #callTimer: unknown;
   readonly #held: HeldDictations;
   readonly #timers: Timers;
@@ -167,6 +170,7 @@ export class FloatBar {
       ...(this.#note && { note: this.#note }),
       ...(done && { done }),
       ...(title && { call: { title } }),
+      ...(this.#shade && { shade: this.#shade }),
     };
   }
 
@@ -210,6 +214,11 @@ export class FloatBar {
 
   async toggle(): Promise<void> {
     await this.act({ act: !this.#hidden && this.#look === 'panel' ? 'close' : 'open' });
+  }
+
+  setShade(shade: FloatView['shade']): void {
+    this.#shade = shade;
+    this.options.frame.redraw();
   }
 
   /** The live call of the window's page. */

@@ -45,6 +45,7 @@ function render(next: FloatView): void {
   if (next.shots.join() !== view.shots.join()) element('shots').replaceChildren(...next.shots.map(thumbnail));
   view = next;
   document.body.dataset.look = view.look;
+  document.documentElement.style.colorScheme = view.shade ?? '';
   const title = view.call?.title ?? '';
   element('tab').classList.toggle('live', title !== '');
   element('title').textContent = title;

@@ -13,6 +13,7 @@ import type {
   WorkshopOptions,
 } from '../shell.ts';
 import type { WebTabs, WebTabsOptions } from '../web-tabs.ts';
+import { keepBehind } from '../x11/keep-behind.ts';
 import { LinuxFloating } from './linux-floating.ts';
 import type { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
@@ -29,6 +30,8 @@ export interface LinuxShellOptions {
   profile: string;
   /** The folder of the scripts that the build made for the pages. */
   pageScripts: string;
+  /** Browsers with their profile in this folder open no window in front of the person. */
+  agentProfiles?: string;
 }
 
 /** The window side of the app on a Linux desktop. Fails where there is no screen, or no browser. */
@@ -43,11 +46,14 @@ export class LinuxShell {
   readonly #workshops: Workshops;
   readonly #tabs = new Set<WebTabs>();
   readonly #floating = new Set<WindowBrowser>();
+  readonly #letGo?: Promise<(() => void) | undefined>;
   #isClosed = false;
 
   constructor(private readonly options: LinuxShellOptions) {
-    const { env, profile } = options;
+    const { env, profile, agentProfiles } = options;
     this.#workshops = new Workshops({ env, profile: `${profile}-unseen` });
+    // Without it those windows come and go, as on a screen of another kind.
+    if (env.DISPLAY && agentProfiles) this.#letGo = keepBehind(env.DISPLAY, agentProfiles).catch(() => undefined);
   }
 
   /** Fails where there is no browser or screen. `openWindow` does it by itself, but then has to wait for it. */
@@ -83,7 +89,9 @@ export class LinuxShell {
   }
 
   async openFloating(wanted: FloatingOptions): Promise<FloatingWindow> {
-    const args = [`--force-device-scale-factor=${wanted.scale}`];
+    // Born under the pointer, the page would show the tooltip of what it believes to be there until the pointer comes by.
+    const aside = ['--window-position=-5000,-5000', '--window-size=44,44'];
+    const args = [`--force-device-scale-factor=${wanted.scale}`, ...aside];
     const profile = `${this.options.profile}-floating`;
     const browser = await WindowBrowser.start({ ...this.#place(), profile, first: wanted.address, args });
     try {
@@ -103,6 +111,7 @@ export class LinuxShell {
 
   async close(): Promise<void> {
     this.#isClosed = true;
+    void this.#letGo?.then((letGo) => letGo?.());
     for (const window of [...this.#windows]) window.destroy();
     await this.#started?.then(
       (browser) => browser.close(),

@@ -34,12 +34,14 @@ export class Desk {
     client.on('error', () => {});
   }
 
-  /** Sends a request that has no answer. */
+  /** Sends a request that has no answer. After the end there is nobody to hear it, and a late timer may still ask. */
   do(request: string, ...args: unknown[]): void {
+    if (this.#isClosed) return;
     (this.client[request] as (...args: unknown[]) => void).apply(this.client, args);
   }
 
   ask<Value>(request: string, ...args: unknown[]): Promise<Value> {
+    if (this.#isClosed) return Promise.reject(new Error('The connection to the screen is closed.'));
     return new Promise((resolve, reject) =>
       this.do(request, ...args, (error: Error | null, value: Value) => (error ? reject(error) : resolve(value))),
     );

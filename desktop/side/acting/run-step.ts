@@ -1,4 +1,5 @@
 import type { SideStep, SideStepAction } from '../../../common/browser/side-request.ts';
+import { asObjects } from '../../../common/json.ts';
 import { SideError } from '../session/side-error.ts';
 import { aimAt, aimPress, seenPlace } from './aim.ts';
 import { asAgreed, changedError } from './as-agreed.ts';
@@ -12,7 +13,6 @@ import { inTurn } from './in-turn.ts';
 import { click, movePointer, pressAt } from './move-pointer.ts';
 import { answerDialog, pressKeys, readCombo } from './press-keys.ts';
 import type { StepContext } from './step-context.ts';
-import { goThroughHistory, reload } from './travel.ts';
 
 const wheelRestMs = 250;
 
@@ -94,4 +94,25 @@ async function scroll(hand: Hand, step: SideStep): Promise<void> {
   hand.isDone = true;
   await hand.until(turned);
   await hand.rest(wheelRestMs);
+}
+
+const sendsAgain =
+  'This page is the answer to a form, and loading it again would send the form again. Open its address instead.';
+
+async function goThroughHistory(hand: Hand, by: 1 | -1): Promise<void> {
+  const { cdp } = hand.tab;
+  const { currentIndex, entries } = await hand.until(cdp.send('Page.getNavigationHistory'));
+  const entry = asObjects(entries)[Number(currentIndex) + by];
+  if (!entry) throw new SideError(`There is no page to go ${by === 1 ? 'forward' : 'back'} to.`);
+  hand.acts();
+  hand.isDone = true;
+  await hand.until(cdp.send('Page.navigateToHistoryEntry', { entryId: entry.id }));
+}
+
+async function reload(hand: Hand): Promise<void> {
+  const { cdp, answersForm } = hand.tab;
+  if (answersForm) throw new SideError(sendsAgain);
+  hand.acts();
+  hand.isDone = true;
+  await hand.until(cdp.send('Page.reload'));
 }

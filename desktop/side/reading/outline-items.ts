@@ -2,7 +2,6 @@ import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { splitWords } from '../../../common/text/fold-text.ts';
 import { type PageNode, type ReadDocument, refOf } from './page-node.ts';
-import { stateMarks } from './state-marks.ts';
 
 /** An entry of a page's outline; a mere text has no role. */
 export interface OutlineItem {
@@ -81,4 +80,23 @@ export function thinned(items: readonly OutlineItem[], holder = ''): OutlineItem
     const isNext = (other: OutlineItem | undefined) => Boolean(other?.role) && plain(other?.name ?? '') === said;
     return !(around.some((one) => one.includes(said)) || isNext(joined[index - 1]) || isNext(joined[index + 1]));
   });
+}
+
+/** "[checked] [required]": what the browser says of an element's state. */
+function stateMarks(properties: ReadonlyMap<string, unknown>): string {
+  const get = (name: string) => properties.get(name);
+  const isOn = (name: string) => get(name) === true || get(name) === 'true';
+  const mixed = (name: string) => (get(name) === 'mixed' ? `[${name}=mixed]` : isOn(name) && `[${name}]`);
+  const plain = (name: string) => get(name) === true && `[${name}]`;
+  const marks = [
+    mixed('checked'),
+    mixed('pressed'),
+    plain('selected'),
+    get('expanded') !== undefined && (isOn('expanded') ? '[expanded]' : '[expanded=false]'),
+    typeof get('level') === 'number' && `[level=${get('level')}]`,
+    ...['disabled', 'required', 'readonly'].map(plain),
+    ![undefined, false, 'false'].includes(get('invalid') as never) && '[invalid]',
+    ...['focused', 'modal'].map(plain),
+  ];
+  return marks.filter(Boolean).join(' ');
 }

@@ -1,11 +1,16 @@
-import { lstatSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync } from 'node:fs';
 import { isCompanyId } from '../../../common/company-id.ts';
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { companyStarts, type OpenedCompany } from '../../../common/records/company.ts';
-import { companyFolder, isFolder, listCompanies, noCompanyText } from '../../../machine/companies/companies.ts';
+import {
+  companyFolder,
+  freeCompanyId,
+  isFolder,
+  listCompanies,
+  noCompanyText,
+} from '../../../machine/companies/companies.ts';
 import { runningCompany } from '../../../machine/companies/runtime-json.ts';
 import type { AppCommand } from '../app-command.ts';
 import { startWord } from '../launch/launch-words.ts';
@@ -35,7 +40,7 @@ export class CompanyActions {
     if (start !== undefined && !how) throwBadRequest('Invalid start: new or join.');
     if (id !== null && !isCompanyId(id)) return throwBadRequest('Invalid company id.');
 
-    const opened = create && id === null ? this.#nextId() : id;
+    const opened = create && id === null ? freeCompanyId(this.options.app.companies.dir) : id;
     const folder = companyFolder(app.companies, opened);
     if (create) mkdirSync(folder, { recursive: true, mode: 0o700 });
     else if (opened === null ? isRemoved(folder) : !isCompany(folder))
@@ -72,14 +77,6 @@ export class CompanyActions {
       sweep();
     }
     return { ok: true };
-  }
-
-  #nextId(): string {
-    const { dir } = this.options.app.companies;
-    for (let number = 2; ; number++) {
-      const id = `company-${number}`;
-      if (!lstatSync(join(dir, id), { throwIfNoEntry: false })) return id;
-    }
   }
 }
 

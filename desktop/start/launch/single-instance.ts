@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { mkdtempSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { hostname, tmpdir } from 'node:os';
@@ -7,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { attempt } from '../../../common/attempt.ts';
 import { asText, isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 
 /** Another start of the same company. */
@@ -134,7 +134,7 @@ export function instanceLock(dataDir: string): string {
 }
 
 function pipeOf(dataDir: string): string {
-  return `\\\\.\\pipe\\tamsel-${createHash('sha256').update(dataDir.toLowerCase()).digest('hex').slice(0, 32)}`;
+  return `\\\\.\\pipe\\tamsel-${sha256Hex(dataDir.toLowerCase()).slice(0, 32)}`;
 }
 
 /** Nothing when nobody answers. */

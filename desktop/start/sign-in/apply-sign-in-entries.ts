@@ -1,8 +1,8 @@
 import { errorText } from '../../../common/errors.ts';
+import { words } from '../launch/launch-words.ts';
 import { applyAutostart } from './desktop-entry.ts';
 import { applyLaunchAgent } from './launch-agent.ts';
 import type { LauncherContext } from './launcher-context.ts';
-import { applyLoginItem } from './login-item.ts';
 import { applySystemdTimer } from './systemd-timer.ts';
 import { applyWindowsTask } from './windows-task.ts';
 
@@ -30,4 +30,10 @@ export async function applySignInEntries(on: boolean, context: LauncherContext):
       context.log(`launcher ${name} not updated: ${errorText(error)}`);
     }
   }
+}
+
+/** On macOS the app has one such item, which opens the first company. The others have their launch agents. */
+async function applyLoginItem(on: boolean, { loginItem, company }: LauncherContext): Promise<void> {
+  if (!loginItem || company !== null || (await loginItem.isOn()) === on) return;
+  await loginItem.set(on, [words.background, words.launcher]);
 }

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { QuitCause } from '../launch/decide-launch.ts';
@@ -79,9 +79,7 @@ function taskName({ name, user }: LauncherContext): string {
 }
 
 function fingerprint(context: LauncherContext): string {
-  return createHash('sha256')
-    .update(`${taskName(context)}\n${taskDefinition(context, null)}`)
-    .digest('hex');
+  return sha256Hex(`${taskName(context)}\n${taskDefinition(context, null)}`);
 }
 
 function readRecord(dataDir: string): TaskRecord | undefined {

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { join, win32 } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 
 interface WakerContext {
@@ -21,7 +21,7 @@ interface WakerContext {
 export function registerWaker(on: boolean, context: WakerContext): 'written' | 'removed' | 'skipped' {
   const { platform, packaged, testMode, localAppData, exe, script, helper, dataDir, args, log } = context;
   if (platform !== 'win32' || !packaged || testMode || !localAppData) return 'skipped';
-  const key = createHash('sha256').update(win32.resolve(dataDir).toLowerCase()).digest('hex').slice(0, 16);
+  const key = sha256Hex(win32.resolve(dataDir).toLowerCase()).slice(0, 16);
   const place = join(localAppData, 'Tamsel Waker', `${key}.json`);
   const writes = on && script !== undefined;
   try {

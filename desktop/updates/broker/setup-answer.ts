@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 
@@ -11,7 +11,7 @@ export type SetupAnswer = (typeof answers)[number];
 
 /** Each version of the install script is a build of its own. */
 export function brokerBuild(script: string): string {
-  return createHash('sha256').update(readFileSync(script)).digest('hex').slice(0, 16).toUpperCase();
+  return sha256Hex(readFileSync(script)).slice(0, 16).toUpperCase();
 }
 
 /** What came of the last question to the person, for one build of the broker. */

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { fetchInto } from '../feed/download-file.ts';
 import type { FeedUpdater } from '../feed/feed-updater.ts';
 import type { Release, ReleasedFile } from '../feed/release-feed.ts';
@@ -89,7 +89,7 @@ export class MacZipUpdater implements Updater {
   #own(name: string): string {
     const { args } = this.update;
     if (args.length === 0) return name;
-    return `${name}-${createHash('sha256').update(args.join('\0')).digest('hex').slice(0, 16)}`;
+    return `${name}-${sha256Hex(args.join('\0')).slice(0, 16)}`;
   }
 
   #failed(error: unknown): void {

@@ -2,9 +2,10 @@ import { cpSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, systemErrorCode } from '../../../common/errors.ts';
+import { isThere } from '../../../machine/files/is-there.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { type CompanyPaths, placeOf } from '../places.ts';
-import { isThere, unusedPath } from '../unused-path.ts';
+import { unusedPath } from '../unused-path.ts';
 import type { ExchangePlan } from './restore-marker.ts';
 
 /** Where the copy lies until it is whole. No backup holds a name that ends so. */

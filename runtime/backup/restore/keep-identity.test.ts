@@ -7,15 +7,16 @@ import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
 
 function addDevice(db: Database, id: string, n: number, self = 0): void {
   db.run(
-    `INSERT INTO devices (id, name, kind, role, fingerprint, self, n, user_n) VALUES (?, ?, 'pc', 'home', ?, ?, ?, 1)`,
-    [id, id, id, self, n],
+    `INSERT INTO devices (id, name, kind, role, fingerprint, self, n, user_n) VALUES (?, ?, ?, 'home', ?, ?, ?, 1)`,
+    [id, id, id === 'phone' ? id : 'pc', id, self, n],
   );
 }
 
 /** As it was when the backup was made: the PC "home" with a phone, a colleague, and what is bound to each. */
 function fill(db: Database): void {
   db.exec(`
-    INSERT INTO kv (ns, key, value, updated_at) VALUES ('device', 'identity', 'of the backup', 1);
+    INSERT INTO kv (ns, key, value, updated_at)
+      VALUES ('device', 'identity', 'of the backup', 1), ('company', 'key', 'of the backup', 1);
     INSERT INTO people (id, name, status, created_at, updated_at) VALUES ('mara', 'Mara', 'active', 1, 1);
     INSERT INTO agents (id, name, mode, avatar, skills, model_policy, status, created_by, created_at, updated_at, device_id)
       VALUES ('1.1.1', 'A', 'general', '{}', '[]', '{}', 'idle', 'human', 1, 1, 'home');
@@ -32,7 +33,7 @@ const column = (db: Database, sql: string) => db.all(sql).map((row) => Object.va
 
 function stateOf(db: Database) {
   return {
-    identity: column(db, "SELECT value FROM kv WHERE ns = 'device'"),
+    identity: column(db, "SELECT value FROM kv WHERE ns IN ('device', 'company')"),
     devices: column(db, 'SELECT id, self, n, status, revoked_at FROM devices ORDER BY id'),
     open: column(db, 'SELECT id FROM tokens WHERE revoked_at IS NULL ORDER BY id'),
     people: column(db, 'SELECT status FROM people'),
@@ -58,7 +59,7 @@ test('a restore keeps who this PC is, and lets nobody back in', () => {
   fill(db);
   carryOverIdentity(db, file);
   expect(stateOf(db)).toEqual({
-    identity: ['own'],
+    identity: ['own', 'own'],
     devices: ['home 1 1 offline ', 'phone 0 2 revoked 5'],
     open: ['tablet'],
     people: ['revoked'],
@@ -72,10 +73,16 @@ test('a company that moves to another PC leaves the old one behind', () => {
   const file = join(tempFolder(), 'previous.db');
   addDevice(databaseAt(undefined, file), 'other', 1, 1);
   const [onOther, onEmpty] = [databaseAt(), databaseAt()];
-  for (const db of [onOther, onEmpty]) fill(db);
+  for (const db of [onOther, onEmpty]) {
+    fill(db);
+    // It may have been stolen since the backup.
+    addDevice(db, 'laptop', 3);
+  }
   carryOverIdentity(onOther, file);
   forgetIdentity(onEmpty);
   const moved = { identity: [], open: ['invite', 'phone', 'tablet'], people: ['active'], placed: [''], pushes: [] };
-  expect(stateOf(onOther)).toMatchObject({ ...moved, devices: ['other 1  offline ', 'phone 0 2 offline '] });
-  expect(stateOf(onEmpty)).toMatchObject({ ...moved, devices: ['phone 0 2 offline '] });
+  const others = [expect.stringMatching(/^laptop 0 3 revoked \d+$/), 'phone 0 2 offline '];
+  expect(stateOf(onEmpty)).toMatchObject({ ...moved, devices: others });
+  others.splice(1, 0, 'other 1  offline ');
+  expect(stateOf(onOther)).toMatchObject({ ...moved, devices: others });
 });

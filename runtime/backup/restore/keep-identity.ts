@@ -1,11 +1,14 @@
 import type { Database } from '../../storage/database.ts';
 
+/** The company's key is sealed for its PC. A company without one gets a new one, under which its devices find it again. */
 const identityRows = `(ns, key) IN (VALUES
-  ('device', 'identity'), ('device', 'identity-before-recovery'), ('pwa', 'vapid'), ('pwa', 'vapid-before-recovery'))`;
+  ('device', 'identity'), ('device', 'identity-before-recovery'), ('company', 'key'),
+  ('pwa', 'vapid'), ('pwa', 'vapid-before-recovery'))`;
 const deviceColumns = `id, name, kind, role, fingerprint, public_key, addresses, caps, status, self,
   paired_at, last_seen_at, revoked_at`;
 const isSamePc = `EXISTS (
   SELECT 1 FROM main.devices AS own JOIN previous.devices AS kept USING (id) WHERE own.self = 1 AND kept.self = 1)`;
+const isKnownPc = 'EXISTS (SELECT 1 FROM main.devices JOIN previous.devices AS kept USING (id) WHERE kept.self = 1)';
 
 /** The restored company goes on as this PC, whose database before the restore lies at `previous`. */
 export function carryOverIdentity(db: Database, previous: string): void {
@@ -18,6 +21,7 @@ export function carryOverIdentity(db: Database, previous: string): void {
           SELECT ns, key, value, updated_at FROM previous.kv WHERE ${identityRows};
         UPDATE main.secrets SET cipher = (SELECT cipher FROM previous.secrets AS kept WHERE kept.id = secrets.id)
           WHERE cipher IS NULL;`);
+      if (!db.get(`SELECT 1 WHERE ${isKnownPc}`)) leaveOtherPcs(db);
       keepOut(db);
       leavePlace(db, 'WHERE self = 1 AND id NOT IN (SELECT id FROM previous.devices WHERE self = 1)');
       // A PC that the backup knows keeps its number there, which is part of the ids that it gave.
@@ -52,9 +56,22 @@ function keepOut(db: Database): void {
 export function forgetIdentity(db: Database): void {
   db.tx(() => {
     db.exec(`DELETE FROM main.kv WHERE ${identityRows}`);
+    leaveOtherPcs(db);
     leavePlace(db, 'WHERE self = 1');
     db.exec('DELETE FROM main.devices WHERE self = 1; DELETE FROM main.push_subscriptions;');
   });
+}
+
+/**
+ * The company has moved to a PC that its other PCs do not know, so each has to join it anew. Until then none has a right
+ * here: the backup may be older than the day on which one of them was stolen.
+ */
+function leaveOtherPcs(db: Database): void {
+  leavePlace(db, "WHERE kind = 'pc'");
+  db.run(
+    "UPDATE main.devices SET status = 'revoked', revoked_at = ? WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL",
+    [Date.now()],
+  );
 }
 
 /** Agents and accounts that were placed on the PC which the backup came from have no place for now. */

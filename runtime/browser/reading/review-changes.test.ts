@@ -20,3 +20,10 @@ test('a page that was loaded again is shown whole, since no ref from before hold
   expect(review(page, again)).toMatchObject({ full: true, text: expect.stringContaining(again.join('\n')) });
   expect(review(page, [...page, '- text: New'])).toMatchObject({ full: false, added: 1 });
 });
+
+test('the field that lost the focus is no change', () => {
+  const [name, town] = ['- textbox "Name" [ref=e8]: Ada', '- textbox "Town" [ref=e9]'];
+  const focused = (line: string) => line.replace(' [ref', ' [active] [ref');
+  const { text } = review([...page, focused(name), town], [...page, name, focused(town)]);
+  expect(text.split('\n').slice(1)).toEqual(['+ textbox "Town" [active] [ref=e9]']);
+});

@@ -38,8 +38,7 @@ export function reviewChanges({ before, after, urlBefore, url, titleBefore, titl
   if (refs.size > 0 && !refsOf(after).some((ref) => refs.has(ref))) return whole('The page was loaded again:\n');
 
   const old = linesOf(before);
-  const added = unmatchedLines(lines, old);
-  const removed = unmatchedLines(old, lines);
+  const { added, removed } = withoutLostFocus(unmatchedLines(lines, old), unmatchedLines(old, lines));
   const count = added.length + removed.length;
   if (count > 6 && count / 2 / Math.max(1, lines.length, old.length) >= 0.6)
     return whole('Most of the page changed:\n');
@@ -54,6 +53,16 @@ export function reviewChanges({ before, after, urlBefore, url, titleBefore, titl
     ...changeLines(added, removed),
   ];
   return { text: text.filter(Boolean).join('\n'), full: false, added: added.length, removed: removed.length };
+}
+
+/** Each step moves the focus. Where it is now says enough: not where it was, nor how that line reads without it. */
+function withoutLostFocus(added: string[], removed: string[]): { added: string[]; removed: string[] } {
+  const plain = (line: string) => line.replace(' [active]', '');
+  const [plainAdded, plainRemoved] = [new Set(added.map(plain)), new Set(removed.map(plain))];
+  return {
+    added: added.filter((line) => line.includes(' [active]') || !plainRemoved.has(line)),
+    removed: removed.filter((line) => !plainAdded.has(plain(line))),
+  };
 }
 
 function changeLines(added: string[], removed: string[]): string[] {

@@ -1,4 +1,6 @@
 import type { RingAlert } from '../../../common/records/call.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { hasOwner } from '../hub/call-people.ts';
@@ -6,6 +8,11 @@ import { whyNotInCall } from '../log/call-chat.ts';
 import { isNightNow } from './ring-alert.ts';
 import { type RingPlan, ringPlan } from './ring-plan.ts';
 import { ringTargets } from './ring-targets.ts';
+import { keepWaiting, takeWaiting } from './waiting-rings.ts';
+
+/** So long after, such as when the app was closed meanwhile, the person would be rung about old news. */
+const waitsMs = 5 * minuteMs;
+const tooLate = { state: 'refused', note: 'The app was closed meanwhile. I write in the chat instead.' } as const;
 
 export interface RingWanted {
   conversationId: string;
@@ -62,13 +69,13 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     const { callId, conversationId: chatId } = situation.ringing;
     if (whyNotInCall(services, chatId, agentId, { by })) {
       const note = 'Another agent is ringing them for a chat I am not in; my own ring starts when that one ends.';
-      queue(services, wanted);
+      keepWaiting(services, wanted);
       return result('queued', note, callId);
     }
     return rings.joinRing(callId, agentId) ? result('joined-ring') : ringPerson(services, wanted);
   }
   if (plan.outcome === 'queued') {
-    queue(services, wanted);
+    keepWaiting(services, wanted);
     return result('queued');
   }
   if (plan.outcome !== 'ring') return result('refused', plan.why, '');
@@ -79,15 +86,22 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
   return { ...result('ringing', '', callId), until };
 }
 
-/** Rings once the ring of now is over, and tells the agent when it then may not. */
-function queue(services: Services, wanted: RingWanted): void {
-  services.calls.rings.queue(async () => {
-    const { state, note } = await ringPerson(services, wanted);
-    if (state !== 'refused') return;
-    const { agentId, conversationId, why } = wanted;
-    services.wakes.wake({
-      ...{ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId) },
-      note: `My queued call about "${why.replaceAll('"', "'")}" did not ring: ${note}`,
+/** The ring of now is over: rings for those that waited, and tells an agent that may not ring after all. */
+export function ringWaiting(services: Services): void {
+  const { log, clock, workStop } = services;
+  for (const { wanted, since } of takeWaiting(services)) {
+    if (workStop.isRemoved) continue;
+    const isOld = clock.now() - since > waitsMs;
+    void guardedAsync(log, 'queued ring failed', async () => {
+      const { state, note } = isOld ? tooLate : await ringPerson(services, wanted);
+      if (state === 'refused') tellUnrung(services, wanted, note);
     });
+  }
+}
+
+function tellUnrung({ wakes }: Services, { agentId, conversationId, why }: RingWanted, note: string): void {
+  wakes.wake({
+    ...{ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId) },
+    note: `My queued call about "${why.replaceAll('"', "'")}" did not ring: ${note}`,
   });
 }

@@ -2,8 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { secondMs } from '../../../common/time/durations.ts';
 import { Calls } from '../calls.ts';
 import { callingCompany, connection, inCall } from '../log/calls.test-support.ts';
+import { ringPerson } from './ring-request.ts';
 
 const { signal } = connection();
+const asked = { why: 'The van', devices: 'auto', alert: 'sound' } as const;
 
 async function ringingCompany() {
   const company = await callingCompany();
@@ -47,13 +49,13 @@ test('a ring that nobody answers ends everywhere, and its agent learns of it', a
 });
 
 test('two ring together, a third waits, and the one that is declined hears where', async () => {
-  const { rings, chatId, mara, ben, ida, takeWakes, timers } = await ringingCompany();
+  const { rings, chatId, mara, ben, ida, takeWakes, services } = await ringingCompany();
   const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Lunch' });
   expect([rings.joinRing(callId, ben), rings.ringing()?.agents]).toEqual([true, [mara, ben]]);
-  rings.queue(() => rings.ring({ conversationId: chatId, agentId: ida, why: 'The van' }));
+  await ringPerson(services, { ...asked, conversationId: chatId, agentId: ida });
 
   rings.decline(callId, { name: 'the phone' });
-  await timers.pass(0);
+  await vi.waitFor(() => expect(rings.ringing()).toBeDefined());
   expect(takeWakes(mara)).toMatchObject([{ note: expect.stringMatching(/^The person declined .* on the phone\./) }]);
   expect([rings.ringing()?.agents, rings.joinRing(callId, ida)]).toEqual([[ida], false]);
 });
@@ -79,12 +81,14 @@ test('an answered ring runs on as a call, and stops ringing', async () => {
   expect(calls.start(chatId, seat('pc'), signal)).toBe(callId);
 });
 
-test('a ring that a kill cut short is over, and its agent learns of it', async () => {
-  const { rings, calls, chatId, mara, services, takeWakes } = await ringingCompany();
+test('a ring that a kill cut short is over, its agent learns of it, and who waited behind it rings', async () => {
+  const { rings, calls, chatId, chat, mara, ida, services, takeWakes } = await ringingCompany();
   const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'The door' });
+  await ringPerson(services, { ...asked, conversationId: chat([ida]), agentId: ida });
   services.calls.stop();
   expect(new Calls(services).reconcile()).toBe(1);
   expect(calls.row(chatId, callId).state).toBe('missed');
   expect(takeWakes(mara, 'Nobody picked up my call')).toHaveLength(1);
   expect(services.calls.rings.live()).toEqual([]);
+  await vi.waitFor(() => expect(services.calls.rings.live()).toMatchObject([{ state: 'ringing', why: 'The van' }]));
 });

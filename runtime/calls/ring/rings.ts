@@ -15,6 +15,7 @@ import { listedCall } from './listed-call.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import type { RungDevice } from './ring-plan.ts';
 import { ringBody, ringTag } from './ring-push.ts';
+import { ringWaiting } from './ring-request.ts';
 import { sayFirst } from './say-first.ts';
 import { postRing, type RingRequest, ringPhones, type StartedRing } from './start-ring.ts';
 import { tellRinger } from './tell-ringer.ts';
@@ -35,7 +36,6 @@ export class Rings {
   readonly #followed = new Map<string, Followed>();
   /** The rings that this PC began, with the devices that were chosen for them. */
   readonly #begun = new Map<string, readonly RungDevice[] | undefined>();
-  readonly #waiting: (() => unknown)[] = [];
   #ended: string[] = [];
   #shown = '';
   readonly #stops: (() => void)[];
@@ -62,6 +62,8 @@ export class Rings {
   seed(): void {
     const since = this.services.clock.now() - followedMs;
     for (const { id } of this.services.chats.messageStore.openCallRows(since)) this.#follow(id, false);
+    // The ring that they waited for may have ended while this PC was off.
+    if (!this.ringing()) queueMicrotask(() => ringWaiting(this.services));
   }
 
   stop(): void {
@@ -103,11 +105,6 @@ export class Rings {
     const now = this.#ringing(callId);
     if (now?.record.ring) this.#tell(now, now.record.ring);
     return written;
-  }
-
-  /** Rings once the ring of now is over. */
-  queue(start: () => unknown): void {
-    this.#waiting.push(start);
   }
 
   /** The chat's running call, else the one that rings there. */
@@ -216,8 +213,7 @@ export class Rings {
     if (this.#ended.includes(callId) || services.clock.now() - at > newsMs) return;
     this.#ended = [...this.#ended, callId].slice(-endsKept);
     services.bus.emit('notify', ringOver(services, { row, id: callId }, ring));
-    for (const start of this.#waiting.splice(0))
-      queueMicrotask(() => void guardedAsync(services.log, 'queued ring failed', async () => start()));
+    queueMicrotask(() => ringWaiting(services));
 
     const began = this.#begun.delete(callId) || (services.pcs.isThisPc(pc) && participant.startsWith('agent:'));
     if (began) tellRinger(services, { row, record, state }, ring);

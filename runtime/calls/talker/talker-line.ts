@@ -1,4 +1,5 @@
 import type { LineCall, Message } from '../../../common/records/message.ts';
+import { cutOpenUrl } from '../../../common/text/cut-open-url.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
@@ -10,8 +11,6 @@ interface TalkerLinePlace {
   /** Called with its id, before anybody reads it whole. */
   posted(id: string): void;
 }
-
-const unfinishedLink = /\b(?:https?|wss?):\/\/\S*$/;
 
 /** What one agent says by the free voice, as its line in the chat while the model still writes it. Devices read it aloud. */
 export class TalkerLine {
@@ -30,7 +29,7 @@ export class TalkerLine {
 
   write(text: string): void {
     const { services } = this;
-    const body = services.secrets.redactUnfinished(text.replace(unfinishedLink, '')).trim();
+    const body = services.secrets.redactUnfinished(cutOpenUrl(text)).trim();
     const line = this.#line();
     if (!body || body === line?.body) return;
     if (!line) this.#post(body);

@@ -7,7 +7,7 @@ import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { voiceCandidates } from './voice-candidates.ts';
 import { autoVoice } from './voice-offers.ts';
 
-const off = 'realtime voice is off in Settings › Voice';
+const off = 'realtime voice is off in Settings › Models';
 const otherOne = 'the Voice use routes to the other one';
 const noPlan = 'turn on "Live voice with my ChatGPT plan" on your ChatGPT account';
 const openAi = anAccount({ id: 'one' });

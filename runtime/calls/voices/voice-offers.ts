@@ -25,7 +25,7 @@ export const engineLabels: Record<VoiceEngineId, string> = {
 
 const perMinuteUsd = { 'gpt-live': 0.05, 'gpt-realtime': 0.1, 'gemini-live': 0.02 };
 
-const realtimeOffText = 'realtime voice is off in Settings › Voice';
+const realtimeOffText = 'realtime voice is off in Settings › Models';
 const voicesOfLogin = 2;
 
 export interface OfferFacts {

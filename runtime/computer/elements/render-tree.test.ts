@@ -12,6 +12,7 @@ test('a window is read with a ref for each element that says something', () => {
     { rid: 'p', role: 'pane', p: 0, d: 1 },
     { rid: 'b', role: 'button', p: 1, d: 2, name: 'OK', patterns: ['invoke', 3], rect: [10, 20, 31, 10] },
     { rid: 'late', role: 'text', p: 9, name: 'Loose', rect: [1, 2, 3] },
+    { rid: 'line', role: 'separator', p: 0, patterns: ['invoke'] },
     { rid: 'nameless' },
     'noise',
   ]);

@@ -20,6 +20,8 @@ export function renderTree(nodes: UiNode[], hwnd: number, refs: ElementRefs): { 
 }
 
 function isTelling({ role, name, aid, value, secret, focused, patterns }: UiNode): boolean {
+  // The lines between a toolbar's buttons say that they can be pressed.
+  if (role === 'separator') return Boolean(name);
   return (
     Boolean(name || aid || value !== undefined || secret || focused || patterns.length > 0) || !quietRoles.has(role)
   );

@@ -122,6 +122,17 @@ test.each([
   },
 );
 
+test('a dialog that opens at a shortcut does not go unseen', async () => {
+  const { state, call, helper } = await screen('gedit', elements(letter));
+  helper.answers.key = () => {
+    const dialog = window('gedit', { hwnd: 8, title: 'Replace it?' });
+    state.windows = [dialog, window('gedit', { foreground: false })];
+    return undefined;
+  };
+  expect((await call('computer.key', { keys: 'ctrl+s' })).text).toContain('in front: window 8 "Replace it?"');
+  expect((await call('computer.key', { keys: 'Tab' })).text).not.toContain('in front');
+});
+
 test('text for an element of a window that lies behind goes there, not into the one in front', async () => {
   const { state, call, helper } = await screen('gedit', elements(letter));
   const { text } = await call('computer.ui_tree');

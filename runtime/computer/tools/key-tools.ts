@@ -1,11 +1,14 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { is } from '../../../common/fields/is.ts';
 import { withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
 import { actOnElement } from './act-on-element.ts';
 import { windowInFront } from './back-to-work.ts';
 import { elementLabel, seenElement } from './element-point.ts';
+import { listWindows } from './known-windows.ts';
 import { frontWhenAsked, screenTool } from './screen-tool.ts';
 import { valuesForScreen } from './typed-secrets.ts';
 
@@ -58,10 +61,19 @@ export const keyTool = screenTool({
     const target = frontWhenAsked(context) ?? (await windowInFront(context));
     await approveScreenStep(context, { action: 'press', key: keys });
     await services.computer.input.key(keys, { repeat, target, caller: computerActor(context), signal });
-    return `Pressed ${keys}${times(repeat)}.`;
+    return `Pressed ${keys}${times(repeat)}.${await openedWindow(context, keys, target)}`;
   },
 });
 
+/** A shortcut often opens a dialog, behind which the agent would take its work for done. */
+async function openedWindow(context: ToolContext, keys: string, before: number | undefined): Promise<string> {
+  if (!/\+|^(enter|return|f\d+|escape)$/i.test(keys)) return '';
+  await sleep(opensWithinMs, undefined, { signal: context.signal });
+  const front = (await listWindows(context)).find(({ foreground }) => foreground);
+  return front && front.hwnd !== before ? `\nNow in front: window ${front.hwnd} "${front.title}"` : '';
+}
+
+const opensWithinMs = 400;
 const lostText =
   'The field does not hold all that I typed: the program changed it or missed some keys. I put it right with computer.act set_value.';
 

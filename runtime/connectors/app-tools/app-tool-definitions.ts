@@ -13,6 +13,7 @@ import type { McpTool } from '../mcp/app-connection.ts';
 import { AppTool } from './app-tool.ts';
 import type { AppToolHost } from './app-tool-host.ts';
 import { appInputSchema } from './input-schema.ts';
+import { withFileNames } from './mail-files.ts';
 import { priceRefusal } from './price-refusal.ts';
 import { runOpenCall } from './run-open-call.ts';
 import { runProtectedCall } from './run-protected-call.ts';
@@ -43,15 +44,16 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
   const inputSchema = appInputSchema(tool.tool.inputSchema);
   if (!inputSchema) return undefined;
   const { isReadOnly, price, priceText, connector } = tool;
+  const isMail = connector.transport === 'mail';
   return {
     name,
     description: `${priceText ? `Costs ${priceText}. ` : ''}${descriptionOf(tool)}`,
     inputSchema,
     category: isReadOnly ? 'read' : 'write_system',
     needs: needsOf(tool),
-    describe: (args) => ({
+    describe: (args, { services }) => ({
       summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
-      given: givenText(args),
+      given: givenText(isMail ? withFileNames(args, services) : args),
       resource: `app://${connector.id}`,
       reversible: !tool.mayAct,
       external: tool.mayAct,
@@ -77,12 +79,14 @@ async function replyHead({ connector, host }: AppTool, args: JsonObject, signal:
 }
 
 function needsOf(tool: AppTool): ToolNeeds {
-  const { isReadOnly, price } = tool;
+  const { isReadOnly, price, connector } = tool;
+  // A mailbox gets the files themselves. Its folders are none of this PC.
+  const isMail = connector.transport === 'mail';
   return {
     gate: price === undefined ? undefined : 'money',
-    files: ['path', 'paths', 'cwd', 'folder', 'dir', 'files'],
-    access: isReadOnly ? 'read' : 'write',
-    ofApp: true,
+    files: isMail ? ['files'] : ['path', 'paths', 'cwd', 'folder', 'dir', 'files'],
+    access: isReadOnly || isMail ? 'read' : 'write',
+    ofApp: isMail ? undefined : true,
     secrets: true,
     series: isReadOnly || undefined,
     more: (_, { services }) =>

@@ -1,6 +1,9 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { attachmentOf } from '../../../common/records/message.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
@@ -240,6 +243,35 @@ test('the person who is asked about a reply reads where it goes, which only the 
   services.settings.update({ security: { message: 'yes' } });
   played.answer = async () => Promise.reject(new McpTransportError('The line is dead.'));
   expect((await call('app.shop.reply', { id: 'INBOX/7/5' })).text).toContain('The line is dead.');
+});
+
+test('a mail takes the files that its agent may hand over, and without one of them it does not go', async () => {
+  const { played, call, services, say, chat, mara } = await playedCompany({ mail: { Shop: mailbox } });
+  played.tools = [{ name: 'send', inputSchema: { type: 'object' } }];
+  await services.apps.idle();
+  const offer = join(services.paths.workspace, 'offer.pdf');
+  writeFileSync(offer, '%PDF-1');
+  const hidden = await services.files.put(Buffer.from('wages'), 'wages.txt');
+  for (const files of [['offer.pdf', hidden.id], ['offer.pdf', '../ostrel.db'], ['gone.pdf']]) {
+    expect(await call('app.shop.send', { files })).toMatchObject({
+      isError: true,
+      text: expect.stringContaining('Nothing was sent'),
+    });
+  }
+  expect(played.calls).toEqual([]);
+
+  services.settings.update({ security: { mode: 'secure' } });
+  const shared = await services.files.put(Buffer.from('a,b'), 'list.csv');
+  say(chat([mara]), '', { attachments: [attachmentOf(shared)] });
+  const sending = call('app.shop.send', { files: ['offer.pdf', services.files.path(shared.id)] });
+  await expect.poll(() => services.security.requests()).toMatchObject([{ text: 'files: offer.pdf, list.csv' }]);
+  services.security.answer(services.security.requests()[0]!.id, 'once');
+  await sending;
+  const files = [
+    { name: 'offer.pdf', type: 'application/pdf', bytes: Buffer.from('%PDF-1') },
+    { name: 'list.csv', type: 'text/csv', bytes: Buffer.from('a,b') },
+  ];
+  expect(played.calls).toEqual([['send', { files }]]);
 });
 
 test('a program that says it only reads may pass on what it is told: one question for it, until its entry changes', async () => {

@@ -11,6 +11,7 @@ import { hideOwnSecrets } from '../files/own-secrets.ts';
 import { markAutoReply } from '../mail/rules/mark-auto-reply.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import type { AppTool } from './app-tool.ts';
+import { withMailFiles } from './mail-files.ts';
 
 /** Takes the secrets that the arguments name. Nothing was sent when it fails. */
 export function secretsForCall({ connector }: AppTool, args: JsonObject, context: ToolContext): Promise<UsedSecrets> {
@@ -28,7 +29,9 @@ export async function sendCall(
   const filled = maskStrings(args, secrets.fill);
   const connectorOf = (id: string) => host.state(id)?.connector;
   const sent =
-    connector.transport === 'mail' ? markAutoReply(connector, filled, startOf(context), connectorOf) : filled;
+    connector.transport === 'mail'
+      ? markAutoReply(connector, await withMailFiles(filled, context), startOf(context), connectorOf)
+      : filled;
   const result = await host.call(connector, tool.name, sent, signal);
   if (typeof price === 'number' && !result.isError) {
     const ref = `app:${connector.name}:${tool.name}`;

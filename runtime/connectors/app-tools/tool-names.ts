@@ -1,4 +1,4 @@
-import { sha256Hex } from '../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 
 /** Providers take 64 characters, and a coding program puts its own prefix before them. */
 const maxLength = 44;

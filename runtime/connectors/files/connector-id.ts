@@ -1,6 +1,6 @@
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { slugOf } from '../../../common/text/slug.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 
 const maxLength = 24;
 const maxNumber = 999;

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Connector, HttpConnector, MailboxSettings, StdioConnector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';
 import { connectorId } from './connector-id.ts';

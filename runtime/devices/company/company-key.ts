@@ -5,8 +5,8 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import { asNumber, isPlainObject } from '../../../common/json.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { exportPrivateKey, importPrivateKey, newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
 import { companyIdOf } from './nine-digit-code.ts';
 

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
 import { admitDevice } from './admit-device.ts';

@@ -1,8 +1,8 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { ceoDevice, isGone, isIn, restsOn } from './company-rights.ts';
 import { type DeviceRemoval, keptText, removalText } from './signed-formats.ts';
 import type { SignedRows } from './signed-rows.ts';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { luhnDigit, pairCodeDigits } from '../../../common/devices/pair-code.ts';
-import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 
 /** Names the company. */
 export function companyIdOf(companyKey: string): string {

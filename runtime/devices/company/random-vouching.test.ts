@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
 import { CompanyIsland } from './company-island.ts';

@@ -5,7 +5,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { DeviceEntry, UserEntry, UserKind } from '../../../common/records/numbers.ts';
 import type { PersonRole } from '../../../common/records/person.ts';
-import { fromBase64Url } from '../../storage/devices/encodings.ts';
+import { fromBase64Url } from '../../../machine/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 import { isPublicKey } from '../mesh/device-info.ts';
 

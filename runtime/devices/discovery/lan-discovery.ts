@@ -4,9 +4,9 @@ import { networkInterfaces } from 'node:os';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { normalizeAddress } from '../../net/incoming/addresses.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { isPublicKey, peerAddresses } from '../mesh/device-info.ts';
 
 const port = 47_813;

@@ -59,21 +59,26 @@ export function counterBytes(counter: bigint): Uint8Array {
   return bytes;
 }
 
-/** The ciphertext, then its tag. `before` stands in front of them, unsealed. */
+/** The ciphertext of all parts, then its tag. `before` stands in front of them, unsealed. */
 export function sealAt(
   key: Uint8Array,
   counter: bigint,
-  plain: Uint8Array,
+  plain: Uint8Array | readonly Uint8Array[],
   before: Uint8Array = new Uint8Array(),
 ): Uint8Array {
+  const parts = plain instanceof Uint8Array ? [plain] : plain;
   const sealing = createCipheriv(cipher, key, ivOf(counter));
-  const frame = Buffer.allocUnsafe(before.length + plain.length + tagBytes);
+  const frame = Buffer.allocUnsafe(parts.reduce((sum, { length }) => sum + length, before.length + tagBytes));
   frame.set(before);
-  // Memory for the whole at once costs more than to seal it.
-  for (let at = 0; at < plain.length; at += sealedAtOnce)
-    frame.set(sealing.update(plain.subarray(at, at + sealedAtOnce)), before.length + at);
+  let end = before.length;
+  for (const part of parts) {
+    // Memory for the whole at once costs more than to seal it.
+    for (let at = 0; at < part.length; at += sealedAtOnce)
+      frame.set(sealing.update(part.subarray(at, at + sealedAtOnce)), end + at);
+    end += part.length;
+  }
   sealing.final();
-  frame.set(sealing.getAuthTag(), before.length + plain.length);
+  frame.set(sealing.getAuthTag(), end);
   return frame;
 }
 

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { fromBase64Url, toBase64Url } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
 import { type Ephemeral, twoKeys } from './agreement.ts';
 
 export const linkProtocol = 3;

@@ -45,9 +45,10 @@ export class LinkChannel {
   send(message: unknown): void {
     if (this.closed) throw new Error('Channel closed');
     const plain = messageBytes(message);
-    if (plain.length + minFrameBytes > maxFrameBytes) {
-      const text = `Too large for the link: ${(plain.length / mib).toFixed(1)} MB (at most 8 MB per message).`;
-      throw new OstrelError('bad_request', text, { details: { reachable: false, bytes: plain.length } });
+    const bytes = plain.reduce((sum, { length }) => sum + length, 0);
+    if (bytes + minFrameBytes > maxFrameBytes) {
+      const text = `Too large for the link: ${(bytes / mib).toFixed(1)} MB (at most 8 MB per message).`;
+      throw new OstrelError('bad_request', text, { details: { reachable: false, bytes } });
     }
     const counter = this.#sent++;
     const frame = sealAt(this.keys.send, counter, plain, counterBytes(counter));

@@ -12,14 +12,14 @@ test.each<[string, unknown]>([
   ['a piece beside an error', { id: 7, result: { data: base64 }, error: { code: 'x' } }],
   ['a call', { id: 7, method: 'sync.units', params: { data: base64 } }],
 ])('%s goes as its JSON, and comes back whole', (_, message) => {
-  const bytes = messageBytes(message);
+  const bytes = Buffer.concat(messageBytes(message));
   expect(JSON.parse(Buffer.from(bytes).toString())).toEqual(message);
   expect(messageFrom(bytes, () => 100)).toEqual(message);
 });
 
 test('the bytes of a file go as they are to who asks for them', () => {
   const message = { id: 7, result: { size: 90_000, data: Buffer.alloc(90_000, '"Ünï') } };
-  const bytes = messageBytes(message);
+  const bytes = Buffer.concat(messageBytes(message));
   expect(bytes.length).toBeLessThan(90_100);
   expect(messageFrom(bytes, () => 100)).toEqual(message);
   for (const end of [1, 4, 20]) expect(() => messageFrom(bytes.subarray(0, end), () => 100)).toThrow();

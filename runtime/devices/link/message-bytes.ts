@@ -18,15 +18,16 @@ interface Piece extends JsonObject {
 const rawMark = 0;
 const rawHead = 5;
 
-export function messageBytes(message: unknown): Uint8Array {
+/** In parts, for to put them together would copy a piece of a file once more. */
+export function messageBytes(message: unknown): Uint8Array[] {
   if (isPlainObject(message) && isPlainObject(message.result) && message.result.data instanceof Uint8Array)
     return rawBytes(message, message.result, message.result.data);
   const piece = isPlainObject(message) && typeof message.id === 'number' ? pieceOf(message.result) : undefined;
-  if (!piece || Object.keys(message as object).length !== 2) return Buffer.from(JSON.stringify(message));
+  if (!piece || Object.keys(message as object).length !== 2) return [Buffer.from(JSON.stringify(message))];
   const { data, ...others } = piece;
   const around = JSON.stringify({ id: (message as JsonObject).id, result: { data: '', ...others } });
   const at = around.indexOf('""') + 1;
-  return Buffer.concat([Buffer.from(around.slice(0, at)), Buffer.from(data, 'latin1'), Buffer.from(around.slice(at))]);
+  return [Buffer.from(around.slice(0, at)), Buffer.from(data, 'latin1'), Buffer.from(around.slice(at))];
 }
 
 /** Throws for what is no JSON, or holds more values than that. */
@@ -48,11 +49,11 @@ export function messageFrom(bytes: Uint8Array, maxValues: () => number): unknown
 }
 
 /** Only for who has asked for it: other versions of the app don't know this form. */
-function rawBytes(message: JsonObject, { data: _, ...others }: JsonObject, data: Uint8Array): Uint8Array {
+function rawBytes(message: JsonObject, { data: _, ...others }: JsonObject, data: Uint8Array): Uint8Array[] {
   const around = Buffer.from(JSON.stringify({ ...message, result: others }));
   const head = Buffer.alloc(rawHead, rawMark);
   head.writeUInt32BE(around.length, 1);
-  return Buffer.concat([head, around, data]);
+  return [head, around, data];
 }
 
 function fromRaw(buffer: Buffer, maxValues: () => number): unknown {

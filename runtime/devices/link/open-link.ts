@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 import { newEphemeral, sharedSecret } from './agreement.ts';
 import {

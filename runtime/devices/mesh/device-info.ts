@@ -1,8 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
 import { asText, isDeeperThan, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Device, DeviceKind } from '../../../common/records/device.ts';
+import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
-import { fromBase64Url, toBase64Url } from '../../storage/devices/encodings.ts';
 
 const publicKeyBytes = 32;
 const maxAddresses = 8;

@@ -3,9 +3,9 @@ import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
 import { WebSocketServer } from 'ws';
 import type { Device } from '../../../common/records/device.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { Services } from '../../services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { socketWire } from '../link/link-wire.ts';
 
 export interface Pc {

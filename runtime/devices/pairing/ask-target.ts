@@ -1,8 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
 import { type ErrorCode, errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { companyIdOf, myIdOf } from '../company/nine-digit-code.ts';
 import { type DeviceCert, readDeviceCert } from '../company/signed-formats.ts';
 import { newEphemeral, sharedSecret } from '../link/agreement.ts';

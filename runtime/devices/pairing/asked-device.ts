@@ -4,8 +4,8 @@ import { errorText, OstrelError, throwUnavailable } from '../../../common/errors
 import type { JsonObject } from '../../../common/json.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { cleanDeviceName, type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
 import { answerOf, askMs, type Exchange, type Post } from './ask-target.ts';
 import { mac, macOk, openGrant } from './pairing-crypto.ts';

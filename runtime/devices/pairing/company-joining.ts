@@ -5,6 +5,7 @@ import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { settleDeviceRows } from '../company/relations.ts';
 import { type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
+import { dropUnusedManager } from './drop-unused-manager.ts';
 import { type ReadAnswer, readCompanyAnswer } from './read-company-answer.ts';
 
 /** A company that has taken this device in, as long as this device has taken nothing of it. */
@@ -90,6 +91,7 @@ export class CompanyJoining {
     };
     // Before the key: with it alone, this PC would answer for a company that it does not know.
     await numbers.join(lists, me);
+    guarded(log, "this PC's unused Manager came along", () => dropUnusedManager(services));
     // All that holds ids has just been told of new ones.
     await nextRound();
     const addressesOf = ({ device, addresses }: (typeof devices)[number]) =>

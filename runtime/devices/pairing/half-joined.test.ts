@@ -60,3 +60,19 @@ test('a PC that went down while it took over the company’s lists is in as soon
   await joining().resume();
   expect(joinedCompany).toHaveBeenCalledOnce();
 });
+
+test.each([
+  ['that nobody had a word with stays behind', false],
+  ['with a task comes along', true],
+])('the first Manager of a PC that joins, %s', async (_, hasTask) => {
+  const { home, laptop, answer } = await accepted();
+  const { services, island } = laptop;
+  const manager = services.org.ensureSeed()?.id;
+  services.chats.create({ title: '', agentIds: [manager ?? ''], createdBy: 'human' });
+  if (hasTask) services.tasks.create({ title: 'Plan the week', createdBy: 'human' });
+  const joining = new CompanyJoining({ services, island, joinedCompany: () => {} });
+  await joining.offer({ answer, from: home.info }).take();
+  const { org, chats } = services;
+  const left = [org.list(), org.spaces.list(), chats.list().filter(({ id }) => id !== 'ch_default_company_room')];
+  expect(left.map(({ length }) => length)).toEqual(hasTask ? [1, 1, 1] : [0, 0, 0]);
+});

@@ -1,8 +1,8 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { NewPerson } from '../../../common/records/pairing.ts';
+import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { liveDevice } from '../company/company-rights.ts';
 import { relationOf } from '../company/relations.ts';

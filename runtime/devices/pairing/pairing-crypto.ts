@@ -3,7 +3,7 @@
 import { createHash, createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { attempt } from '../../../common/attempt.ts';
 import { canonicalJson } from '../../../common/canonical-json.ts';
-import { fromBase64Url, toBase64Url } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 import { hkdfSha256, openAt, sealAt } from '../link/agreement.ts';
 

@@ -226,7 +226,7 @@ export class PairingService implements PairingEndpoint {
       .filter(({ self, kind, status }) => !self && kind !== 'browser' && status !== 'revoked');
     const companyId = island.keys.companyId ?? island.keys.storedCompanyId;
     if (others.length === 0 || !companyId) return undefined;
-    return `This device is in a company already (Company ID ${companyId}). Add a new company on this device (Settings › Companies) to join another.`;
+    return `This device is in a company already (Company ID ${companyId}). To join another one, add a company in the menu at your picture.`;
   }
 
   #changed(): void {

@@ -3,9 +3,9 @@ import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts'
 import type { Device } from '../../../common/records/device.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import type { LinkSigner } from '../link/handshake.ts';
 import type { LinkChannel } from '../link/link-channel.ts';
 import type { LinkWire } from '../link/link-wire.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fromBase64Url, toBase64Url } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
 import { encryptPush } from './encrypt-push.ts';
 
 const browser = {

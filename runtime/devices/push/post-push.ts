@@ -1,9 +1,9 @@
 import { secondMs } from '../../../common/time/durations.ts';
+import { fromBase64Url } from '../../../machine/encodings.ts';
 import { type ModelFetch, streamFetch } from '../../models/http/stream-fetch.ts';
 import { publicFetchOnce } from '../../net/outgoing/public-fetch.ts';
 import { nowhere } from '../../outside/addresses.ts';
 import type { Outside } from '../../outside/outside.ts';
-import { fromBase64Url } from '../../storage/devices/encodings.ts';
 import { encryptPush } from './encrypt-push.ts';
 import type { PushSubscription } from './subscription.ts';
 

@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { fromBase64Url } from '../../storage/devices/encodings.ts';
+import { fromBase64Url } from '../../../machine/encodings.ts';
 
 const maxEndpointChars = 2000;
 const publicKeyBytes = 65;

@@ -1,7 +1,7 @@
 import { createECDH } from 'node:crypto';
 import { isPlainObject } from '../../../common/json.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import type { VapidPair } from './vapid.ts';
 
 const namespace = 'pwa';

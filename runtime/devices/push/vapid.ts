@@ -1,5 +1,5 @@
 import { createPrivateKey, sign } from 'node:crypto';
-import { fromBase64Url, toBase64Url } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
 
 const lifetimeSeconds = 12 * 3600;
 

@@ -1,9 +1,9 @@
 import { createECDH } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { type SitePage, standInSite } from '../../../tests/support/stand-in-site.ts';
 import { pairPhone } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { heldKeysNamespace, heldTargetsNamespace } from './web-push.ts';
 
 const p256 = () => {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
-import type { Fields } from '../../../fakes/meeting-server/proofs.ts';
+import type { Fields } from '../../../meet/proofs.ts';
 import { OwnBox } from './own-box.ts';
 import { meetingServer, relayDevice, ScriptedPeer, SealedTo } from './relay.test-support.ts';
 
@@ -16,7 +16,7 @@ async function atServer(parts?: Parts) {
   await expect.poll(() => device.client.state().status).toBe('connected');
   answers.length = 0;
   const say = (...messages: (Fields | Buffer | string)[]) => {
-    for (const message of messages) server.say(device.fingerprint, message);
+    for (const message of messages) server.tell(device.fingerprint, message);
   };
   /** All that was said before has been heard. */
   const settled = async () => {

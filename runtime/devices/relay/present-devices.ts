@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import type { RelaySummary } from '../company/company-island.ts';
 import { readDeviceCert } from '../company/signed-formats.ts';
 import { isPublicKey } from '../mesh/device-info.ts';

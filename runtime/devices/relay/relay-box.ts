@@ -1,7 +1,7 @@
 // What devices say to each other through the meeting server is sealed between the two: the server only carries it.
 import { attempt } from '../../../common/attempt.ts';
 import { tryParseJson } from '../../../common/json.ts';
-import { fromBase64Url, toBase64Url } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 import { type Ephemeral, newEphemeral, openAt, sealAt, sharedSecret, twoKeys } from '../link/agreement.ts';
 import { isPublicKey } from '../mesh/device-info.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Timers } from '../../../common/time/timers.ts';
-import { codeOfKey, codeOfUser, type Fields } from '../../../fakes/meeting-server/proofs.ts';
+import { codeOfKey, codeOfUser, type Fields } from '../../../meet/proofs.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { acceptLink, dialLink } from '../link/open-link.ts';
@@ -39,7 +39,7 @@ test('a sealed request is answered, and a device is found by its codes', async (
   const cert = company.certify(b.publicKey);
   b.client.setPeers([], true, 47_811, { cert, users: [7], removed: [] });
   for (const { client } of [a, b]) client.configure(server.url);
-  await expect.poll(() => server.guests).toHaveLength(2);
+  await expect.poll(() => server.present).toHaveLength(2);
   await expect.poll(() => a.client.state().status).toBe('connected');
 
   const byUser = await a.client.find(codeOfUser(company.publicKey, 7));

@@ -3,7 +3,7 @@ import { errorText, throwUnavailable } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
+import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import type { DiscoveryHello } from '../discovery/lan-discovery.ts';
 import { isPublicKey } from '../mesh/device-info.ts';
 import type { PairingService } from '../pairing/pairing-service.ts';

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceKind } from '../../../common/records/device.ts';
-import { MeetingServer } from '../../../fakes/meeting-server/meeting-server.ts';
+import { PlayedMeetingServer } from '../../../fakes/meeting-server/played-meeting-server.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { companyIdOf } from '../company/nine-digit-code.ts';
 import { certText } from '../company/signed-formats.ts';
 import { testDevice } from '../link/link.test-support.ts';
@@ -20,7 +20,7 @@ const phones = {
 };
 
 /** A PC of the company that the meeting server may show, under the company's ID. */
-async function pc(server?: MeetingServer) {
+async function pc(server?: PlayedMeetingServer) {
   const services = await testServices();
   const { identity, settings } = services;
   const unsigned = { company: companyKey, device: 1, user: 1, key: toBase64Url(identity.publicKey) };
@@ -39,8 +39,8 @@ async function pc(server?: MeetingServer) {
   return { services, start, handle, deviceId, fingerprint, publicKey: unsigned.key };
 }
 
-async function meetingServer(): Promise<MeetingServer> {
-  const server = await MeetingServer.start();
+async function meetingServer(): Promise<PlayedMeetingServer> {
+  const server = await PlayedMeetingServer.start();
   onTestFinished(() => server.close());
   return server;
 }
@@ -60,7 +60,7 @@ test('a PC is found by its ID and asked to let another join, also after it has s
   const [home, laptop] = [await pc(server), await pc(server)];
   const atHome = home.start();
   const { find, post } = bound(laptop.start());
-  await vi.waitFor(() => expect(server.guests).toHaveLength(2));
+  await vi.waitFor(() => expect(server.present).toHaveLength(2));
 
   const found = await find(companyIdOf(companyKey));
   const address = `relay:${home.fingerprint}`;

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
@@ -19,6 +21,9 @@ import { RelayRequests } from './relay-manager-requests.ts';
 import { IncomingTunnels } from './relay-manager-tunnels.ts';
 import type { PhoneDoor, Tunnel } from './relay-ways.ts';
 
+/** The build puts the meeting server beside the runtime's own script. */
+const meetFile = fileURLToPath(new URL('meet.js', import.meta.url));
+const hasMeetingServer = existsSync(meetFile);
 const maxPins = 64;
 const leavingMs = 2 * secondMs;
 const settleMs = 200;
@@ -136,6 +141,7 @@ export class RelayManager {
       peersOnline: pcs.filter(({ fingerprint }) => online.includes(fingerprint)).length,
       relayed,
       phones: this.#phoneTraffic(),
+      meet: hasMeetingServer ? { program: this.parts.services.host.app.executable, file: meetFile } : undefined,
     });
   }
 

@@ -1,7 +1,6 @@
 import {
   createCipheriv,
   createDecipheriv,
-  createHash,
   createPublicKey,
   diffieHellman,
   generateKeyPairSync,
@@ -9,18 +8,20 @@ import {
   sign,
 } from 'node:crypto';
 import { expect, onTestFinished, vi } from 'vitest';
-import { MeetingServer } from '../../../fakes/meeting-server/meeting-server.ts';
+import { PlayedMeetingServer } from '../../../fakes/meeting-server/played-meeting-server.ts';
+import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
-import { sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { testDevice } from '../link/link.test-support.ts';
 import { RelayClient } from './relay-client.ts';
 import type { RelayTunnel } from './relay-tunnel.ts';
 
 type Parts = ConstructorParameters<typeof RelayClient>[0];
 
-export async function meetingServer(options?: Parameters<typeof MeetingServer.start>[0]): Promise<MeetingServer> {
-  const server = await MeetingServer.start(options);
+export async function meetingServer(
+  options?: Parameters<typeof PlayedMeetingServer.start>[0],
+): Promise<PlayedMeetingServer> {
+  const server = await PlayedMeetingServer.start(options);
   onTestFinished(() => server.close());
   return server;
 }
@@ -46,7 +47,7 @@ export function relayDevice(parts: Partial<Parts> = {}) {
 export type RelayDevice = ReturnType<typeof relayDevice>;
 
 /** Two devices that know each other, and a server where they have met. */
-export async function met(): Promise<{ server: MeetingServer; a: RelayDevice; b: RelayDevice }> {
+export async function met(): Promise<{ server: PlayedMeetingServer; a: RelayDevice; b: RelayDevice }> {
   const [server, a, b] = [await meetingServer(), relayDevice(), relayDevice()];
   for (const [one, other] of [
     [a, b],
@@ -65,7 +66,7 @@ const b64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64url');
 export class ScriptedPeer {
   readonly #keys = generateKeyPairSync('ed25519');
   readonly publicKey = String(this.#keys.publicKey.export({ format: 'jwk' }).x);
-  readonly fingerprint = createHash('sha256').update(Buffer.from(this.publicKey, 'base64url')).digest('hex');
+  readonly fingerprint = sha256Hex(Buffer.from(this.publicKey, 'base64url'));
 
   sign(text: string): string {
     return b64(sign(null, Buffer.from(text), this.#keys.privateKey));

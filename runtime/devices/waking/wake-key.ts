@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../../common/json.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { exportPrivateKey, newKeyPair, rawPublicKey } from '../../storage/devices/keys.ts';
 
 export interface WakeKey {

@@ -1,13 +1,13 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { MeetingServer } from '../../../fakes/meeting-server/meeting-server.ts';
+import { PlayedMeetingServer } from '../../../fakes/meeting-server/played-meeting-server.ts';
+import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
 import type { Services } from '../../services.ts';
-import { fromBase64Url, sha256Hex, toBase64Url } from '../../storage/devices/encodings.ts';
 import { importPrivateKey, newKeyPair, rawPublicKey, signData, verifySignature } from '../../storage/devices/keys.ts';
 import { RelayClient } from '../relay/relay-client.ts';
 import { PcWaker } from './pc-waker.ts';
@@ -23,8 +23,8 @@ function know(services: Services, name: string, { publicKey, fingerprint }: Serv
   services.pcs.emit(name);
 }
 
-async function meeting(): Promise<MeetingServer> {
-  const server = await MeetingServer.start();
+async function meeting(): Promise<PlayedMeetingServer> {
+  const server = await PlayedMeetingServer.start();
   onTestFinished(() => server.close());
   return server;
 }
@@ -32,7 +32,7 @@ async function meeting(): Promise<MeetingServer> {
 type Identity = ConstructorParameters<typeof RelayClient>[0]['identity'];
 
 async function guest(
-  { url }: MeetingServer,
+  { url }: PlayedMeetingServer,
   services: Services,
   identity: Identity = services.identity,
   pair = async (_: string, request: unknown): Promise<unknown> => request,

@@ -2,9 +2,9 @@ import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { newId } from '../../../common/ids.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { admitColleague, pairPhone } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 
 const phoneInfo = (name: string, pub = toBase64Url(randomBytes(32))) => {
   return { id: newId('dev', 0), name, kind: 'phone' as const, pub, addresses: [] };

@@ -48,8 +48,10 @@ describe.each(wireNames)('a turn over %s', (wire) => {
   });
 
   test('takes steered lines: before the calls that wait, and after an answer that would have been the last', async () => {
-    const { server, engine, run, called } = await setUp();
-    const [first, second, taken] = [gate(), gate(), vi.fn()];
+    const { server, engine, run, called, streamed } = await setUp();
+    const [first, second] = [gate(), gate()];
+    // What the agent says to a line counts as said after it has read the line.
+    const taken = vi.fn(() => streamed());
     server.reply([first, list], [second, 'Fine.'], 'And that too.');
     const result = run();
     await server.nextRequest();
@@ -61,7 +63,8 @@ describe.each(wireNames)('a turn over %s', (wire) => {
     await engine.steer('run_1', 'One more', taken);
     second.open();
     expect(await result).toMatchObject({ stop: 'done', text: 'Fine.\n\nAnd that too.' });
-    expect([server.requests[2]?.news, taken.mock.calls.length, called]).toEqual(['One more', 2, []]);
+    expect([server.requests[2]?.news, called]).toEqual(['One more', []]);
+    expect(taken.mock.results.map(({ value }) => value)).toEqual(['', 'Fine.']);
     expect(await engine.steer('run_1', 'Too late')).toBe(false);
   });
 

@@ -98,7 +98,12 @@ export class ToolLoop {
     this.request.beforeDispatch?.();
     const emit = this.#stepEmitter();
     let hasText = false;
+    // Before the first word of the answer goes out: whoever delivers it asks what the model has read.
+    const confirmLines = () => {
+      for (const { taken } of lines.splice(0)) taken?.();
+    };
     const watched: Emit = (event) => {
+      if (event.type === 'text' || event.type === 'reasoning') confirmLines();
       hasText ||= event.type === 'text';
       emit(event);
     };
@@ -110,7 +115,7 @@ export class ToolLoop {
     this.#tally.add(step.usage);
     emitEvent(this.request, { type: 'spent', usage: this.#tally.result() });
     if (step.text) this.#texts.push(step.text);
-    for (const { taken } of lines) taken?.();
+    confirmLines();
     this.request.onStep?.(redactKey(step.text, this.key), step.kept);
     return step;
   }

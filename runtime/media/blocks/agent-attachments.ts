@@ -5,11 +5,13 @@ import type { Attachment } from '../../../common/records/message.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
 import { blobIdOfPath, pathOf, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
 import type { FileServices } from './slot-resolver.ts';
 import { fileSeenBy } from './slot-resolver.ts';
 
-const maxFiles = 10;
+/** Of one line or letter. */
+export const maxFiles = 10;
 const maxInlineBytes = 50 * mebibyte;
 const dataUrlPrefix = /^data:([^;,]*)(?:;base64)?,/i;
 
@@ -21,9 +23,16 @@ export interface HandedFile {
   path?: string;
 }
 
-interface Attached {
+export interface Attached {
   attachments: Attachment[];
   errors: string[];
+}
+
+interface RefOptions {
+  /** Where relative paths start. */
+  folder?: string;
+  /** Asked of files that are stored already. */
+  maySee?(fileId: string): boolean;
 }
 
 /** A stored file, or the words for why there is none. */
@@ -34,9 +43,14 @@ export function attachmentsFromRefs(
   services: FileServices,
   agentId: string,
   refs: string[],
-  folder?: string,
+  options?: RefOptions,
 ): Promise<Attached> {
-  return attachEach(refs, (ref) => takeRef(services, agentId, ref.trim(), folder));
+  return attachEach(refs, (ref) => takeRef(services, agentId, ref.trim(), options));
+}
+
+/** An id, if the text names a stored file by that or by its path in the store. */
+export function fileIdOfRef(paths: DataPaths, ref: string): string {
+  return blobIdOfPath(paths, ref) ?? ref.trim().toLowerCase();
 }
 
 /** The files that an engine delivers. */
@@ -55,9 +69,16 @@ async function attachEach<Item>(items: Item[], take: (item: Item) => Promise<Tak
   return { attachments: [...attachments.values()], errors };
 }
 
-async function takeRef(services: FileServices, agentId: string, ref: string, folder?: string): Promise<Taken> {
-  const id = blobIdOfPath(services.paths, ref) ?? ref.toLowerCase();
-  if (isFileId(id)) return fileSeenBy(services, agentId, id) ?? `File ${id.slice(0, 12)}… is not available to me.`;
+async function takeRef(
+  services: FileServices,
+  agentId: string,
+  ref: string,
+  { folder, maySee = () => true }: RefOptions = {},
+): Promise<Taken> {
+  const id = fileIdOfRef(services.paths, ref);
+  if (isFileId(id)) {
+    return (maySee(id) && fileSeenBy(services, agentId, id)) || `File ${id.slice(0, 12)}… is not available to me.`;
+  }
   const path = pathOf(ref);
   const quoted = `"${shortened(path ?? ref)}"`;
   if (!path) return `${quoted} is neither a workspace path nor a file id.`;

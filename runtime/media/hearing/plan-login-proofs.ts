@@ -1,8 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { fromBase64Url } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import { fromBase64Url } from '../../storage/devices/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 
 const proofLabel = 'tamsel plan login v1';

@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto';
-import { createReadStream, lstatSync, readFileSync, statSync } from 'node:fs';
+import { closeSync, createReadStream, fstatSync, lstatSync, openSync, read, readFileSync, statSync } from 'node:fs';
 import { appendFile, stat } from 'node:fs/promises';
+import { promisify } from 'node:util';
+import { clamp } from '../../../common/clamp.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { withWindowReader } from '../../../machine/files/read-window.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
+import { hashThreads } from '../../../machine/files/hash-threads.ts';
 
 /** Up to a mebibyte of a file as base64, with the size of the whole. */
 export interface FilePiece {
@@ -18,11 +20,16 @@ export interface FileBytes {
   size: number;
 }
 
+const readAt = promisify(read);
+
 /** To read a small file takes less time than to wait for it. */
-const smallBytes = 64 * 1024;
+export const smallBytes = 64 * 1024;
 
 export async function sha256OfFile(path: string): Promise<string> {
-  if (statSync(path).size <= smallBytes) return sha256Hex(readFileSync(path));
+  const { size } = statSync(path);
+  if (size <= smallBytes) return sha256Hex(readFileSync(path));
+  const sha = size > mebibyte ? await hashThreads.sha256(path) : undefined;
+  if (sha) return sha;
   const hash = createHash('sha256');
   for await (const piece of createReadStream(path, { highWaterMark: mebibyte })) hash.update(piece);
   return hash.digest('hex');
@@ -38,7 +45,16 @@ export async function readBytes(path: string, offset: number): Promise<FileBytes
   const status = lstatSync(path, { throwIfNoEntry: false });
   if (!status?.isFile()) return undefined;
   if (status.size <= smallBytes) return bytesFrom(readFileSync(path), offset);
-  return withWindowReader(path, async ({ size, read }) => ({ data: await read(offset, mebibyte), size }));
+  const file = openSync(path, 'r');
+  try {
+    const { size } = fstatSync(file);
+    const piece = Buffer.allocUnsafe(clamp(size - offset, 0, mebibyte));
+    // Of the steps, only this one takes longer than to wait for a thread.
+    const { bytesRead } = await readAt(file, piece, 0, piece.length, offset);
+    return { data: piece.subarray(0, bytesRead), size };
+  } finally {
+    closeSync(file);
+  }
 }
 
 export function bytesFrom(whole: Buffer, offset: number): FileBytes {

@@ -69,7 +69,7 @@ async function viewImageFile(context: ToolContext, written: string): Promise<Too
   const storedId = storedFileAt(services, realWorkspacePath(context, written));
   if (storedId) return viewStoredImage(context, storedId);
   const { path, stats } = await existingPath(context, written);
-  if (!stats.isFile()) return errorResult(missingFileText(written, path));
+  if (!stats.isFile()) return errorResult(missingFileText(context, written, path));
   const image = await look(context, () => imageOfPath(services, path));
   const { name, bytes } = image;
   return imagesResult(shownImage(name, image), { note, path: written, name, bytes, shown: shown(image) });

@@ -50,6 +50,8 @@ export const openedFit: Fit = { score: 1, reasons: ['opened'] };
 /** For whom the finder searches. */
 export interface FinderContext {
   agent: Agent;
+  /** Its turn, which may be for colleagues. */
+  runId?: string;
   conversationId?: string;
   /** The key of the mode. */
   mode?: string;

@@ -1,6 +1,8 @@
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import type { StepOfRun } from '../../security/gate/gate-request.ts';
 import type { Services } from '../../services.ts';
+import { seesMemory } from '../../visibility/colleague-memory.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { notePath } from '../folder/memory-paths.ts';
 import { scopeOfPath } from '../folder/scopes.ts';
 import { agentPlace } from '../search/knowledge-query.ts';
@@ -8,10 +10,18 @@ import { agentPlace } from '../search/knowledge-query.ts';
 // What an agent may find and open. Every search asks here before it ranks, so that nothing else takes a place or
 // moves a score.
 
-/** Tells the notes that the agent may find: all but those of other agents and of chats that it is not in. */
-export function noteReader({ db }: Services, agentId: string): (item: KnowledgeItem) => boolean {
-  const chats = new Set(agentPlace(db, agentId).conversations);
+/**
+ * Tells the notes that the agent may find: all but those of other agents and of chats that it is not in. In a turn for
+ * colleagues, only theirs.
+ */
+export function noteReader(
+  services: Services,
+  { agentId, runId }: { agentId: string; runId?: string },
+): (item: KnowledgeItem) => boolean {
+  const chats = new Set(agentPlace(services.db, agentId).conversations);
+  const view = colleagueView(services, runId);
   return (item) => {
+    if (view && !seesMemory(services, view, notePath(item.id))) return false;
     // Some file systems open "Agents/…" too, which has no scope of its own.
     const isPlain = item.scope !== 'global' || !/^(agents|chats):/i.test(item.id);
     const { scope, scopeId = '' } = isPlain

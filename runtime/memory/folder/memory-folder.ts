@@ -65,7 +65,16 @@ export class MemoryFolder {
 
   /** Whether the folder really lies in the memory folder, wherever links lead. */
   holds(folder: string): boolean {
-    return pathWithin(this.root, this.abs(folder));
+    return this.#isStraight(folder) || pathWithin(this.root, this.abs(folder));
+  }
+
+  /** Without a link on the way, the folder lies where it says: that is quicker to see than where a path leads. */
+  #isStraight(folder: string): boolean {
+    for (let path = this.abs(folder); path !== this.root; path = dirname(path)) {
+      const status = attempt(() => lstatSync(path, { throwIfNoEntry: false }));
+      if (!status?.isDirectory() || path === dirname(path)) return false;
+    }
+    return true;
   }
 
   /** Of the entry itself, also when it is a link. */
@@ -77,8 +86,7 @@ export class MemoryFolder {
     return this.status(path) !== undefined;
   }
 
-  raw(path: string, limits = noteLimits): string | undefined {
-    const status = this.status(path);
+  raw(path: string, limits = noteLimits, status = this.status(path)): string | undefined {
     return status && textOf(readTextFile(this.abs(path), limits, status));
   }
 

@@ -32,9 +32,9 @@ export class MemorySync {
     this.#unregister = undefined;
   }
 
-  changed(path: string): void {
+  changed(path: string, status = this.memory.status(path)): void {
     this.hits.changed(path);
-    this.noteBlobs(path);
+    this.noteBlobs(path, status);
     this.#forgetOldMeaning(path);
   }
 
@@ -44,9 +44,10 @@ export class MemorySync {
     if (!isHiddenName(basename(path))) this.forget(path);
   }
 
-  noteBlobs(file: string): void {
+  noteBlobs(file: string, status = this.memory.status(file)): void {
     const { db, clock, log } = this.services;
-    const note = () => noteNamedFiles(db, memoryBlobsNamespace, file, this.memory.raw(file), clock.now());
+    const note = () =>
+      noteNamedFiles(db, memoryBlobsNamespace, file, this.memory.raw(file, undefined, status), clock.now());
     guarded(log, 'memory: the stored files of a memory file were not noted', note, { file });
   }
 
@@ -61,7 +62,7 @@ export class MemorySync {
     const path = parts.join('/');
     const status = this.memory.status(path);
     if (isNotePath(path)) {
-      if (status) this.changed(path);
+      if (status) this.changed(path, status);
       else this.removed(path);
     } else if (!status?.isFile()) {
       this.hits.changed(path);

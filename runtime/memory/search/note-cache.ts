@@ -1,9 +1,9 @@
 import { batchesOf } from '../../../common/batches.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { SimilarWorkIndex } from '../../tasks/similar/similar-work-index.ts';
 import { maxNotesRead } from '../folder/list-notes.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';

@@ -101,7 +101,12 @@ export const openKnowledgeTool = defineTool({
 });
 
 function finderContext(context: ToolContext): FinderContext {
-  return { agent: context.agent, conversationId: contextChatId(context), mode: context.mode };
+  return {
+    agent: context.agent,
+    runId: context.runId,
+    conversationId: contextChatId(context),
+    mode: context.mode,
+  };
 }
 
 function ownSkillsText({ services, agent, mode: key }: ToolContext): string {

@@ -2,10 +2,13 @@ import { is } from '../../../common/fields/is.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../org/agent-texts/wording.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
+import { seesMemory } from '../../visibility/colleague-memory.ts';
+import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
 import { browseMemory, browseText, utcDay } from './browse-text.ts';
 
@@ -17,8 +20,12 @@ export const browseMemoryTool = defineTool({
   category: 'read',
   needs: {},
   describe: ({ folder = '' }) => reversibleEffect(`Browse memory ${cutText(folder, 60)}`.trim()),
-  run({ folder }, { services }) {
-    const view = browseMemory(services, folder);
+  refusedNow: (context, { folder = '' }) => closedToColleagues(context, folder),
+  run({ folder }, { services, runId }) {
+    const all = browseMemory(services, folder);
+    const colleagues = colleagueView(services, runId);
+    const sees = ({ path }: { path: string }) => !colleagues || seesMemory(services, colleagues, path);
+    const view = { ...all, folders: all.folders.filter(sees), files: all.files.filter(sees) };
     return { ...textResult(browseText(view)), structured: view };
   },
 });
@@ -30,6 +37,7 @@ export const readMemoryTool = defineTool({
   category: 'read',
   needs: {},
   describe: ({ path }) => reversibleEffect(`Read memory ${cutText(path, 60)}`, path),
+  refusedNow: (context, { path }) => closedToColleagues(context, path),
   run({ path }, { services }) {
     const note = services.knowledge.memoryRead(path);
     if (!note) return noMemoryFile(path);
@@ -48,8 +56,15 @@ export const forgetMemoryTool = defineTool({
   category: 'think',
   needs: {},
   describe: ({ path }) => reversibleEffect(`Forget memory ${cutText(path, 60)}`, path),
+  refusedNow: refusedToColleagues,
   run: ({ path }, { services }) => (forgetForAgent(services, path) ? { ok: true } : noMemoryFile(path)),
 });
+
+function closedToColleagues({ services, runId }: ToolContext, given: string): string | undefined {
+  const view = colleagueView(services, runId);
+  const path = view && services.knowledge.memory.rel(given);
+  return path && !seesMemory(services, view, path) ? `${view.why}. Not memory/${path}.` : undefined;
+}
 
 function noMemoryFile(path: string): ToolCallResult {
   return errorResult(`No memory file ${cutText(path, 200)}.`);

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorText, throwBadRequest } from '../../../common/errors.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { noteKinds } from '../../../common/records/knowledge.ts';
@@ -12,6 +12,8 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';
+import { writesMemory } from '../../visibility/colleague-memory.ts';
+import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { noteId, notePath } from '../folder/memory-paths.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { ReferenceKind } from '../references.ts';
@@ -93,7 +95,9 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
     ...validity(args, context),
   };
   const same = folder === undefined ? undefined : sameNote(await folderNotes(services, folder), title, text);
-  const { path, outcome } = knowledge.memoryWrite({ ...content, path: args.path ?? same?.id, folder });
+  const target = args.path ?? same?.id;
+  refuseToColleagues(context, target ?? `${folder}/new`, pinned);
+  const { path, outcome } = knowledge.memoryWrite({ ...content, path: target, folder });
   const isRenamed = same && foldForMatch(same.title) !== foldForMatch(title);
   const note = isRenamed
     ? `Updated my note ${quoted(same.title, 60)} (the old version is kept as history).`
@@ -112,17 +116,30 @@ function writeReference(args: Args, context: ToolContext, person?: string) {
   const kind =
     asReferenceKind(args.kind ?? 'example') ??
     throwBadRequest(`In references/ the kind is one of ${referenceKinds.join(', ')}.`);
+  const subject = resolveColleague(services, person);
+  refuseToColleagues(context, `${scopeFolder('reference', subject)}/new`);
   const { id, title } = saveReference(services.knowledge, {
     kind,
     text,
     situation,
     audience,
-    subject: resolveColleague(services, person),
+    subject,
     messageId: /^message:(.+)$/.exec(source.trim())?.[1],
     by: agent.id,
     ...validity(args, context),
   });
   return { ok: true, path: notePath(id), outcome: 'created', title };
+}
+
+/** What a colleague says may be noted, but neither in everybody's prompt nor as another person's word. */
+function refuseToColleagues(context: ToolContext, path: string, pins = false): void {
+  const { services, runId } = context;
+  const view = colleagueView(services, runId);
+  if (!view || (!pins && writesMemory(services, view, services.knowledge.memory.rel(path)))) return;
+  throw new OstrelError(
+    'forbidden',
+    `${refusedToColleagues(context)} A note in company/ or the folder of this chat, not pinned, is open to me.`,
+  );
 }
 
 function asReferenceKind(kind: string | undefined): ReferenceKind | undefined {

@@ -1,5 +1,5 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 
 const maxDocChars = 1800;
 

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { asNumber, asObject, asText } from '../../../common/json.ts';
+import { freeName } from '../../../common/text/free-name.ts';
 import type { DecisionRequest, RawDecision } from './decision.ts';
 import { isSameOption, noneOption, zeroToOne } from './decision.ts';
 
@@ -13,9 +14,8 @@ function optionLabels(options: readonly string[] = []): Map<string, string> {
   const labels = new Map<string, string>();
   for (const [index, option] of options.entries()) {
     const numbered = `option_${index + 1}`;
-    let label = option.length <= 80 && !/[\r\n]/.test(option) && !labels.has(option) ? option : numbered;
-    for (let count = 2; labels.has(label); count++) label = `${numbered}_${count}`;
-    labels.set(label, option);
+    const fits = option.length <= 80 && !/[\r\n]/.test(option) && !labels.has(option);
+    labels.set(fits ? option : freeName(numbered, (label) => labels.has(label), { mark: '_' }), option);
   }
   return labels;
 }

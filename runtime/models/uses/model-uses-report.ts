@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type { ModelUse } from '../../../common/models/model-uses.ts';
-import { modelUses } from '../../../common/models/model-uses.ts';
+import { type ModelUse, modelUses } from '../../../common/models/model-uses.ts';
 import { routingOf } from '../../../common/models/routing-choice.ts';
+import type { Ability, AbilityId } from '../../../common/records/ability.ts';
 import type { ModelUseEntry } from '../../../common/records/model-use-entry.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
@@ -13,9 +13,7 @@ import { isMakingUse, resolveMaking } from './making-uses.ts';
 import { resolveStt } from './resolve-stt.ts';
 import { nameVoiceOfThisPc, resolveVoice } from './resolve-voice.ts';
 import { resolveDecision, resolveWork } from './routed-uses.ts';
-import type { ChoiceFacts } from './use-choices.ts';
-import { localEmbeddingName, useChoices } from './use-choices.ts';
-import { withAbility } from './with-ability.ts';
+import { type ChoiceFacts, localEmbeddingName, useChoices } from './use-choices.ts';
 
 /** What a use comes down to. Its state follows from the rest, unless it is given. */
 export type Resolution = Omit<ModelUseEntry, 'use' | 'stored' | 'state' | 'choices'> &
@@ -82,4 +80,25 @@ function resolveEmbeddings(
 function stateOf({ kind, action }: Resolution): ModelUseEntry['state'] {
   if (action || kind === 'none') return 'setup';
   return kind === 'off' ? 'off' : 'ready';
+}
+
+const abilityOfUse: Partial<Record<ModelUse, AbilityId>> = {
+  stt: 'hear-speech',
+  tts: 'speak',
+  speech: 'speak',
+  image: 'make-images',
+  music: 'make-music',
+  sound: 'make-sounds',
+  video: 'make-video',
+};
+
+/** A use takes its state and its advice from its ability, unless what the person picked is what runs. */
+function withAbility(use: ModelUse, stored: string, resolution: Resolution, abilities: Ability[]): Resolution {
+  const { kind, gone } = resolution;
+  const ability = abilities.find(({ id }) => id === abilityOfUse[use]);
+  const stands =
+    kind === 'off' || (kind === 'model' && stored !== 'auto' && !gone) || (use === 'stt' && kind === 'plan');
+  if (!ability || stands) return resolution;
+  const { state, action = resolution.action, note } = ability;
+  return { ...resolution, state, action, note: resolution.note ?? note };
 }

@@ -2,7 +2,7 @@ import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import type { Moves } from '../merge/numbering-result.ts';
 import { CellRewriter } from './cell-rewriter.ts';
-import { isInJournal, referenceColumns } from './reference-columns.ts';
+import { isInJournal, type ReferenceColumn, referenceColumns } from './reference-columns.ts';
 
 const namespace = 'journal-moves';
 const rowsAtOnce = 100;
@@ -15,6 +15,7 @@ const sliceMs = 1000;
 export class JournalMoves {
   readonly #kv: KvStore;
   #rewriter?: CellRewriter;
+  #columns?: ReferenceColumn[];
 
   constructor(private readonly db: Database) {
     this.#kv = new KvStore(db);
@@ -39,9 +40,9 @@ export class JournalMoves {
     const until = performance.now() + ms;
     return this.db.tx(() => {
       this.#rewriter ??= new CellRewriter(this.db, new Map(this.#kv.get<Moves<string>>(namespace, 'ids')));
-      const columns = referenceColumns(this.db).filter(isInJournal);
+      this.#columns ??= referenceColumns(this.db).filter(isInJournal);
       let end = last;
-      do this.#rewriter.rewriteRows(columns, end - rowsAtOnce, end);
+      do this.#rewriter.rewriteRows(this.#columns, end - rowsAtOnce, end);
       while ((end -= rowsAtOnce) > 0 && performance.now() < until);
       if (end > 0) this.#kv.set(namespace, 'end', end, 0);
       else this.#kv.deletePrefix(namespace, '');

@@ -1,8 +1,8 @@
 // Writes the entries of a peer's devices list into `devices`.
 import { boolToInt, orNull } from '../../../common/columns.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
+import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import type { Database } from '../../storage/database.ts';
-import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
 import { deviceRowBy } from './device-numbers.ts';
 
 type Place = Pick<DeviceEntry, 'n' | 'user' | 'addedBy'> & { addedAt?: number };

@@ -8,8 +8,11 @@ import { lineReaches } from '../reporting-lines.ts';
  * nor change them. An agent that reports to the asking person is that person's own.
  */
 export function worksForOwnerPersonally(services: Services, personId: string, agent: Agent): boolean {
-  const { org } = services;
   if (lineReaches(services, agent.id, personId)) return false;
-  const isPrivate = agent.spaceId !== undefined && org.spaces.get(agent.spaceId)?.kind === 'private';
-  return isPrivate || (isAssistant(agent) && org.managers(agent.id).length === 0);
+  const isTop = services.org.managers(agent.id).length === 0;
+  return isPrivateSpace(services, agent.spaceId) || (isAssistant(agent) && isTop);
+}
+
+export function isPrivateSpace({ org }: Services, id: string | undefined): boolean {
+  return id !== undefined && org.spaces.get(id)?.kind === 'private';
 }

@@ -1,8 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
-import { attachmentsFromRefs } from '../../media/blocks/agent-attachments.ts';
+import { filesOfTurn } from '../../media/blocks/files-of-turn.ts';
 import type { Services } from '../../services.ts';
-import { folderOfRun } from '../../splits/folder-of-run.ts';
 import { hasTodoBlocks, sendWithTodos } from './block-todos.ts';
 import type { ChatTarget } from './chat-block-target.ts';
 import type { ChatBlock } from './parse-chat-blocks.ts';
@@ -39,10 +38,10 @@ export async function postChatBlock(
 
 async function attach(
   services: Services,
-  { agentId, runId, files }: BlockPost,
+  { files, ...post }: BlockPost,
 ): Promise<{ attachments: Attachment[]; errors: string[] }> {
   try {
-    return await attachmentsFromRefs(services, agentId, files, folderOfRun(services, runId));
+    return await filesOfTurn(services, post, files);
   } catch (error) {
     return { attachments: [], errors: [errorText(error)] };
   }

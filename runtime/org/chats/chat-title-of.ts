@@ -2,12 +2,13 @@ import { chatTitleFor } from '../../../common/chats/chat-title.ts';
 import type { Services } from '../../services.ts';
 import { knownMemberName } from '../member-names.ts';
 
-/** A chat's title as one viewer sees it; empty when there is none. */
+/** A chat's title as one viewer sees it; empty when there is none. A task's room goes by the task. */
 export function chatTitleOf(services: Services, chatId: string, viewerId: string): string {
   const chat = services.chats.get(chatId);
-  return chat
-    ? chatTitleFor(chat, services.chats.members(chatId), viewerId, (id) => knownMemberName(services, id))
-    : '';
+  if (!chat) return '';
+  const task = chat.title.trim() || chat.settings.direct ? undefined : services.tasks.repo.get(chatId);
+  if (task) return task.title;
+  return chatTitleFor(chat, services.chats.members(chatId), viewerId, (id) => knownMemberName(services, id));
 }
 
 /** The same by chat id. Members are read together, and each name once. */

@@ -1,6 +1,5 @@
 import { isCallNoteRow } from '../../../common/chats/call-lines.ts';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
-import { chatTitleFor } from '../../../common/chats/chat-title.ts';
 import { lastIdPart } from '../../../common/chats/external-ids.ts';
 import { previewText } from '../../../common/chats/preview-text.ts';
 import { humanId } from '../../../common/ids.ts';
@@ -8,6 +7,7 @@ import { notificationAllowed } from '../../../common/notices.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
+import { chatTitleOf } from '../chats/chat-title-of.ts';
 import { knownMemberName } from '../member-names.ts';
 
 const previewLength = 160;
@@ -28,7 +28,7 @@ export function notifyHumans(services: Services, line: Message, chat: ChatSummar
     // Agents name the person all the time; that is important only where nothing else gets through.
     const pressing = important || (mentioned && (line.authorKind !== 'agent' || level === 'mentions'));
     const kind = pressing ? 'important' : 'reply';
-    const chatTitle = chatTitleFor(chat, members, memberId, (id) => knownMemberName(services, id));
+    const chatTitle = chatTitleOf(services, chat.id, memberId);
     const title = isGroup && chatTitle ? `${sender} · ${chatTitle}` : chatTitle || sender;
     const notice = { kind, title, body, conversationId: chat.id, ...(line.taskId && { taskId: line.taskId }) } as const;
     if (memberId === humanId) services.notifications.notify(notice);

@@ -1,9 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type { Space, SpaceKind } from '../../../common/records/space.ts';
+import { type Space, type SpaceKind, spaceKindOf } from '../../../common/records/space.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
-import { checkName } from '../fields/field-checks.ts';
-import { checkColor, checkSpaceKind, companySpaceName } from './space-checks.ts';
+import { checkName, nameMax, rejectField } from '../fields/field-checks.ts';
 import { SpaceStore } from './space-store.ts';
 
 interface SpaceInput {
@@ -77,4 +77,24 @@ export class SpacesService {
     db.afterCommit(() => bus.emit('space.upserted', saved));
     return saved;
   }
+}
+
+function checkSpaceKind(value: unknown): SpaceKind {
+  return spaceKindOf(value) ?? rejectField('Choose a valid space kind.', 'kind');
+}
+
+/** "#1a2b3c", or the name of one of the pages' colours. */
+function checkColor(value: unknown): string {
+  if (typeof value === 'string' && /^(#[0-9A-Fa-f]{6}|[a-z][a-z0-9-]{0,31})$/.test(value)) return value;
+  return rejectField('Choose a valid color.', 'color');
+}
+
+/** The profile's company name in a form that passes as a space name. */
+function companySpaceName(value: unknown): string | undefined {
+  if (typeof value !== 'string') return undefined;
+  return (
+    oneLine(value.replace(/[\u0000-\u001f\u007f]/g, ' '))
+      .slice(0, nameMax)
+      .trim() || undefined
+  );
 }

@@ -3,6 +3,7 @@ import { hostname } from 'node:os';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { openArriving } from './arriving-file.ts';
 import { checkOffset, fileAnswer, readPiece, readStart, unexpected } from './file-answers.ts';
 import { type LocalFile, openSource, pieceAt, readPieceAt, writePieceAt } from './local-file.ts';
@@ -54,9 +55,7 @@ class Transfer {
 
   constructor(private readonly copy: PhoneCopy) {
     const { serial = null, local, path } = copy;
-    this.#key = createHash('sha256')
-      .update(JSON.stringify([hostname(), serial, local, path]))
-      .digest('hex');
+    this.#key = sha256Hex(JSON.stringify([hostname(), serial, local, path]));
   }
 
   async run(): Promise<object> {

@@ -1,12 +1,13 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { withPhoneApp } from '../phone-use.test-support.ts';
 
 const piece = 384 * 1024;
-const sha = (data: Buffer) => createHash('sha256').update(data).digest('hex');
+const sha = (data: Buffer) => sha256Hex(data);
 
 /** The file service of a phone that holds `held`, and is gone after every few pieces when `cutAfter` says so. */
 async function withFiles(held = randomBytes(5 * piece + 77)) {

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { compareVersions } from '../../../common/compare-versions.ts';
 import { asObject, isPlainObject } from '../../../common/json.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 
 const taskNeeds = ['trust', 'feedback', 'reply'] as const;
 

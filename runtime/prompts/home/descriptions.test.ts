@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { describeText } from './describe-text.ts';
 import { writeDescription } from './write-description.ts';
 

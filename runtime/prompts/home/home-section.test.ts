@@ -1,10 +1,10 @@
 import { rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { storeDescription } from './describe-text.ts';
 import { homeSection } from './home-section.ts';
 

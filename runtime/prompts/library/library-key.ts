@@ -1,8 +1,8 @@
 import { createPrivateKey, generateKeyPairSync, sign } from 'node:crypto';
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, asText } from '../../../common/json.ts';
+import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
 
 /** What the company signs with, so that the library can tell companies apart. The private half never leaves this file. */
 interface LibraryKey {

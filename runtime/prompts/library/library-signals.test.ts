@@ -2,10 +2,10 @@ import { createPublicKey, verify } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { standInSite } from '../../../tests/support/stand-in-site.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { libraryKey } from './library-key.ts';
 import { sendLibrarySignal, shareToLibrary } from './library-signals.ts';
 

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { documentsBase, type Receiver } from '../../../common/feedback/receiver.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { readReceiver } from '../../feedback/receiver.ts';
 import { postJson } from '../../feedback/sending/cloud-request.ts';
 import type { Services } from '../../services.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { CatalogEntry } from './catalog-entry.ts';
 import { libraryKey } from './library-key.ts';
 

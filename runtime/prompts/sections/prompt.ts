@@ -29,6 +29,8 @@ export interface PromptRequest extends StableRequest {
   hearers?: string;
   /** Colleagues may come to read what the turn says. */
   forColleagues?: boolean;
+  /** What the agent and its space keep in the memory is not for them. */
+  withoutNotes?: boolean;
 }
 
 export interface Prompt {

@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import { isSkillKey } from '../../../common/records/skill.ts';
 import { cleanLine } from '../../../common/text/cut-text.ts';
+import { freeName } from '../../../common/text/free-name.ts';
 import type { Services } from '../../services.ts';
 import { writeNewFile } from './install-skill-folder.ts';
 import type { SkillInput } from './save-skill.ts';
@@ -22,7 +23,7 @@ export function importSkill({ skills, paths }: Services, input: SkillImport): st
   const modes = normalizeModeKeys(input.modes);
   const root = rootOfNewSkill(paths, input);
   const taken = new Set(skills.every().map(({ name }) => name));
-  const name = freeName(input.name, (candidate) => !taken.has(candidate) && !existsSync(join(root, candidate)));
+  const name = freeName(input.name, (free) => taken.has(free) || existsSync(join(root, free)), { longest: 64 });
   const folder = join(root, name);
   mkdirSync(root, { recursive: true });
   mkdirSync(folder);
@@ -34,13 +35,4 @@ export function importSkill({ skills, paths }: Services, input: SkillImport): st
     throw error;
   }
   return name;
-}
-
-function freeName(name: string, isFree: (candidate: string) => boolean): string {
-  for (let nth = 1; nth <= 999; nth++) {
-    const suffix = nth === 1 ? '' : `-${nth}`;
-    const candidate = name.slice(0, 64 - suffix.length).replace(/-+$/, '') + suffix;
-    if (isFree(candidate)) return candidate;
-  }
-  throw new OstrelError('conflict', `No free name for skill '${name}'.`);
 }

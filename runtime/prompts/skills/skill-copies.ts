@@ -1,10 +1,10 @@
 import { basename, join, resolve } from 'node:path';
 import type { SkillInfo } from '../../../common/records/skill.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import type { ReadProblem } from '../../../machine/files/read-text-file.ts';
 import { sigOf } from '../../../machine/files/read-text-file.ts';
 import type { Services } from '../../services.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { folderNames } from './folder-names.ts';
 import { readTextCapped } from './read-text-capped.ts';
 import type { SkillFile } from './skill-file.ts';

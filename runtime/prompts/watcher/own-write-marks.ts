@@ -1,7 +1,7 @@
 import { lstatSync, readFileSync } from 'node:fs';
 import { mebibyte } from '../../../common/sizes.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { isMissingFile } from '../../../machine/files/read-text-file.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 type Mark = { size: number; hash: string } | 'deleted';
 

@@ -1,4 +1,5 @@
 import { accountMethods } from '../../../common/methods/accounts.ts';
+import { githubMethods } from '../../../common/methods/github.ts';
 import { registrar } from '../registrar.ts';
 import {
   changeAccount,
@@ -34,4 +35,10 @@ export const registerAccountsRpc = registrar(accountMethods, {
   'accounts.useReset': { agent: 'accounts', secure: true, run: usePlanReset },
   'accounts.test': { agent: openUnlessStoredKey, secure: true, run: testEndpoint },
   'usage.list': { agent: 'open', run: listUsage },
+});
+
+export const registerGithubRpc = registrar(githubMethods, {
+  'github.status': { agent: 'open', run: (_, { services }) => services.github.view() },
+  'github.signIn': { agent: 'accounts', secure: true, run: (_, { services }) => services.github.begin() },
+  'github.signOut': { agent: 'accounts', secure: true, run: (_, { services }) => services.github.signOut() },
 });

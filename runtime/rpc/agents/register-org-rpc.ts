@@ -2,13 +2,19 @@ import { asObject } from '../../../common/json.ts';
 import { orgMethods } from '../../../common/methods/agents.ts';
 import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
-import { getAgent, getInstructions, getOrgTree, listAgents, listTemplates } from './agent-reads.ts';
 import { listVoices, voiceSample } from './agent-voices.ts';
-import { archiveAgent, restoreAgent } from './archive-agent.ts';
-import { cancelRun } from './cancel-run.ts';
-import { createAgent } from './create-agent.ts';
-import { newPortrait } from './new-portrait.ts';
-import { getAgentLog, listActivity, listRunItems, listRuns } from './run-reads.ts';
+import {
+  archiveAgent,
+  createAgent,
+  getAgent,
+  getInstructions,
+  getOrgTree,
+  listAgents,
+  listTemplates,
+  newPortrait,
+  restoreAgent,
+} from './agents.ts';
+import { cancelRun, getAgentLog, listActivity, listRunItems, listRuns } from './runs.ts';
 import { archiveSpace, listSpaces, saveSpace } from './spaces.ts';
 import { updateAgent } from './update-agent.ts';
 

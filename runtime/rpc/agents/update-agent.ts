@@ -12,7 +12,7 @@ import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
 import { armOpenWorkCheckIn } from '../../turns/check-ins/arm-open-work-check-in.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { agentForCaller } from './agent-for-caller.ts';
+import { agentForCaller } from './agents.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
 
 const personGuardedFields = ['instructions', 'mode', 'skills', 'managerId', 'spaceId', 'deviceId'];

@@ -2,12 +2,11 @@ import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { telegramCompany } from '../../connectors/telegram/telegram.test-support.ts';
-import { notBuilt } from '../../not-built.ts';
 import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
 
 test('bridges are connected and linked by their methods, and nothing wrong reaches Telegram', async () => {
   const { services, telegram, bridges, chatId, mara } = await telegramCompany();
-  const extras: RpcExtras = Object.assign(Object.create(notBuilt<RpcExtras>('extras')), { bridges });
+  const extras = { bridges } as RpcExtras;
   const call = <Name extends string>(method: Name, params: object, scope: CallerScope = callers.window) =>
     callMethod(services, method, params, scope, { extras });
   const given = { conversationId: chatId, externalChatId: '-1001234567890', botToken: ` ${telegram.token} ` };

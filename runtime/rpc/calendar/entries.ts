@@ -1,7 +1,10 @@
+import { rejectParam } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { calendarWho } from '../../calendar/who/calendar-who.ts';
+import { listTargetCalendar } from '../../calendar/who/target-calendar.ts';
 import type { Handler } from '../registrar.ts';
-import { checkEndAt, checkWindow } from './times.ts';
 
 const maxListDays = 62;
 
@@ -24,3 +27,25 @@ export const removeEntry: Handler<'calendar.remove'> = ({ id }, { services, scop
   services.calendar.remove(id, callingAgentId(scope) ?? humanId);
   return { ok: true };
 };
+
+const maxDays = 14;
+
+export const getPersonCalendar: Handler<'calendar.person'> = ({ id, from, to }, { services, signal }) => {
+  checkWindow({ from, to }, maxDays);
+  const target = calendarWho(services, id, (personId) => services.people.nameOf(personId) ?? personId);
+  return listTargetCalendar(services, target, { from, to, signal });
+};
+
+const maxEntryDays = 14;
+
+export function checkEndAt(startAt: number, endAt: number): void {
+  if (endAt <= startAt || endAt - startAt > maxEntryDays * dayMs) {
+    rejectParam('endAt', `a time after startAt (at most ${maxEntryDays} days later)`);
+  }
+}
+
+export function checkWindow({ from, to }: { from: number; to: number }, maxDays: number): void {
+  if (to <= from || to - from > maxDays * dayMs) {
+    rejectParam('to', `a time after from (at most ${maxDays} days later)`);
+  }
+}

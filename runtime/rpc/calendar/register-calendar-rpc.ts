@@ -1,7 +1,6 @@
 import { calendarMethods } from '../../../common/methods/calendar.ts';
 import { registrar } from '../registrar.ts';
-import { addEntry, listCalendar, moveEntry, removeEntry } from './entries.ts';
-import { getPersonCalendar } from './person-calendar.ts';
+import { addEntry, getPersonCalendar, listCalendar, moveEntry, removeEntry } from './entries.ts';
 import { addCaldav, addIcs, listSources, removeSource, syncSources, updateSource } from './sources.ts';
 
 export const registerCalendarRpc = registrar(calendarMethods, {

@@ -15,6 +15,7 @@ import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { seesAgentBrowser } from '../../visibility/shared-agent-browser.ts';
 import { taskForPerson } from '../../visibility/task-for-person.ts';
 import { agentForColleague, agentsVisibleTo, spaceInPersonScopes } from '../../visibility/visible-agents.ts';
+import { callForPerson, callsForPerson } from '../calls/call-for-person.ts';
 import { activityForPerson } from './activity-for-person.ts';
 import { personChatView } from './chat-caller.ts';
 
@@ -67,6 +68,18 @@ const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
   'message.updated': lineRule,
   'message.removed': {},
   'notes.updated': {},
+
+  'calls.live': {
+    shown({ db }, { id }, { calls }) {
+      return { calls: callsForPerson(calls, (chatId) => personChatAccess(db, id, chatId) !== undefined) };
+    },
+  },
+  'calls.state': {
+    shown(services, person, state) {
+      const { reads, view } = personChatView(services, person);
+      return callForPerson(state, reads(state.conversationId).from, view);
+    },
+  },
 
   'task.upserted': {
     reaches: ({ db }, { id }, task) => personCanSeeTask(db, id, task),

@@ -1,4 +1,4 @@
-import type { LiveCallState } from '../../../common/records/call.ts';
+import type { ListedCall, LiveCallState } from '../../../common/records/call.ts';
 
 /** Of the agents' work and the account that pays, which are the owner's, a colleague learns nothing. */
 export function callForPerson(state: LiveCallState, from: number, view: (id: string) => string): LiveCallState {
@@ -11,4 +11,11 @@ export function callForPerson(state: LiveCallState, from: number, view: (id: str
     voice: voice && { ...voice, account: undefined, costUsd: undefined, planStatus: undefined },
     stop: stop && { ...stop, doing: {} },
   };
+}
+
+/** Rings are for the owner, and of a call in a chat that the colleague cannot open they learn nothing. */
+export function callsForPerson(calls: readonly ListedCall[], reads: (chatId: string) => boolean): ListedCall[] {
+  return calls
+    .filter(({ state, conversationId }) => state === 'running' && reads(conversationId))
+    .map(({ callId, rowId, conversationId, state }) => ({ callId, rowId, conversationId, state }));
 }

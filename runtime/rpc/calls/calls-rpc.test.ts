@@ -10,6 +10,7 @@ import { joinNoteLine } from '../../calls/log/join-note.ts';
 import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import { mayHear } from '../../security/others-chats.ts';
 import { eventDataFor } from '../../server/rpc/events/event-filter.ts';
+import { eventDataForPerson } from '../callers/person-events.ts';
 
 async function companyInCall() {
   const company = await callingCompany();
@@ -67,6 +68,8 @@ test('a member sees, stops and lets go on the calls of their own chats, and lear
   const ask = (method: 'calls.state' | 'calls.stop' | 'calls.resume') => callMethod(services, method, { callId }, max);
   for (const method of ['calls.state', 'calls.stop', 'calls.resume'] as const)
     await expect(ask(method)).rejects.toThrow('Chat not found.');
+  const listed = async () => (await callMethod(services, 'calls.live', {}, max)).calls;
+  expect(await listed()).toEqual([]);
 
   const { hub } = services.calls.live;
   const call = hub.need(callId);
@@ -80,6 +83,9 @@ test('a member sees, stops and lets go on the calls of their own chats, and lear
   expect(state.caption.map(({ text }) => text)).toEqual(['Hello Max.']);
   expect(state).toMatchObject({ people: [{ id: 'owner' }], agents: [{ agentId: mara, working: true }, {}] });
   expect(JSON.stringify(state)).not.toContain('Paying');
+  expect(eventDataForPerson(services, max, 'calls.state', call.state)).toEqual(state);
+  const { rowId } = services.calls.rings.live()[0]!;
+  expect(await listed()).toEqual([{ callId, rowId, conversationId: group, state: 'running' }]);
   expect([await ask('calls.stop'), await ask('calls.resume')]).toEqual([{ stopped: [] }, { resumed: [] }]);
 });
 
@@ -161,7 +167,7 @@ test('a voice that did not come up is told of once', async () => {
   const { services, group: conversationId, callId } = await companyInCall();
   const miss = () =>
     callMethod(services, 'calls.voiceMiss', { conversationId, callId, engine: 'gpt-live', why: 'no line' });
-  const line = "GPT-Live didn't connect: realtime voice is off in Settings › Voice – using the free voice.";
+  const line = "GPT-Live didn't connect: realtime voice is off in Settings › Models – using the free voice.";
   expect([await miss(), await miss()]).toEqual([{ line }, { line }]);
   expect(services.chats.messages(conversationId).filter(({ body }) => body === line)).toHaveLength(1);
 });

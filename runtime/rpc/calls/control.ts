@@ -7,7 +7,7 @@ import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { callForPerson } from './call-for-person.ts';
+import { callForPerson, callsForPerson } from './call-for-person.ts';
 
 export const endCall: Handler<'calls.end'> = ({ callId }, context) => {
   context.services.calls.log.end(callId, callSeatOf(context).key);
@@ -24,6 +24,12 @@ export const listLiveCalls: Handler<'calls.live'> = (_, context) => {
   const { scope, services } = context;
   const calls = services.calls.rings.live(personId);
   return { calls: scope.kind === 'device' ? callsForPhone(calls, scope.deviceId) : calls };
+};
+
+export const listPersonCalls: Handler<'calls.live'> = (_, context) => {
+  const { access } = chatCallerOf(context);
+  const calls = context.services.calls.rings.live();
+  return { calls: callsForPerson(calls, (chatId) => access(chatId) !== undefined) };
 };
 
 export const noteTurn: Handler<'calls.turn'> = (turn, context) => {

@@ -8,7 +8,6 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { Portability } from '../../backup/portability.ts';
-import { notBuilt } from '../../not-built.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
 
@@ -18,9 +17,7 @@ async function firstCompany(others: string[] = []) {
   const { services } = company;
   const dir = tempFolder();
   for (const id of others) mkdirSync(join(dir, id));
-  const extras: RpcExtras = Object.assign(Object.create(notBuilt<RpcExtras>('extras')), {
-    portability: new Portability(services),
-  });
+  const extras = { portability: new Portability(services) } as RpcExtras;
   return {
     ...company,
     dir,

@@ -1,8 +1,8 @@
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { attempt } from '../../../common/attempt.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
+import { freeCompanyId } from '../../../machine/companies/companies.ts';
 import { backupFolderOf } from '../../backup/backup-manifest.ts';
 import { checkBackup } from '../../backup/check-backup.ts';
 import { stageRestore } from '../../backup/restore/restore-marker.ts';
@@ -15,11 +15,11 @@ export const importCompany: Handler<'companies.import'> = async ({ path }, { ser
   if (!host.openCompany || !companies) throwUnavailable('Companies are imported only in the desktop app.');
   const from = backupFolderOf(path);
   const placeOf = (id: string) => join(companies.dir, id);
-  const wanted = placeOf(freeId(companies.dir));
+  const wanted = placeOf(freeCompanyId(companies.dir));
   await checkBackup({ ...paths, data: wanted, workspace: join(wanted, 'workspace') }, from);
 
   // Another import may have taken the id meanwhile.
-  const id = freeId(companies.dir);
+  const id = freeCompanyId(companies.dir);
   mkdirSync(companies.dir, { recursive: true, mode: 0o700 });
   mkdirSync(placeOf(id), { mode: 0o700 });
   try {
@@ -32,10 +32,3 @@ export const importCompany: Handler<'companies.import'> = async ({ path }, { ser
   await host.openCompany({ id });
   return { ok: true, id };
 };
-
-function freeId(dir: string): string {
-  const taken = new Set(attempt(() => readdirSync(dir)));
-  let n = 2;
-  while (taken.has(`company-${n}`)) n++;
-  return `company-${n}`;
-}

@@ -4,7 +4,6 @@ import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { syncLag } from '../../sync/records/sync-lag.ts';
 import { tellOpenedWays } from '../callers/opened-ways.ts';
@@ -15,8 +14,9 @@ export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => 
     throw new OstrelError('forbidden', 'Use the devices.list tool for the agent-view of linked devices.');
   const devices = services.devices.list();
   const isPerson = isOwnWindowOrDevice(scope);
+  const askerId = scope.kind === 'device' ? scope.deviceId : undefined;
   return isPerson
-    ? withLag(services, devices)
+    ? withLag(services, devices).map((device) => (device.id === askerId ? { ...device, asks: true } : device))
     : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));
 };
 
@@ -59,7 +59,7 @@ export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) 
 export const sayBye: Handler<'devices.bye'> = async ({ reason }, { services, scope, extras }) => {
   if (scope.kind !== 'owner' || !scope.main)
     throw new OstrelError('forbidden', "devices.bye is the desktop app's own step right before it stops.");
-  if (reason !== 'update') await ifBuilt(services.sync.moves)?.handOverAll();
+  if (reason !== 'update') await services.sync.moves.handOverAll();
   await services.devices.bye(reason);
   const isWritten = extras.network.wakeFile.write();
   return { ok: true, sleeper: reason === 'quit' && isWritten };

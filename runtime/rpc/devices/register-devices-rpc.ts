@@ -1,6 +1,14 @@
+import { computerMethods } from '../../../common/methods/computer.ts';
 import { deviceMethods } from '../../../common/methods/devices.ts';
+import { remoteMethods } from '../../../common/methods/remote.ts';
+import { webAppMethods } from '../../../common/methods/web-app.ts';
+import { isAgentOrScript } from '../../../common/rpc.ts';
+import { refuseShownSecrets } from '../../computer/tools/typed-secrets.ts';
+import { callerDeviceName } from '../callers/caller-device-name.ts';
 import { registrar } from '../registrar.ts';
 import { listDevices, renameDevice, revokeDevice, sayBye, setCommOnly, wakeDevice } from './devices.ts';
+import { decide, pairCodes } from './remote.ts';
+import { pushConfig, subscribeToPush, unsubscribeFromPush } from './web-app.ts';
 
 export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.list': { agent: 'open', secure: true, run: listDevices },
@@ -9,4 +17,74 @@ export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.commOnly': { agent: 'person', secure: true, run: setCommOnly },
   'devices.bye': { agent: 'person', secure: true, run: sayBye },
   'devices.wake': { agent: 'setup', secure: true, run: wakeDevice },
+});
+
+/** Else an agent could open the pairing page and let itself in. */
+const byPerson = { agent: 'person', secure: true } as const;
+
+export const registerRemoteRpc = registrar(remoteMethods, {
+  'remote.state': { agent: 'open', secure: true, run: (_, { extras }) => extras.network.pairing.state() },
+  'remote.connect': {
+    ...byPerson,
+    run: ({ code, name }, { extras }) => extras.network.pairing.joiner.connect(code, { name }),
+  },
+  'remote.name': {
+    ...byPerson,
+    async run({ name }, { extras }) {
+      await extras.network.pairing.joiner.rename(name);
+      return { ok: true };
+    },
+  },
+  'remote.confirm': { ...byPerson, run: (_, { extras }) => extras.network.pairing.joiner.confirm() },
+  'remote.cancel': {
+    ...byPerson,
+    run(_, { extras }) {
+      extras.network.pairing.joiner.cancel();
+      return { ok: true };
+    },
+  },
+  'remote.decide': { ...byPerson, run: decide },
+  'remote.qr': { agent: 'open', secure: true, run: pairCodes },
+  'remote.relay': { agent: 'setup', secure: true, run: (_, { extras }) => extras.network.meeting.state() },
+  'remote.newCompanyId': {
+    ...byPerson,
+    run: async (_, { extras }) => ({ companyId: await extras.network.island.newCompanyId() }),
+  },
+});
+
+export const registerWebAppRpc = registrar(webAppMethods, {
+  'pwa.state': { agent: 'open', secure: true, run: (_, { services }) => services.pwa.state() },
+  'pwa.enable': {
+    agent: 'setup',
+    secure: true,
+    run: ({ enabled, bind }, { services }) => services.pwa.enable(enabled, bind ?? undefined),
+  },
+  'pwa.pushSubscribe': { agent: 'setup', run: subscribeToPush, forPerson: subscribeToPush },
+  'pwa.pushConfig': { agent: 'open', run: pushConfig, forPerson: pushConfig },
+  'pwa.pushUnsubscribe': { agent: 'setup', run: unsubscribeFromPush, forPerson: unsubscribeFromPush },
+});
+
+export const registerComputerRpc = registrar(computerMethods, {
+  'computer.preview': {
+    agent: 'computer',
+    secure: true,
+    async run({ deviceId, display }, { services, scope, signal }) {
+      const forAgent = isAgentOrScript(scope);
+      if (forAgent) {
+        services.computer.activity.guard();
+        await refuseShownSecrets({ services, signal });
+      }
+      return services.computer.preview({
+        deviceId: deviceId ?? undefined,
+        display: display ?? undefined,
+        forAgent,
+      });
+    },
+  },
+  'computer.activity': { agent: 'open', run: (_, { services }) => services.computer.activity.current() },
+  'computer.stop': {
+    agent: 'open',
+    run: (_, context) => context.services.computer.activity.stop(callerDeviceName(context)),
+  },
+  'computer.resume': { agent: 'person', run: (_, { services }) => services.computer.activity.resume() },
 });

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 async function admitted(admission: object = {}) {
   const ids = new Set<string>();

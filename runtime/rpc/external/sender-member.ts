@@ -3,9 +3,9 @@ import { OstrelError } from '../../../common/errors.ts';
 import { type Params, readString, rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { connectorPrefix } from '../../org/external/connector-prefix.ts';
 import type { Services } from '../../services.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 /** The member id of a sender behind a connector, who joins with their first line and is known by their key alone. */
 export function senderMember({ chats }: Services, { conversationId, memberId }: ExternalScope, sender: Params): string {

@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import { base64Field } from '../../../common/methods/files.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { readBase64 } from '../base64.ts';
 import { requireExternal, requireLiveCaller } from '../callers/require-live-caller.ts';
 import type { Handler } from '../registrar.ts';

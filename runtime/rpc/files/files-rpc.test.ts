@@ -6,12 +6,12 @@ import { newId } from '../../../common/ids.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 test('chunks count once, in order and from one device; an idle upload expires', async () => {
   const services = await testServices();

@@ -2,11 +2,7 @@ import { modelMethods } from '../../../common/methods/models.ts';
 import { abilitiesReport } from '../../models/abilities/abilities-report.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
 import { registrar } from '../registrar.ts';
-import { letOther } from './let-other-model.ts';
-import { listModels, listModelsForPerson } from './list-models.ts';
-import { previewRoute } from './preview-route.ts';
-import { setPolicy } from './set-policy.ts';
-import { setUse } from './set-use.ts';
+import { letOther, listModels, listModelsForPerson, previewRoute, setPolicy, setUse } from './models.ts';
 
 export const registerModelsRpc = registrar(modelMethods, {
   'models.list': { agent: 'open', run: listModels, forPerson: listModelsForPerson },

@@ -1,7 +1,7 @@
 import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
 import { idFromPerson } from '../../visibility/person-ids.ts';
 import { personTask } from '../../visibility/person-tasks.ts';
-import { readTaskFilter } from '../tasks/list-tasks.ts';
+import { readTaskFilter } from '../tasks/tasks.ts';
 import { forColleague } from './person-tasks.ts';
 
 const filterKeys = [

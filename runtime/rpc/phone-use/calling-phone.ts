@@ -1,10 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { PhonePc } from '../../../common/methods/phone-use.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import { isLinkablePhone } from '../../devices/phones/linkable-phone.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
-import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
 
 const mostPcs = 16;
 const mostAddresses = 8;

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
@@ -7,7 +8,6 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { StaticUi } from '../../server/http/static/static-ui.ts';
 import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 const phone = callers.phone;
 const entry = { id: 'log_1', at: '2026-12-28T10:00:00Z', event: 'link lost', fields: { tries: 3 } };

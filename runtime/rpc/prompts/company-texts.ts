@@ -1,7 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
-import type { TextEntry } from '../../../common/records/text-entry.ts';
-import type { PromptName } from '../../prompts/texts/prompt-names.ts';
-import { languageVariant, promptFileName } from '../../prompts/texts/prompt-names.ts';
+import type { TextEntry, TextFeedState } from '../../../common/records/text-entry.ts';
+import { languageVariant, type PromptName, promptFileName } from '../../prompts/texts/prompt-names.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 import { readPlainText, shippedFacts } from './text-entry.ts';
@@ -49,4 +48,15 @@ function companyTextEntry(services: Services, { id, name, title }: CompanyTextRo
     levels: ['company'],
     ...shippedFacts(services, `prompts/${promptFileName(name, variant)}`),
   };
+}
+
+export const getTextFeed: Handler<'texts.feed'> = (_, { services }) => textFeedState(services);
+
+export const checkTextFeed: Handler<'texts.check'> = async (_, { services }) => {
+  await services.texts.refresh('manual', { force: true });
+  return textFeedState(services);
+};
+
+function textFeedState({ texts }: Services): TextFeedState {
+  return { app: texts.appVersion, ...texts.status() };
 }

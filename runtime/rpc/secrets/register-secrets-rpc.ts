@@ -2,8 +2,15 @@ import { secretMethods } from '../../../common/methods/secrets.ts';
 import { exportsPasswords } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { getFillChoices, getFillLogin } from './fill-login.ts';
-import { exportSecretsFile, importSecretsText } from './import-and-export.ts';
-import { approveInput, getInputLog, getSecretFolder, listSecretGroups, listSecrets } from './read-secrets.ts';
+import {
+  approveInput,
+  exportSecretsFile,
+  getInputLog,
+  getSecretFolder,
+  importSecretsText,
+  listSecretGroups,
+  listSecrets,
+} from './read-secrets.ts';
 import {
   captureForChat,
   captureFromMessage,

@@ -1,7 +1,6 @@
 import { securityMethods } from '../../../common/methods/security.ts';
 import { registrar } from '../registrar.ts';
-import { answerRequest, listOpenApps, listRequests } from './requests.ts';
-import { listTopics, saveTopic, saveTrustAgreement } from './topics.ts';
+import { answerRequest, listOpenApps, listRequests, listTopics, saveTopic, saveTrustAgreement } from './security.ts';
 
 export const registerSecurityRpc = registrar(securityMethods, {
   'security.topics': { agent: 'open', run: listTopics },

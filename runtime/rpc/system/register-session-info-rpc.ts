@@ -1,7 +1,6 @@
 import { sessionMethods } from '../../../common/methods/session.ts';
 import { registrar } from '../registrar.ts';
-import { methodList, sessionInfo } from './session-info.ts';
-import { staySignedIn } from './stay-signed-in.ts';
+import { methodList, sessionInfo, staySignedIn } from './session-info.ts';
 
 export const registerSessionInfoRpc = registrar(sessionMethods, (registry) => ({
   'rpc.methods': { agent: 'open', script: true, run: (params) => methodList(registry, params) },

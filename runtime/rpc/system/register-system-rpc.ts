@@ -1,9 +1,13 @@
+import { onboardingMethods } from '../../../common/methods/onboarding.ts';
+import { settingsMethods } from '../../../common/methods/settings.ts';
 import { systemMethods } from '../../../common/methods/system.ts';
 import { registrar } from '../registrar.ts';
 import { getUiState, saveDraft } from './drafts.ts';
 import { subscribe, unsubscribe } from './events.ts';
 import { getIdMoves, getResources, getRoot, getSpeechLanguage, getSystemInfo, getTheme } from './facts.ts';
+import { getMovedData, resetOnboarding, startOnboarding } from './onboarding.ts';
 import { getRestartReadiness, getRestoreStatus, prepareRestart, restartRuntime } from './restart.ts';
+import { getSecurityLog, getSettings, updateSettings } from './settings.ts';
 import { install, update } from './update.ts';
 
 export const registerSystemRpc = registrar(systemMethods, {
@@ -26,4 +30,16 @@ export const registerSystemRpc = registrar(systemMethods, {
 
   'ui.state': { agent: 'open', person: 'member', run: getUiState },
   'ui.saveDraft': { agent: 'open', run: saveDraft },
+});
+
+export const registerSettingsRpc = registrar(settingsMethods, {
+  'settings.get': { agent: 'open', person: 'member', run: getSettings },
+  'settings.update': { agent: (patch) => ('security' in patch ? 'person' : 'setup'), run: updateSettings },
+  'settings.securityLog': { agent: 'open', run: getSecurityLog },
+});
+
+export const registerOnboardingRpc = registrar(onboardingMethods, {
+  'onboarding.reset': { agent: 'setup', secure: true, run: resetOnboarding },
+  'onboarding.movedData': { agent: 'setup', secure: true, run: getMovedData },
+  'onboarding.start': { agent: 'setup', secure: true, run: startOnboarding },
 });

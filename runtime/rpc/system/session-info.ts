@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { ParamsOf, Result } from '../../../common/methods/methods.ts';
 import type { SessionInfo } from '../../../common/records/session-info.ts';
@@ -6,6 +7,7 @@ import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { ruleRefusal } from '../../server/rpc/rpc-rule.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
+import type { Handler } from '../registrar.ts';
 
 const personSections = ['todo', 'chat', 'tasks'];
 const ownerSections = [...personSections, 'settings', 'manage', 'permissions'];
@@ -47,3 +49,9 @@ function describe(registry: RpcRegistry, name: string) {
   const agent = typeof need === 'string' ? need : 'depends';
   return dropUndefined({ name, params, agent, secure: rule.secure, connector: rule.external, person: rule.person });
 }
+
+export const staySignedIn: Handler<'session.stay'> = ({ name, former }, { scope, services }) => {
+  const isPassing = scope.kind === 'owner' && scope.person && !scope.main && !scope.deviceId;
+  if (!isPassing) throw new OstrelError('forbidden', 'Only a browser on this computer asks for this, and once.');
+  return { token: services.pwa.keepSignedIn(name, former) };
+};

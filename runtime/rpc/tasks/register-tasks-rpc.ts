@@ -1,15 +1,31 @@
 import { taskMethods } from '../../../common/methods/tasks.ts';
-import { givePersonTask, undoPersonTask, updatePersonTask } from '../person-tasks/change-task.ts';
-import { createPersonTask } from '../person-tasks/create-task.ts';
-import { finishPersonTask } from '../person-tasks/finish-task.ts';
-import { getPersonTask, listPersonTasks } from '../person-tasks/read-tasks.ts';
+import { todoMethods } from '../../../common/methods/todos.ts';
+import { getPersonTask, listPersonTasks, listPersonTodos } from '../person-tasks/read-tasks.ts';
+import {
+  createPersonTask,
+  declinePersonTodo,
+  finishPersonTask,
+  givePersonTask,
+  undoPersonTask,
+  updatePersonTask,
+} from '../person-tasks/write-tasks.ts';
 import { registrar } from '../registrar.ts';
 import { addLine, addPersonLine } from './add-line.ts';
-import { answerTaskCard, putCardOff } from './cards.ts';
-import { deleteTask, giveTask, handOverItem, runTaskAgain, undoTask, updateTask } from './change-task.ts';
-import { createTask } from './create-task.ts';
-import { finishTask } from './finish-task.ts';
-import { getTask, listTasks } from './list-tasks.ts';
+import {
+  answerTaskCard,
+  createTask,
+  deleteTask,
+  finishTask,
+  getTask,
+  giveTask,
+  handOverItem,
+  listTasks,
+  putCardOff,
+  runTaskAgain,
+  undoTask,
+  updateTask,
+} from './tasks.ts';
+import { changeTodoWidget, declineTodo, listTodos, removeTodo, snoozeTodo, stopRepeatingTodo } from './todos.ts';
 
 /** Colleagues call the owner's task methods by the same names, act under their own id and see only their part. */
 export const registerTasksRpc = registrar(taskMethods, {
@@ -31,4 +47,13 @@ export const registerTasksRpc = registrar(taskMethods, {
   'tasks.handOverItem': { agent: 'open', run: handOverItem },
   'tasks.runAgain': { agent: 'open', words: ['title'], run: runTaskAgain },
   'tasks.delete': { agent: 'open', run: deleteTask },
+});
+
+export const registerTodosRpc = registrar(todoMethods, {
+  'todos.list': { agent: 'open', script: true, run: listTodos, forPerson: listPersonTodos },
+  'todos.changeWidget': { agent: 'open', run: changeTodoWidget },
+  'todos.snooze': { agent: 'open', run: snoozeTodo },
+  'todos.stopRepeating': { agent: 'open', run: stopRepeatingTodo },
+  'todos.decline': { agent: 'open', words: ['reason'], run: declineTodo, forPerson: declinePersonTodo },
+  'todos.remove': { agent: 'open', run: removeTodo },
 });

@@ -1,8 +1,7 @@
 import { voiceMethods } from '../../../common/methods/voice.ts';
 import { registrar } from '../registrar.ts';
-import { listLocalModels, pullLocalModel, removeLocalModel, speakLine } from './local-models.ts';
-import { handOverPlanLogin } from './plan-login.ts';
 import { retranscribe, transcribe, transcribeForPerson } from './transcribe.ts';
+import { handOverPlanLogin, listLocalModels, pullLocalModel, removeLocalModel, speakLine } from './voice.ts';
 
 export const registerVoiceRpc = registrar(voiceMethods, {
   'voice.retranscribe': { agent: 'open', run: retranscribe },

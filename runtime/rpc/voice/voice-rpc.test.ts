@@ -5,6 +5,7 @@ import type { Device } from '../../../common/records/device.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { gate } from '../../../fakes/model-server/steps.ts';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { speechModelDir, speechModelUnpackDir } from '../../../machine/files/speech-model-places.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
@@ -13,7 +14,6 @@ import { toneWav } from '../../media/audio/audio.test-support.ts';
 import { hearingCompany, transcriptions } from '../../media/hearing/hearing.test-support.ts';
 import { planLoginProofText } from '../../media/hearing/plan-login-proofs.ts';
 import { SpeechLimits } from '../../media/speech-limits.ts';
-import { toBase64Url } from '../../storage/devices/encodings.ts';
 import { newKeyPair, rawPublicKey, signData } from '../../storage/devices/keys.ts';
 
 test('a colleague has only their own fresh recording transcribed, once and one at a time', async () => {

@@ -165,6 +165,21 @@ test('the other PC of a step and the commands that outlive a turn know whom it i
   expect(runOfProof(agentId, TAMSEL_AGENT_PROOF?.replace(runId, runFor()))).toBeUndefined();
 });
 
+test('an outside contact reads the workspace only if the owner says so, also where no folder is named', async () => {
+  const { services, ann, agentId, runFor } = await mara();
+  writeFileSync(join(services.paths.workspace, 'prices.txt'), 'Our margin is 40 %.');
+  const search = { query: 'margin', content: true };
+  for (const people of [[], [ann]]) {
+    const call = toolsOf(services, agentId, { runId: runFor(...people) });
+    expect((await call('files.search', search)).text).toContain('40 %');
+  }
+  const call = toolsOf(services, agentId, { runId: runFor(kim) });
+  const found = call('files.search', search);
+  await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'read' }]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect([(await found).isError, (await call('files.list')).isError]).toEqual([true, true]);
+});
+
 test('nobody else has agents changed or secrets taken out', async () => {
   const { services, ann, agentId, runFor } = await mara();
   const call = toolsOf(services, agentId, { runId: runFor(ann) });

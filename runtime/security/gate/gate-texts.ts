@@ -36,6 +36,10 @@ export function declinedBeforeText(names: Names): string {
   return `${blockedLead} ${names.person} has declined a step of this kind in this place, so they are not asked again in this turn. ${notDone(names)} ${goOn}`;
 }
 
+export function stoppedText(names: Names, request: SecurityRequest): string {
+  return `${blockedLead} ${names.person} stopped my turn while "${request.summary}" waited for an answer, and the request went with it. ${notDone(names)}`;
+}
+
 export function notAnsweredText(names: Names, request: SecurityRequest, bySecure: boolean): string {
   const { person, pc } = names;
   const { summary, place } = request;

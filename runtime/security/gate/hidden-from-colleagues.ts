@@ -1,6 +1,7 @@
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
 import type { Services } from '../../services.ts';
+import { seesMemory, writesMemory } from '../../visibility/colleague-memory.ts';
 import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
 import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { GateRequest } from './gate-request.ts';
@@ -9,15 +10,26 @@ import type { GateRequest } from './gate-request.ts';
  * Why a turn that follows a colleague's words may not touch this path: the files of the data folder tell of everybody's
  * chats and work.
  */
-export function hiddenFromColleagues(services: Services, { path, runId }: GateRequest): string | undefined {
+export function hiddenFromColleagues(services: Services, { path, capability, runId }: GateRequest): string | undefined {
   const view = path ? colleagueView(services, runId) : undefined;
   if (!path || !view) return undefined;
   const { data, workspace, temp } = services.paths;
   const real = resolveRealPath(path, workspace);
   const liesIn = (folder: string) => realPathWithin(resolveRealPath(folder), real);
   const touchesData = liesIn(data) || realPathWithin(real, resolveRealPath(data));
-  if (!touchesData || [workspace, temp, join(data, 'memory')].some(liesIn)) return undefined;
-  return seesStoredFile(services, view, path) ? undefined : `${view.why}. Not ${path}.`;
+  if (!touchesData || [workspace, temp].some(liesIn)) return undefined;
+  const memory = join(data, 'memory');
+  const isOpen = liesIn(memory)
+    ? isNoteOpen(services, view, relative(resolveRealPath(memory), real), capability === 'write')
+    : seesStoredFile(services, view, path);
+  return isOpen ? undefined : `${view.why}. Not ${path}.`;
+}
+
+/** A folder that holds those of all agents or chats is closed: a search in it would read them. */
+function isNoteOpen(services: Services, view: ColleagueView, path: string, writes: boolean): boolean {
+  const route = path.replaceAll(sep, '/');
+  if (/^(agents|branches|chats)?$/i.test(route)) return false;
+  return writes ? writesMemory(services, view, route) : seesMemory(services, view, route);
 }
 
 /** Whether the path leads to a file of a line that they read. */

@@ -1,3 +1,4 @@
+import { OstrelError } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import type { GateRequest, GateResult } from '../gate/gate-request.ts';
@@ -8,6 +9,7 @@ import {
   earlierOnceNote,
   notAnsweredText,
   spentText,
+  stoppedText,
 } from '../gate/gate-texts.ts';
 import { type AskedNeed, askedNeeds, newRequest } from './new-request.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
@@ -57,6 +59,11 @@ export async function askPerson(
       noteAnswer('decline');
       return { ok: false, text: declinedText(names, request) };
     case 'waiting':
+      if (isStoppedByPerson(first.need) && !pending.isWaitedFor(request.id)) {
+        pending.settle(request.id, 'waiting');
+        closeRequestTodo(services, request, 'decline', 'The turn was stopped');
+        return { ok: false, text: stoppedText(names, request) };
+      }
       return { ok: false, text: notAnsweredText(names, request, bySecure) };
     case 'spent':
       return { ok: false, text: spentText(names, request) };
@@ -65,6 +72,11 @@ export async function askPerson(
       if (outcome === 'once') noteAnswer('once');
       return { ok: true, said, note: allowedNote(names, request, outcome) };
   }
+}
+
+/** With the turn, the person has stopped what it asked for. Any other end of a turn leaves the request. */
+function isStoppedByPerson({ signal }: GateRequest): boolean {
+  return signal?.reason instanceof OstrelError && signal.reason.details?.stopKind === 'human';
 }
 
 function showWait({ turns }: Services, pending: PendingRequests, runId: string | undefined): void {

@@ -113,6 +113,10 @@ export class PendingRequests {
     return this.list().find(waits);
   }
 
+  isWaitedFor(id: string): boolean {
+    return this.#waiters.has(id);
+  }
+
   /** The requests stay. */
   endWaits(runId: string): void {
     for (const [end, waitingRun] of this.#runs) if (waitingRun === runId) end('waiting');

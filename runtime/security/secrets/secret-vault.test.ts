@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { newToken } from '../../new-token.ts';
 import type { Services } from '../../services.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { PersonTokens } from '../../storage/devices/person-tokens.ts';
 import { SecretVault } from './secret-vault.ts';
 

@@ -1,11 +1,16 @@
 import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ChangeAuthor, type SecurityChange, unknownAuthors } from '../../../common/records/security-change.ts';
-import { type SecurityTextName, securityTextPath } from '../../../common/security/security-topics.ts';
+import type { SecurityMode } from '../../../common/security/security-settings.ts';
+import {
+  type SecurityTextName,
+  type SecurityTopic,
+  securityTextPath,
+  teamVariantTopics,
+} from '../../../common/security/security-topics.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { rejectedPath } from '../../storage/text-files/rejected-file.ts';
-import { standardSecurityText } from './standard-security-text.ts';
 import { type FileText, fillName, readSecurityFile, textOf, writeSecurityFile } from './text-files.ts';
 
 const ns = 'security.topics';
@@ -95,4 +100,11 @@ export class CompanyText {
   #takesEdits(): boolean {
     return this.name.mode === 'trust' && this.services.security.current().mode === 'trust';
   }
+}
+
+/** The text that applies while the company has none of its own, with "{{name}}" still in it. */
+function standardSecurityText({ settings, texts }: Services, mode: SecurityMode, topic: SecurityTopic): string {
+  const forTeam = teamVariantTopics.includes(topic) && settings.get().security?.pcUse === 'team';
+  const read = (variant?: 'team') => texts.standard(securityTextPath(mode, topic, variant))?.text.trim() ?? '';
+  return (forTeam && read('team')) || read();
 }

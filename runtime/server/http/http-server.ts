@@ -10,7 +10,6 @@ import { GuestPlaces } from '../../net/incoming/guest-places.ts';
 import { HostGuard } from '../../net/incoming/host-guard.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { RequestFacts } from '../../net/incoming/request-facts.ts';
-import { notBuilt } from '../../not-built.ts';
 import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../../services.ts';
 import type { RpcHub } from '../rpc/rpc-hub.ts';
@@ -32,7 +31,7 @@ export interface HttpServerOptions {
   /** Read at the start, and again whenever the settings change. */
   bind(): Address;
   peerMode(): PeerMode;
-  pairing?: PairingEndpoint;
+  pairing: PairingEndpoint;
   helloTimeoutMs?: number;
 }
 
@@ -54,14 +53,14 @@ export class HttpServer {
   #closing?: Promise<void>;
 
   constructor(private readonly options: HttpServerOptions) {
-    const { services, rpc, peerMode, pairing = notBuilt<PairingEndpoint>('pairing') } = options;
+    const { services, rpc, peerMode } = options;
     const externals = externalAgentAuth(services);
     const tokens = new TokenChecks({ ...options, pwa: services.pwa, externals });
     this.#guard = new HostGuard({ clock: services.clock });
     const admission = new Admission(services, this.#guard, peerMode);
     this.#streams = new EventStreams(services, rpc, externals);
     this.#sockets = new WebSockets({ ...options, tokens, externals }, admission);
-    this.#router = new Router({ ...options, pairing, admission, tokens, streams: this.#streams });
+    this.#router = new Router({ ...options, admission, tokens, streams: this.#streams });
     this.#listener = new Listener(services, () => this.#makeServer());
   }
 

@@ -4,10 +4,10 @@ import type { CallerScope, RpcFrame } from '../../../common/rpc.ts';
 import { callers } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { notBuilt } from '../../not-built.ts';
 import { openWorkList } from '../../rpc/agents/open-work-list.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import { BaseConnection } from './rpc-connection.ts';
+import type { RpcExtras } from './rpc-extras.ts';
 import { RpcHub } from './rpc-hub.ts';
 
 vi.mock('../../rpc/agents/open-work-list.ts');
@@ -36,7 +36,7 @@ async function hub() {
   const runs = { get: (id: string) => (id === 'run_old' ? ({ agentId: 'a' } as never) : undefined) };
   const services = await testServices({ runs });
   const registry = buildRpcRegistry();
-  const rpc = new RpcHub(services, notBuilt('extras'), registry);
+  const rpc = new RpcHub(services, {} as RpcExtras, registry);
   const attach = (scope: CallerScope = callers.window) => {
     const port = new Port();
     rpc.attach(port, scope);

@@ -100,9 +100,10 @@ test('the summary names the first thing that is wrong and counts the others', ()
   const summary = (facts: StatusFacts) => statusSummary(statusEntries(facts), 'S.md');
   expect(summary({})).toBe('');
   expect(summary({ boot })).toBe('System: all parts ok (details: S.md)');
-  expect(summary({ boot, retries: 1, voice: 'missing' })).toBe(
-    'System: waits – Work waiting to retry: 1 wake – each runs again by itself (+1 more; details: S.md)',
-  );
+  expect(summary({ boot, retries: 1 })).toBe(summary({ boot }));
+  const missing = { boot, retries: 1, voice: 'missing' } as const;
+  expect(summary(missing)).toMatch(/^System: needs you – Voice: .* \(details: S\.md\)$/);
+  expect(summary({ ...missing, bridges: ['error'] })).toContain('(+1 more; details: S.md)');
 });
 
 test('the file ends with the recent problems', () => {

@@ -31,7 +31,7 @@ export type StatusFacts = Partial<ReturnType<typeof gatherFacts>>;
 export type DiskProbe = (folder: string) => number;
 
 /**
- * A fact that cannot be read, such as that of a service not built yet, is absent: it is never taken for fine.
+ * A fact that cannot be read is absent: it is never taken for fine.
  * Nothing is logged: a warning would ask for the next write of the file, and so on without end.
  */
 export function gatherFacts(services: Services, meeting: RelayState | undefined, disk: DiskProbe) {

@@ -15,7 +15,8 @@ export function statusFileText(entries: StatusEntry[], problems: RecentWarning[]
 /** For every agent's prompt: the first thing that is wrong, and where the rest stands. */
 export function statusSummary(entries: StatusEntry[], file: string): string {
   if (entries.length === 0) return '';
-  const [first, ...others] = entries.filter(({ word }) => word !== 'ok');
+  // What goes on by itself comes and goes by the minute, and would stand before what somebody must do.
+  const [first, ...others] = entries.filter(({ word }) => word !== 'ok' && word !== 'waits');
   if (!first) return `System: all parts ok (details: ${file})`;
   const more = others.length > 0 ? `+${others.length} more; ` : '';
   return `System: ${cutText(entryLine(first), 160)} (${more}details: ${file})`;

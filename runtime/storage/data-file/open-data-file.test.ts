@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../../machine/companies/data-copies.ts';
@@ -67,6 +67,19 @@ test.each([91, 109, 110, 113, 125, 134])('data of schema %i is copied, then gets
   expect(listPreUpgradeCopies(old.dataDir)).toMatchObject([{ id, appVersion: '2.0+b', schema: from, migratedAt: 7 }]);
   const copy = closedLater(new Database(preUpgradeCopyPath(old.dataDir, id)!, { readonly: true }));
   expect([schemaVersionOf(copy), titles(copy)]).toEqual([from, { t: 'Pay the rent' }]);
+});
+
+test('another account on this computer reads none of it, in whatever folder it lies', () => {
+  const { dataDir, open } = folder();
+  chmodSync(dataDir, 0o755);
+  const othersRead = () => readdirSync(dataDir).filter((name) => statSync(join(dataDir, name)).mode & 0o077);
+  const first = open();
+  expect(othersRead()).toEqual([]);
+  first.close();
+  // As an earlier version left it.
+  chmodSync(join(dataDir, 'ostrel.db'), 0o644);
+  open();
+  expect([readdirSync(dataDir).length, othersRead()]).toEqual([3, []]);
 });
 
 test('an upgrade that fails half-way leaves usable data, and the next start goes on behind the first copy', () => {

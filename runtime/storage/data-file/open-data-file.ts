@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs';
+import { chmodSync, existsSync, writeFileSync } from 'node:fs';
+import { attempt } from '../../../common/attempt.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { markListChanges } from '../../sync/kinds/lists/mark-list-changes.ts';
 import { markRecordChanges } from '../../sync/ledger/mark-record-changes.ts';
@@ -33,6 +34,7 @@ export function openDataFile(options: OpenOptions): Database {
 
   let db: Database | undefined;
   try {
+    closeToOthers(options.file);
     db = new Database(options.file);
     upgrade(db, options);
     markChanges(db, options.now);
@@ -44,6 +46,15 @@ export function openDataFile(options: OpenOptions): Database {
     if (!(error instanceof UpgradeError)) refuseDamaged(error);
     throw error;
   }
+}
+
+/**
+ * SQLite lets every account of this computer read what it makes, and the person may have made the folder so too. New
+ * files beside the database get its mode.
+ */
+function closeToOthers(file: string): void {
+  if (!existsSync(file)) attempt(() => writeFileSync(file, '', { flag: 'wx', mode: 0o600 }));
+  for (const each of [file, `${file}-wal`, `${file}-shm`]) attempt(() => chmodSync(each, 0o600));
 }
 
 /** Whether the next opening will copy and upgrade the file or index it, which can take longer than a start may. */

@@ -1,6 +1,6 @@
+import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Database } from '../database.ts';
 import { DeviceStore } from './device-store.ts';
-import { sha256Hex } from './encodings.ts';
 
 export const maxDeviceNameLength = 60;
 

@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { jsonObject, orNull, toJson } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import type { Database } from '../database.ts';
-import { sha256Hex, toBase64Url } from './encodings.ts';
 
 type TokenKind = 'device' | 'person' | 'external-agent';
 

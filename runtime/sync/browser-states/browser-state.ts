@@ -1,7 +1,8 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { canonicalJson } from '../../../common/canonical-json.ts';
 import { asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
 
 /** What an agent's browser holds of the sites: its sign-ins. As the driver gives it, with fields that nobody here knows. */
@@ -47,7 +48,7 @@ export function readKeptState(text: string): KeptState | undefined {
 
 export function factsOf(text: string, state: BrowserState): StateFacts {
   return {
-    sha: createHash('sha256').update(text).digest('hex'),
+    sha: sha256Hex(text),
     size: Buffer.byteLength(text),
     d: digestOf(state),
   };

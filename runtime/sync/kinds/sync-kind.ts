@@ -101,8 +101,15 @@ export interface OutsideKind extends KindBasics {
   readonly together?: true;
   keys(): Promise<string[]>;
   read(key: string): Promise<JsonObject | undefined>;
+  /** The same in this very step, for a kind of which there may be thousands. */
+  readNow?(key: string): JsonObject | undefined;
   has(key: string): Promise<boolean>;
   write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Promise<Written>;
+  /**
+   * Takes in records that were never here, much faster than one by one. Calls `stored` with their keys in the transaction
+   * after which they stand here. The others go through `write`.
+   */
+  writeNew?(records: readonly NewRecord[], stored: (keys: readonly string[]) => void): Promise<void>;
   drop(key: string, arrival: Arrival): Promise<void>;
   emit(key: string, arrival: Arrival, existed: boolean): void;
   /** Looks at the source again, and reports what has changed since. */

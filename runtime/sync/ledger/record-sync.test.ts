@@ -97,6 +97,18 @@ test('what both PCs did for an agent while apart stands in its record once, in t
   expect(text(away)).toBe(text(home));
 });
 
+test('a turn whose steps are told while it runs has ended on the other PC too', async () => {
+  const { home, away, send } = await twoPcs();
+  const { runId } = home.past('Read the offer', 'It costs 300.');
+  home.services.db.run("UPDATE runs SET status = 'running', ended_at = NULL");
+  const status = () => away.services.db.get('SELECT status FROM runs WHERE id = ?', [runId])?.status;
+  send(home, away);
+  expect(status()).toBe('unknown');
+  home.services.runs.end(runId, { status: 'done' });
+  expect(send(home, away)).toHaveLength(1);
+  expect(status()).toBe('done');
+});
+
 test('two items that got one id on two PCs both stay', async () => {
   const { home, away, send, text, mara } = await twoPcs();
   const say = ({ services }: Thread, text: string) => {

@@ -50,6 +50,7 @@ export async function compareByDigests(
       const answer = await link.inTurn(() => link.call('sync.digest', { k: kind, r }));
       const { a, w } = asObject(answer);
       const wanted = new Set(Array.isArray(w) ? w.map(asText) : []);
+      const lacking: (KeyRange & { keys?: ReadonlySet<string> })[] = [];
       for (const [at, range] of asked.entries()) {
         const said = asText(a)[at];
         const { lo, hi, units, isListed } = range;
@@ -58,12 +59,24 @@ export async function compareByDigests(
         if (said === 's') continue;
         if (said === 'd' && units.length > pieces) next.push(...split(range));
         else if (said === 'd') next.push({ ...range, isListed: true });
-        else if (said !== 'k' || !isListed) await send({ kind, range: { lo, hi } });
-        else if (units.some(({ key }) => wanted.has(key))) await send({ kind, range: { lo, hi }, keys: wanted });
+        else if (said !== 'k' || !isListed) lacking.push({ lo, hi });
+        else if (units.some(({ key }) => wanted.has(key))) lacking.push({ lo, hi, keys: wanted });
       }
+      for (const { keys, ...range } of joined(lacking)) await send({ kind, range, keys });
     }
     ranges = next;
   }
+}
+
+/** Neighbours go out together: the device takes in many records at a time, but one call after the other. */
+function joined<Range extends KeyRange & { keys?: unknown }>(ranges: readonly Range[]): Range[] {
+  const whole: Range[] = [];
+  for (const range of ranges) {
+    const last = whole.at(-1);
+    if (last && last.hi === range.lo && last.keys === range.keys) last.hi = range.hi;
+    else whole.push({ ...range });
+  }
+  return whole;
 }
 
 /** In pauses: there may be hundreds of thousands. */

@@ -7,6 +7,7 @@ import { removeUnfinished } from '../../org/chats/lines/remove-line.ts';
 import type { Services } from '../../services.ts';
 import { takesOver } from './home-pcs.ts';
 import { backLine, keepMoveLine } from './move-lines.ts';
+import { takeUpCutTurns } from './take-up-cut-turns.ts';
 import type { WakesRelay } from './wakes-relay.ts';
 
 /** By agent that was taken over: the PC that was away. */
@@ -105,20 +106,26 @@ export class AgentLeases {
     db.tx(() => {
       if (!isRemoved) kv.set(takenNamespace, agentId, pc.id, clock.now());
       org.update(agentId, { deviceId: null, ...(others && { homes: isRemoved ? others : [...others, pc.id] }) });
-      if (isRemoved) removeUnfinished(this.services, agentId);
+      if (isRemoved) this.#endWorkOf(pc, agentId);
     });
   }
 
   /** The PC of agents that were taken over has been removed since. */
   #gone(pcId: string): void {
-    const { kv, log } = this.services;
+    const { kv, log, pcs } = this.services;
+    const pc = pcs.store.get(pcId);
     guarded(log, 'lines of a removed PC not ended', () => {
       for (const { key: agentId, value } of kv.list<string>(takenNamespace)) {
-        if (value !== pcId) continue;
+        if (value !== pcId || !pc) continue;
         kv.delete(takenNamespace, agentId);
-        removeUnfinished(this.services, agentId);
+        this.#endWorkOf(pc, agentId);
       }
     });
+  }
+
+  #endWorkOf(pc: Device, agentId: string): void {
+    takeUpCutTurns(this.services, agentId, pc);
+    removeUnfinished(this.services, agentId);
   }
 
   /** The agents that were taken over stay. */

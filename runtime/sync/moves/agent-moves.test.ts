@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { threadOf } from '../../../common/threads.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { LedgerSync } from '../ledger/ledger-sync.ts';
 import { AgentMoves } from './agent-moves.ts';
 
@@ -190,6 +192,34 @@ test('an agent whose only PC is lost and removed goes on here at once, with what
   expect(text).toContain('Are you there?');
   expect(services.org.get(ben)).not.toHaveProperty('deviceId');
   expect(services.chats.messageStore.get(half)).toBeUndefined();
+});
+
+test.each([
+  { of: 'the owner’s turn', goesOn: true },
+  { of: 'a colleague’s turn', isAnns: true, goesOn: true },
+  { of: 'a turn that had ended', answer: 'It is ordered.', goesOn: false },
+])('what a lost PC had begun goes on here once it is removed: $of – $goesOn', async ({ isAnns, answer, goesOn }) => {
+  const { services, chat, say, next, attempts, ben, ann, show, timers } = await twoPcs();
+  const people = isAnns ? [ann] : [];
+  const room = chat([ben], { people });
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  const { id } = say(room, 'Order a chair', { authorId: people[0] ?? humanId });
+  const thread = services.ledger.store(ben, threadOf({ colleagues: people }));
+  const about = { runId: 'run_there', tokens: 1, title: '' };
+  thread.append({ ...about, kind: 'message', ref: `msg:${id}` }, { text: 'Order a chair' });
+  if (answer) thread.append({ ...about, kind: 'assistant' }, { text: answer });
+  services.db.run("UPDATE context_items SET pc = 'laptop'");
+  show(false);
+  services.pcs.store.patch('laptop', { status: 'revoked', revokedAt: services.clock.now() });
+  services.pcs.emit('laptop');
+  await timers.pass(minuteMs);
+  await settled();
+  expect(attempts).toHaveLength(goesOn ? 1 : 0);
+  if (!goesOn) return;
+  const turn = await next();
+  expect(turn.text).toContain('My last turn on Laptop was cut off for good');
+  expect(colleaguesBehind(services, turn.runId)).toEqual(people);
 });
 
 test('ids do not change under an agent that is on its way', async () => {

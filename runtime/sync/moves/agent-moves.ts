@@ -6,7 +6,6 @@ import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { ipv4Addresses } from '../../devices/listener/own-addresses.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
 import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
@@ -58,7 +57,7 @@ export class AgentMoves {
     const follow = (agent: Agent) =>
       guarded(log, 'agent move not followed', () => this.#follow(agent), { agentId: agent.id });
     const stops = [
-      ifBuilt(sync.links)?.join({ steady: ({ id }) => this.steady(id) }) ?? (() => {}),
+      sync.links.join({ steady: ({ id }) => this.steady(id) }),
       bus.on('agent.upserted', follow),
       bus.on('device.upserted', ({ id, kind, self, status }) => {
         if (kind === 'pc' && !self) this.#links[status === 'online' ? 'came' : 'went'](id);
@@ -149,18 +148,18 @@ export class AgentMoves {
   /** The other PC that wrote the agent's record as it is. */
   #changedOn(agentId: string): string | undefined {
     const { sync, numbers } = this.services;
-    const records = ifBuilt(sync.records);
-    const device = parseStamp(records?.units.get('agents', agentId)?.v ?? '')?.device;
-    return device === undefined || device === records?.self()?.device ? undefined : numbers.device(device)?.ref;
+    const { records } = sync;
+    const device = parseStamp(records.units.get('agents', agentId)?.v ?? '')?.device;
+    return device === undefined || device === records.self()?.device ? undefined : numbers.device(device)?.ref;
   }
 
   /** Another PC has changed the agent's record since it was looked at here. */
   #cameFromElsewhere(agentId: string): boolean {
-    const records = ifBuilt(this.services.sync.records);
-    const version = records?.units.get('agents', agentId)?.v ?? '';
+    const { records } = this.services.sync;
+    const version = records.units.get('agents', agentId)?.v ?? '';
     const isNew = this.#versions.has(agentId) && this.#versions.get(agentId) !== version;
     this.#versions.set(agentId, version);
-    return isNew && parseStamp(version)?.device !== records?.self()?.device;
+    return isNew && parseStamp(version)?.device !== records.self()?.device;
   }
 
   #leave(agent: Agent, to: string): void {

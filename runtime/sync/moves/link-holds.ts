@@ -1,7 +1,6 @@
 import type { Agent } from '../../../common/records/agent.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { homePcs } from './home-pcs.ts';
 
@@ -55,7 +54,6 @@ export class LinkHolds {
   }
 
   #wait(waits: Map<string, unknown>, pcId: string, ms: number): void {
-    if (!ifBuilt(this.services.sync.links)) return;
     this.timers.clear(waits.get(pcId));
     waits.set(
       pcId,

@@ -3,6 +3,7 @@ import { asNumber, asObject } from '../../../common/json.ts';
 import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
+import { smallFileBytes } from '../files/pieces/ask-together.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { announce, pauseForMany, sliceMs } from './announce.ts';
@@ -10,12 +11,12 @@ import { claimFilter } from './claims.ts';
 import { filterSources, isUnitWire, readVector } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { countTogether, takeNew } from './take-new.ts';
+import { takeNewOutside } from './take-new-outside.ts';
 import { followConsequences, type Taken, takeOutside, takeRecord } from './take-unit.ts';
 
 const maxUnits = 20_000;
 const togetherAtOnce = 16;
-/** Of files as small as these. */
-const [smallBytes, manySmall] = [16 * 1024, 64];
+const smallAtOnce = 256;
 /** To finish the transaction takes about as long again. */
 const writeMs = sliceMs / 2;
 
@@ -133,6 +134,8 @@ async function takeNext(
 ): Promise<void> {
   const kind = records.kind(waiting[0]?.k ?? '') as OutsideKind;
   const next = waiting.splice(0, kind.together ? countAtOnce(waiting) : 1);
+  const { taken: news, left } = await takeNewOutside(records, kind, next, from);
+  taken.push(...news);
   const take = async (unit: SyncUnitWire) => {
     try {
       taken.push(...(await takeOutside(records, kind, unit, from)));
@@ -140,14 +143,14 @@ async function takeNext(
       failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
     }
   };
-  await Promise.all(next.map(take));
+  await Promise.all(left.map(take));
 }
 
 function countAtOnce(waiting: readonly SyncUnitWire[]): number {
   const isNext = ({ k }: SyncUnitWire) => k === waiting[0]?.k;
-  const isSmall = ({ s }: SyncUnitWire) => (asNumber(s?.size) ?? Number.POSITIVE_INFINITY) <= smallBytes;
-  const next = waiting.slice(0, manySmall);
-  const most = next.every(isSmall) ? manySmall : togetherAtOnce;
+  const isSmall = ({ s }: SyncUnitWire) => (asNumber(s?.size) ?? Number.POSITIVE_INFINITY) <= smallFileBytes;
+  const next = waiting.slice(0, smallAtOnce);
+  const most = next.every(isSmall) ? smallAtOnce : togetherAtOnce;
   const end = next.findIndex((unit) => !isNext(unit));
   return Math.min(most, end < 0 ? next.length : end);
 }

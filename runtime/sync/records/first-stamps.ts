@@ -1,3 +1,5 @@
+import { batchesOf } from '../../../common/batches.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { staleHash } from '../../storage/sync-units/sync-units.ts';
@@ -6,6 +8,7 @@ import { isMarked } from './mark-changes.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 const keysAtOnce = 2000;
+const filesAtOnce = 32;
 const sliceMs = 15;
 const notStamped = 'sync units not stamped';
 
@@ -86,19 +89,29 @@ export async function stampOutside(records: SyncRecords, refresh: boolean): Prom
 }
 
 async function stampOutsideKind(records: SyncRecords, kind: OutsideKind, refresh: boolean): Promise<void> {
+  const { db } = records.services;
   const known = (name: string, key: string) => records.units.get(name, key) !== undefined;
   if (refresh) await kind.refresh?.((name, key, gone) => known(name, key) && records.changed(name, key, gone));
+  const stamp = (key: string, state: JsonObject | undefined) => {
+    if (!state || known(kind.name, key) || !records.self()) return;
+    records.stamp({ kind: kind.name, key, at: 0, gone: false, h: records.hash(kind, state) });
+  };
+  /** Gives those that it has to wait for. */
+  const stampNow = (keys: readonly string[]) => {
+    const later = keys.filter((key) => !kind.readNow || !records.outside.isFree(kind, key));
+    if (later.length < keys.length)
+      db.tx(() => {
+        for (const key of keys) if (!later.includes(key)) stamp(key, kind.readNow?.(key));
+      });
+    return later;
+  };
   let until = performance.now() + sliceMs;
-  for (const key of records.units.missing(kind.name, await kind.keys())) {
-    if (performance.now() > until) {
-      await nextRound();
-      if (!records.services.db.isOpen) return;
-      until = performance.now() + sliceMs;
-    }
-    await records.outside.run(kind, key, async () => {
-      const state = await kind.read(key);
-      if (!state || known(kind.name, key) || !records.self()) return;
-      records.stamp({ kind: kind.name, key, at: 0, gone: false, h: records.hash(kind, state) });
-    });
+  for (const keys of batchesOf(records.units.missing(kind.name, await kind.keys()), filesAtOnce)) {
+    for (const key of stampNow(keys))
+      await records.outside.run(kind, key, async () => stamp(key, await kind.read(key)));
+    if (performance.now() < until) continue;
+    await nextRound();
+    if (!db.isOpen) return;
+    until = performance.now() + sliceMs;
   }
 }

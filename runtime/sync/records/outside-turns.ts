@@ -11,6 +11,25 @@ export class OutsideTurns {
     return this.#arriving.has(`${kind}/${key}`);
   }
 
+  /** No step of that record is under way. */
+  isFree(kind: OutsideKind, key: string): boolean {
+    return !this.#queues.has(`${kind.name}/${key}`);
+  }
+
+  /** One step for several records, all of them free. */
+  async runTogether(kind: OutsideKind, keys: readonly string[], step: () => Promise<void>): Promise<void> {
+    let end = () => {};
+    const ended = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    for (const key of keys) void this.run(kind, key, () => ended);
+    try {
+      await step();
+    } finally {
+      end();
+    }
+  }
+
   async run<Result>(kind: OutsideKind, key: string, step: () => Promise<Result>): Promise<Result> {
     const tag = `${kind.name}/${key}`;
     const place = this.#queues.get(tag) ?? { queue: new SerialQueue(), waiting: 0 };

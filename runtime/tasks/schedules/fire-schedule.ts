@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { scheduleSource } from '../../../common/origin.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
+import { describeSchedule } from '../../../common/schedules/describe-schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
@@ -71,7 +72,8 @@ function reminderChat({ db }: Services, { taskId, conversationId }: Schedule): s
 
 function reminderNote({ payload, title, spec, createdAt }: Schedule, plannedAt: number): string {
   const note = payload.note ?? title;
-  if (!isOnceSpec(spec)) return note;
+  // Bare, the agent would take its own words for somebody's order.
+  if (!isOnceSpec(spec)) return `I am awake again for my note (${describeSchedule(spec)}): ${note}`;
   const shown = (at: number) => dayAndTime(at, resolveZone(spec.tz), plannedAt);
   return `I am awake again – at ${shown(createdAt)} I set this note for ${shown(plannedAt)}: ${note}`;
 }

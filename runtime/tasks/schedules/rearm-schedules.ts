@@ -1,7 +1,6 @@
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { firstFire } from '../../../common/schedules/next-fire.ts';
 import { validateScheduleSpec } from '../../../common/schedules/validate-schedule-spec.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from './schedule-store.ts';
 
@@ -11,7 +10,7 @@ import { ScheduleStore } from './schedule-store.ts';
  */
 export function rearmSchedules(services: Services, ownerId?: string): void {
   const store = new ScheduleStore(services.db);
-  const firesHere = (id: string) => ifBuilt(services.sync.moves)?.firesFrom(id) ?? services.pcs.ownerRunsHere(id);
+  const firesHere = (id: string) => services.sync.moves.firesFrom(id) ?? services.pcs.ownerRunsHere(id);
   const isMisplaced = (schedule: Schedule) =>
     schedule.active && firesHere(schedule.ownerId) === (schedule.nextAt === undefined);
 

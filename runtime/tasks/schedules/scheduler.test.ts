@@ -23,7 +23,7 @@ test('a reminder comes back on its task while that exists, else in its chat', as
     note: 'I am awake again – at Mon 2 Mar 18:00 I set this note for Tue 3 Mar 18:00: Look',
   });
   expect(woken.map(({ conversationId }) => conversationId)).toEqual([undefined, chatId]);
-  expect(woken[1]?.note).toBe('Water');
+  expect(woken[1]?.note).toBe('I am awake again for my note (every 2d): Water');
 });
 
 test('the person’s messages wait a minute after a start, a sleep or a clock jump; an agent’s do not', async () => {

@@ -31,7 +31,7 @@ export function taskCardView({ services, agent }: ToolContext, task: TaskView): 
   return asLines([
     taskCard(services, task, zone, isQuest(task) ? '## Quest' : '## To-do'),
     quest ? 'Its quest now:' : 'Now:',
-    ...taskFocusLines(services, task, agent.id, zone, true),
+    ...taskFocusLines(services, task, agent.id, zone, { withAge: true }),
     `${capitalized(nextNoteText(note, reader))}${quest && note ? ` (on ${quest.id})` : ''}.`,
     section('Ended:', ended),
     section(`${threadName} ${howToWrite}:`, thread) || `${threadName}: nothing yet ${howToWrite}.`,

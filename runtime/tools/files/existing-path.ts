@@ -14,6 +14,6 @@ export async function existingPath(context: ToolContext, written = '.'): Promise
     return { path, stats: await stat(path) };
   } catch (error) {
     if (!['ENOENT', 'ENOTDIR'].includes(systemErrorCode(error) ?? '')) throw error;
-    throw new OstrelError('not_found', missingFileText(written, path));
+    throw new OstrelError('not_found', missingFileText(context, written, path));
   }
 }

@@ -19,7 +19,11 @@ async function workspaceWith(files: Record<string, string | Buffer>) {
 
 test('a long file is read window by window, with no line lost or repeated', async () => {
   const content = Array.from({ length: 30_000 }, (_, n) => `line ${n + 1} ä\n`).join('');
-  const { text } = await workspaceWith({ long: content, wide: 'x'.repeat(30_000), bytes: Buffer.from([1, 0, 2]) });
+  const { text, home } = await workspaceWith({
+    long: content,
+    wide: 'x'.repeat(30_000),
+    bytes: Buffer.from([1, 0, 2]),
+  });
   let read = '';
   for (let fromLine = 1; fromLine; ) {
     const window = await text('read', { path: 'long', fromLine });
@@ -31,6 +35,7 @@ test('a long file is read window by window, with no line lost or repeated', asyn
   expect(await text('read', { path: 'bytes' })).toContain('not a text file');
   expect(await text('read', { path: '/dev/zero' })).toContain('not a regular file');
   expect(await text('read', { path: 'gone' })).toMatch(/^No file or folder at gone/);
+  expect(await text('read', { path: '~/gone' })).toContain(`the whole path: ${join(home, 'gone')}`);
 });
 
 test('no cut and no search gives away a piece of a secret', async () => {

@@ -68,9 +68,9 @@ export function readEffect(context: PathContext, verb: string, path?: string): T
   return reversibleEffect(`${verb} ${shown}`, shown);
 }
 
-export function missingFileText(written: string, resolved: string): string {
-  if (written.startsWith('~'))
-    return `No file or folder at ${written}: "~" is not read as the home folder. I give the whole path.`;
+export function missingFileText({ services }: PathContext, written: string, resolved: string): string {
+  if (/^~(?=$|[\\/])/.test(written))
+    return `No file or folder at ${written}: "~" is not read as the home folder. I give the whole path: ${join(services.outside.home, written.slice(1))}`;
   const where = isAbsolute(written) ? written : `${written} (read as ${resolved})`;
   return `No file or folder at ${where}. files.list shows a folder, files.search finds a name.`;
 }

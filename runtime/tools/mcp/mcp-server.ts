@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { ToolCaller } from '../tool-context.ts';
 import { classifyJsonRpc, rpcFailure } from './json-rpc.ts';
 import { McpSession } from './mcp-session.ts';

@@ -61,8 +61,9 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext)
   const kind = { ...(folders && { isFolder: true }), ...(folders === 'deep' && { isDeep: true as const }) };
   // The gate itself takes a relative path from the workspace.
   const startsElsewhere = context.split?.worktree && !ofApp;
-  const paths = files
-    .flatMap((name) => textsIn(args[name]))
+  const named = files.flatMap((name) => textsIn(args[name]));
+  // A tool for folders looks into the one where the work starts when none is named.
+  const paths = (folders && named.length === 0 ? [baseFolder(context)] : named)
     .map((path) => (startsElsewhere ? pathFrom(baseFolder(context), path) : path))
     .map((path): Need => ({ capability: access, path, ...kind }));
   if (!gate || (gate === access && paths.length > 0)) return paths;

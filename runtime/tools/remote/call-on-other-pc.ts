@@ -58,5 +58,5 @@ export function remoteFailure(error: unknown, tail = ''): ToolCallResult {
 function didNotRun(error: unknown): error is OstrelError {
   if (!(error instanceof OstrelError)) return false;
   const { code, details = {} } = error;
-  return details.reachable === false || 'notBuilt' in details || code === 'forbidden' || code === 'bad_request';
+  return details.reachable === false || code === 'forbidden' || code === 'bad_request';
 }

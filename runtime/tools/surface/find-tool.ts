@@ -1,4 +1,5 @@
 import { is } from '../../../common/fields/is.ts';
+import { isPlainObject } from '../../../common/json.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import type { ToolSpec } from '../../engines/contract/engine-request.ts';
 import { defineTool } from '../define-tool.ts';
@@ -11,6 +12,7 @@ import { rankTools } from './rank-tools.ts';
 
 const defaultLimit = 4;
 const maxMentioned = 8;
+const minLongArgument = 300;
 
 export const findTool = defineTool({
   name: 'tools.find',
@@ -35,13 +37,24 @@ export const findTool = defineTool({
       .slice(limit, limit + maxMentioned)
       .map((tool) => `${tool.name} – ${firstSentence(tool.description)}`);
     const text = [
-      ...found.slice(0, limit).map((tool) => wholeText(toolSpec(services, tool))),
+      ...wholeTexts(found.slice(0, limit).map((tool) => toolSpec(services, tool))),
       ...(others.length > 0 ? [`Also: ${others.join(' · ')}`] : []),
     ].join('\n\n');
     return { content: [{ type: 'text', text }], structured: { tools: found.slice(0, limit).map(({ name }) => name) } };
   },
 });
 
-function wholeText({ name, description, inputSchema }: ToolSpec): string {
-  return `${name} – ${description}\nArguments: ${JSON.stringify(inputSchema)}`;
+/** A long argument that several of them take, such as waitFor, is described once. */
+function wholeTexts(specs: ToolSpec[]): string[] {
+  const described = new Map<string, string>();
+  return specs.map(({ name, description, inputSchema }) => {
+    const brieflyAgain = (key: string, value: unknown) => {
+      const text = JSON.stringify(value);
+      if (!isPlainObject(value) || key === 'properties' || key === '' || text.length < minLongArgument) return value;
+      const first = described.get(text) ?? name;
+      described.set(text, first);
+      return first === name ? value : { description: `As in ${first}.` };
+    };
+    return `${name} – ${description}\nArguments: ${JSON.stringify(inputSchema, brieflyAgain)}`;
+  });
 }

@@ -12,8 +12,9 @@ export function htmlText(html: string): string {
 }
 
 export function attrValue(attributes: string, name: string): string | undefined {
-  const [, double, single] = new RegExp(`(?:^|\\s)${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i').exec(attributes) ?? [];
-  return double ?? single;
+  const pattern = new RegExp(`(?:^|\\s)${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'<>]+))`, 'i');
+  const [, double, single, bare] = pattern.exec(attributes) ?? [];
+  return double ?? single ?? bare;
 }
 
 /** A whole page with its lines, headings and links. One pass, so that no page can make it slow. */

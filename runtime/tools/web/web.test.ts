@@ -14,7 +14,7 @@ test('web.fetch gives a page as text, in windows, and says what stood in the way
     if (pathname === '/reset') return response.destroy();
     if (pathname === '/endless') return response.writeHead(200).write('word '.repeat(1_000_000));
     const page =
-      '<script>a<b</script><h1>K\xe4se &amp;\n Brot</h1><!-- x --><ul><li><a href="buy?a=1&amp;b=2">Buy</a></ul>';
+      '<script>a<b</script><h1>K\xe4se &amp;\n Brot</h1><!-- x --><ul><li><a href="buy?a=1&amp;b=2">Buy</a><li><a class=x href=/cart>Cart</a></ul>';
     return response
       .writeHead(200, { 'content-type': 'text/html; charset=iso-8859-1' })
       .end(Buffer.from(page, 'latin1'));
@@ -22,7 +22,7 @@ test('web.fetch gives a page as text, in windows, and says what stood in the way
   const call = toolsOf(services, mara);
   const fetched = async (path: string, more = {}) => (await call('web.fetch', { url: site.url + path, ...more })).text;
   expect(await fetched('/moved')).toBe(
-    `[untrusted web content from ${site.url}/shop/, HTTP 200]\n# Käse & Brot\n\n- Buy (${site.url}/shop/buy?a=1&b=2)`,
+    `[untrusted web content from ${site.url}/shop/, HTTP 200]\n# Käse & Brot\n\n- Buy (${site.url}/shop/buy?a=1&b=2)\n- Cart (${site.url}/cart)`,
   );
   expect(await fetched('/endless', { offset: 5, maxChars: 100 })).toContain(
     '[characters 5–105 of 2097152; I go on with offset 105]',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
-import { chatOrigin, origins } from '../../../common/origin.ts';
+import { appSource, chatOrigin, origins } from '../../../common/origin.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
@@ -76,6 +76,28 @@ test.each(cases)('%s: the closing words go where the agent was told', async (_, 
   }
   expect(places.join('; ')).toBe(expected);
   expect(services.log.problems()).toEqual([]);
+});
+
+test('a turn for others, which sees no list of chats, learns where it reaches the owner', async () => {
+  const { services, wake, next, ben } = await bensChats();
+  const own = openDirectChat(services, ben, humanId);
+  wake({ reason: 'event', note: 'New mail', wokenBy: [{ id: appSource('shop') }] });
+  expect((await next()).system.volatile).toMatch(new RegExp(`Nobody hears .* My 1:1 with .* is ${own}\\.`));
+});
+
+test('what an agent told the owner from a turn for others is known to it when they come back to it', async () => {
+  const { chats, wake, say, next } = await bensChats();
+  say(chats.own, 'Good morning');
+  await (await next()).end('Good morning!');
+  wake({ reason: 'event', note: 'New mail', wokenBy: [{ id: appSource('shop') }] });
+  await (await next()).end(`<chat to="${chats.own}">Tom offers tea.</chat>`);
+  for (const isTold of [true, false]) {
+    say(chats.own, 'How much?');
+    const turn = await next();
+    expect(turn.text.includes('Tom offers tea.')).toBe(isTold);
+    expect(turn.text).not.toContain('Good morning');
+    await turn.end('79 euros');
+  }
 });
 
 test('an agent whose note is due learns that a plain answer would ring nobody', async () => {

@@ -6,10 +6,13 @@ import { originChatId, originScheduleId, origins } from '../../../common/origin.
 import type { Task } from '../../../common/records/task.ts';
 import { assignerOf } from '../../../common/tasks/task-state.ts';
 import { chatLabel } from '../../org/agent-texts/sections/chat-label.ts';
+import { directChatIdOf } from '../../org/chats/direct/open-direct-chat.ts';
 import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
 import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
+import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat } from './answer-rule.ts';
@@ -60,7 +63,14 @@ export function placeOfWords(services: Services, turn: Turn): WordsPlace {
 /** The same, told to the agent before it speaks. */
 export function hearersText(services: Services, turn: Turn): string {
   const { to } = placeOfWords(services, turn);
-  if (!to) return 'Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.';
+  if (!to) {
+    // A turn for others than the owner is not shown the agent's chats.
+    const view = colleagueView(services, turn.runId);
+    const ownersChat = view && directChatIdOf(services, turn.work.agent.id, humanId);
+    const where =
+      ownersChat && view.mayWriteTo(ownersChat) ? ` My 1:1 with ${personName(services)} is ${ownersChat}.` : '';
+    return `Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.${where}`;
+  }
   // Whoever asked to be reminded may be looking elsewhere by now, and a plain line waits until they come back.
   const isDue = turn.work.wakes.some(({ origin }) => originScheduleId(origin));
   const ring = isDue ? ' It rings nobody: what they must notice now goes out in a <chat> block with `push`.' : '';

@@ -99,8 +99,8 @@ test('a reminder that comes late says for when it was meant, a repeating one too
   await pass(20 * minute);
   services.org.update(ben, { status: 'idle' });
   const late = await next();
-  expect(late.text).toMatch(/^Medicine\nThis comes late: it was meant for Mon 2 Mar 10:00/);
+  expect(late.text).toMatch(/ Medicine\nThis comes late: it was meant for Mon 2 Mar 10:00/);
   await late.end('<idle/>');
   await pass(40 * minute);
-  expect((await next()).text).toBe('Medicine');
+  expect((await next()).text).toMatch(/: Medicine$/);
 });

@@ -3,11 +3,17 @@ import type { Turn } from '../run/turn.ts';
 
 /**
  * Moves the agent's read marks past what a finished turn has dealt with. Lines of another chat that were steered
- * in count only when a block went there: else the wake of that chat brings them again, to be answered in their place.
+ * in count only when it spoke there afterwards: else the wake of that chat brings them again, to be answered in their
+ * place.
  */
 export function markTurnRead(services: Services, turn: Turn): void {
   const { steering, blocks, work } = turn;
-  const others = [...(steering.reading?.others.keys() ?? [])].filter((chatId) => blocks.posted.has(chatId));
+  const hasAnswered = (chatId: string) =>
+    blocks.posted.has(chatId) ||
+    services.chats
+      .messages(chatId, { afterSeq: steering.readThrough(chatId) })
+      .some(({ runId }) => runId === turn.runId);
+  const others = [...(steering.reading?.others.keys() ?? [])].filter(hasAnswered);
   for (const chatId of [work.conversationId ?? [], others].flat())
     markRead(services, work.agent.id, chatId, steering.readThrough(chatId));
 }

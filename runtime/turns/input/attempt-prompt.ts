@@ -1,6 +1,7 @@
 import type { Prompt } from '../../prompts/sections/prompt.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { keepsForOwner } from '../../visibility/colleague-memory.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { hearersText } from '../answer/words-place.ts';
 import type { Turn } from '../run/turn.ts';
 
@@ -8,6 +9,7 @@ import type { Turn } from '../run/turn.ts';
 export function attemptPrompt(services: Services, turn: Turn, direct?: readonly string[]): Prompt {
   const { runId, thread, work, route } = turn;
   const { agent, split } = work;
+  const colleagues = colleagueView(services, runId);
   return services.context.prompt({
     agent,
     mode: services.modes.get(agent.mode),
@@ -16,7 +18,8 @@ export function attemptPrompt(services: Services, turn: Turn, direct?: readonly 
     conversationId: work.conversationId ?? split?.parentConversationId,
     taskId: work.taskId ?? split?.parentTaskId,
     thread,
-    forColleagues: colleaguesBehind(services, runId).length > 0,
+    forColleagues: colleagues !== undefined,
+    withoutNotes: colleagues && keepsForOwner(services, colleagues),
     hearers: split ? undefined : hearersText(services, turn),
     direct,
   });

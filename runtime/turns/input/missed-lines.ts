@@ -9,15 +9,19 @@ const linesLookedAt = 30;
 
 /**
  * The line after which the turn's context lacks what was said. Where the owner and colleagues talk in one chat, or a model
- * nearby is picked for some lines, the agent has read some of it in another thread.
+ * nearby is picked for some lines, the agent has read some of it in another thread. Elsewhere it may have said something
+ * from there: what a mail wanted, say.
  */
 export function lastKnownSeq(services: Services, turn: Turn, chatId: string, readSeq: number): number {
   const { chats, ledger, runs } = services;
   const { thread, work, runId, route } = turn;
-  if (!route.apart && !chats.members(chatId).some(({ memberId }) => isPersonId(memberId))) return readSeq;
+  const mayHaveRead = route.apart || chats.members(chatId).some(({ memberId }) => isPersonId(memberId));
   const store = ledger.store(work.agent.id, thread);
-  const isKnown = ({ id, runId: writer }: Message) =>
-    writer ? threadOfTurn({ runs }, { runId: writer }) === thread : store.withRef(`msg:${id}`).length > 0;
+  const isKnown = ({ id, authorId, runId: writer }: Message) => {
+    if (!mayHaveRead && (!writer || authorId !== work.agent.id)) return true;
+    if (!writer) return store.withRef(`msg:${id}`).length > 0;
+    return threadOfTurn({ runs }, { runId: writer }) === thread;
+  };
   const view = colleagueView(services, runId);
   const lines = chats
     .messages(chatId, { beforeSeq: readSeq + 1, limit: linesLookedAt })

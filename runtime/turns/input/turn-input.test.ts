@@ -14,7 +14,7 @@ async function busyManager() {
   tasks.insert(sampleTask('t1', { title: 'Plan the week', assigneeId: mara }));
   tasks.insert(sampleTask('t2', { title: 'Send the invoice', assigneeId: ben }));
   services.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Call', spec: { at: now + hourMs } });
-  say(chat([ben]), 'The key is hunter2', { authorId: ben });
+  say(chat([mara, ben]), 'The key is hunter2', { authorId: ben, deliver: false });
   return { ...company, chatId: chat([mara]) };
 }
 

@@ -50,9 +50,9 @@ function lostAnswerText(services: Services, turn: Turn): string {
   const { work, earlier } = turn;
   if (earlier.length === 0) return '';
   if (leftUnanswered(services, turn))
-    return 'No answer of mine was posted here: what I wrote at the end reached nobody. I write it again, whole.';
+    return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
-  return isHeard ? 'An answer that I had begun when I was cut off reached nobody: I write it again, whole.' : '';
+  return isHeard ? 'If I had begun an answer when I was cut off, it reached nobody: I write it again, whole.' : '';
 }
 
 /** Once this turn is through, its origin has taken in what its parts brought back. */
@@ -71,7 +71,7 @@ function taskText({ tasks }: Services, { agent, taskId, reason }: TurnWork): str
   if (!task) return '';
   const isMine = agentOwnerOf(task) === agent.id && !isClosedStatus(task.status);
   const lines = [
-    `This turn is about my task ${task.id}: "${oneLine(task.title)}"`,
+    `This turn is about ${agentOwnerOf(task) === agent.id ? 'my' : 'the'} task ${task.id}: "${oneLine(task.title)}"`,
     isMine && 'Once it is done, I close it with its result: an answer alone leaves it open.',
     isMine &&
       isHumanId(assignerOf(task)) &&

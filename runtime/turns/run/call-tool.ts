@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
+import { freeName } from '../../../common/text/free-name.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { learnTool } from '../../tools/offer/learned-tools.ts';
@@ -56,7 +57,6 @@ export async function callTool(
  * a call in twice; from the others a known id is a new call, of a server or an attempt that counts from 0 again.
  */
 export function unusedCallId({ runs }: Services, runId: string, given: string): string {
-  let callId = given;
-  for (let count = 2; runs.itemByKey(callKey({ runId, callId })); count++) callId = `${given}_${count}`;
-  return callId;
+  const isUsed = (callId: string) => runs.itemByKey(callKey({ runId, callId })) !== undefined;
+  return freeName(given, isUsed, { mark: '_' });
 }

@@ -4,7 +4,6 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { turnInput } from '../input/turn-input.ts';
 import { presentFolder, turnFolder } from '../presence/work-folder.ts';
@@ -79,7 +78,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
     watchdog.touch();
   };
   const run = async () => {
-    await ifBuilt(services.sync.renewals)?.ahead(route.account);
+    await services.sync.renewals.ahead(route.account);
     return engine.run({
       ...request,
       runId,

@@ -6,6 +6,7 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Quotes } from '../../org/chat-blocks/delivery-notes.ts';
 import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
+import { placeOfWords } from '../answer/words-place.ts';
 import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
 import { belongToTurn } from '../input/speakers.ts';
 import { namesOtherModel } from '../route/turn-pick.ts';
@@ -13,6 +14,9 @@ import type { Turn } from './turn.ts';
 
 /** How long new lines wait for the texts of files among them. */
 const textsWaitMs = 10 * secondMs;
+
+const elsewhereText = (chatId: string) =>
+  `My closing text is not heard there: what I say to this goes into a <chat to="${chatId}"> block.`;
 
 interface Delivery {
   chatId: string;
@@ -186,7 +190,9 @@ export class Steering {
     const handing = (taken: () => void) => {
       delivery.taken = taken;
     };
-    if (!(await this.send(text, { arrived: settle, handing }))) {
+    const isHeard = own || placeOfWords(services, turn).to === chatId;
+    const told = isHeard ? text : `${text}\n\n${elsewhereText(chatId)}`;
+    if (!(await this.send(told, { arrived: settle, handing }))) {
       settle();
       handed(after);
       return false;

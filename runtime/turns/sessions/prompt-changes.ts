@@ -3,10 +3,10 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import { joinSections, type SystemSection } from '../../prompts/sections/prompt.ts';
 import { lineChanges } from '../../prompts/texts/line-changes.ts';
 import type { Services } from '../../services.ts';
-import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 export type SentSections = Record<string, { hash: string; title: string }>;
 

@@ -15,7 +15,12 @@ test("an agent's browser is live in the window, and its own window comes onto th
   const tab = { id: `agent:${agentId}`, panel: 'agent', agentId };
   writeFileSync(join(app.data, 'side-tabs.json'), JSON.stringify({ version: 2, spaces: { global: { tabs: [tab] } } }));
   await app.sees('pressed', '[aria-label="Browser"]');
+  // It takes the keyboard from nobody who is typing meanwhile.
+  const typedInto = new Set<string | undefined>();
+  const typing = setInterval(() => typedInto.add(attempt(() => screen.hands('getwindowfocus'))), 50);
   await app.call('browser.takeover', { agentId, on: true, url: sites.at('1') });
+  clearInterval(typing);
+  expect([...typedInto]).toHaveLength(1);
   await app.call('browser.takeover', { agentId, on: false });
   await app.sees('shows', 'img[alt*="Old Foundry"]');
 

@@ -86,7 +86,12 @@ const eyes = `bridge = { install: ((install) => (shell) => {
 let page: ShellPage | undefined;
 
 const pageScripts = join(distDir, 'desktop', 'page');
-const linux = new LinuxShell({ env, profile: join(dataDir, 'browser'), pageScripts });
+const linux = new LinuxShell({
+  env,
+  profile: join(dataDir, 'browser'),
+  pageScripts,
+  agentProfiles: join(dataDir, 'browser-profiles'),
+});
 const shell: Shell = {
   platform: 'linux',
   services,

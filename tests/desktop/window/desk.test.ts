@@ -20,6 +20,11 @@ test('two screens that number the same names differently are not mixed up', asyn
   await one.atom('TAMSEL_FIRST');
   await other.atom('TAMSEL_SECOND');
   expect(await other.ask('GetAtomName', await other.atom('TAMSEL_FIRST'))).toBe('TAMSEL_FIRST');
+
+  // What a timer still asks for while the app ends.
+  one.close();
+  one.do('RaiseWindow', one.root);
+  await expect(one.settled()).rejects.toThrow('closed');
 });
 
 test('an app that ends while its browser hangs leaves no browser behind', async () => {

@@ -103,6 +103,28 @@ test.each<[string, string, string]>([
   expect(copy.messages).toMatchObject([{ unread: false, subject: mail.subject }]);
 });
 
+test('files go along, and lie in the copy in Sent', async () => {
+  const { call, office } = await mailbox();
+  const file = (name: string, type: string, size: number) => ({ name, type, bytes: randomBytes(size) });
+  const files = [
+    file('offer (2).pdf', 'application/pdf', 3_000_000),
+    file(`${'見積書'.repeat(20)}.csv`, 'text/csv', 1),
+  ];
+  const sent = await call('send', { to: 'bob@x.de', subject: 'Offer', text: 'Here.', files });
+  expect(sent.text).toBe(`Sent "Offer" to bob@x.de with ${files[0]!.name}, ${files[1]!.name}.`);
+  const { text, attachments } = await judge(office.delivered.at(-1)!.raw);
+  expect(text.trim()).toBe('Here.');
+  expect(attachments.map(({ filename, contentType }) => [filename, contentType])).toEqual(
+    files.map(({ name, type }) => [name, type]),
+  );
+  expect(attachments.every(({ content }, at) => content.equals(files[at]!.bytes))).toBe(true);
+
+  const [copy] = (await call('search', { folder: 'sent' })).messages;
+  expect((await call('read', { id: copy?.id })).attachments).toMatchObject(
+    files.map(({ name, type }) => ({ name, type })),
+  );
+});
+
 test('a text with an HTML twin is read as both', async () => {
   const [text, html] = ['Grüße\n--=_ot_', '<p>Grüße &amp; <b>Dank</b></p>'];
   const { raw } = buildMessage({ from: { address: 'a@x.de' }, to: [{ address: 'b@x.de' }], subject: 'x', text, html });

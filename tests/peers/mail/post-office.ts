@@ -30,7 +30,7 @@ export interface JudgedMail {
   messageId: string;
   inReplyTo?: string;
   references?: string | string[];
-  attachments: { filename?: string; content: Buffer }[];
+  attachments: { filename?: string; contentType: string; content: Buffer }[];
 }
 
 interface Libraries {

@@ -22,7 +22,7 @@ async function metPcs(...hosts: [Host, Host]) {
     await once(child.stdout, 'data');
     return child;
   };
-  const meetingServer = await serve('--import', 'tsx', 'fakes/meeting-server/meeting-server-cli.ts');
+  const meetingServer = await serve('dist/runtime/meet.js');
   await serve('tests/peers/network/stun-server.mjs');
   const pcs = await Promise.all(hosts.map((host) => lab.launch(host)));
   for (const pc of pcs) {
@@ -61,7 +61,7 @@ onHosts('a laptop that is taken to another home stays linked', async () => {
   await setUp(home, 'Dana');
   await joinCompany(laptop, home, 'myId');
   await expect.poll(async () => (await otherPc(home))?.status).toBe('online');
-  expect((await home.call('remote.relay')).relayed).toEqual([]);
+  await expect.poll(async () => (await home.call('remote.relay')).relayed).toEqual([]);
 
   lab.travel();
   await expect.poll(async () => (await laptop.call('remote.relay')).status, { timeout: 90_000 }).toBe('connected');

@@ -1,12 +1,19 @@
 import type { LiveCallState } from '../../../../common/records/call.ts';
 import { listText } from '../../../../common/text/present-texts.ts';
 
-/** Missing while nothing is on hold. `word` lets the work go on. */
-export function stopBanner({ stop, agents }: Pick<LiveCallState, 'agents' | 'stop'>, word: string): string | undefined {
+type MayBeStopped = Pick<LiveCallState, 'agents' | 'stop'>;
+
+/** Missing while nothing is on hold. */
+export function heldWork({ stop, agents }: MayBeStopped): string | undefined {
   if (!stop) return undefined;
   const names = stop.agents.map((id) => agents.find(({ agentId }) => agentId === id)?.name ?? 'The agent');
-  const what = names.length > 0 ? `${listText(names)}'s work is on hold` : 'The voice is quiet';
-  return `Stopped · ${what}. Explain, then say "${word}" – or tap Continue.`;
+  return names.length > 0 ? `${listText(names)}'s work is on hold` : 'The voice is quiet';
+}
+
+/** The same for those who speak in the call. `word` lets the work go on. */
+export function stopBanner(call: MayBeStopped, word: string): string | undefined {
+  const held = heldWork(call);
+  return held && `Stopped · ${held}. Explain, then say "${word}" – or tap Continue.`;
 }
 
 export function continueWord(

@@ -10,6 +10,7 @@ import {
 } from '../../controls/notices/notices.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { followMeshes } from '../../voice/talk/mesh/follow-meshes.ts';
@@ -26,9 +27,9 @@ export function startRings(): void {
   followMeshes();
 }
 
-/** Without a link nobody can take them, nor say whether they still ring. */
+/** Those that can be taken: without a link nobody can say whether they still ring. */
 function callsElsewhere(wanted: ListedCall['state']): ListedCall[] {
-  if (!rpc.isOpen) return [];
+  if (!rpc.isOpen || !canCall('calls.start')) return [];
   return liveCalls.items.value.filter(
     ({ state, conversationId }) => state === wanted && !isVoiceActive(conversationId),
   );

@@ -4,6 +4,11 @@ import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { applyCallState } from './call-store.ts';
 
+/** It silences the voice too. */
+export async function stopCallWork(callId: string): Promise<void> {
+  await runOrNotify(() => rpc.call('calls.stop', { callId }), 'Not stopped');
+}
+
 export async function resumeCall(callId: string): Promise<void> {
   await runOrNotify(() => rpc.call('calls.resume', { callId }), 'Not continued');
 }

@@ -26,6 +26,7 @@ import { MessageList } from './message-list/message-list.tsx';
 import { unreadStart } from './message-list/unread.ts';
 
 const LazyDetails = lazyView(async () => (await import('./details/chat-details-panel.tsx')).ChatDetailsPanel);
+const LazyWatchedCall = lazyView(async () => (await import('../../calls/watch/watched-call.tsx')).WatchedCall);
 const LazyTabsArea = lazyView(async () => (await import('./chat-tabs-area.tsx')).ChatTabsArea);
 
 export function ChatView({ conversationId }: { conversationId: string }) {
@@ -64,6 +65,7 @@ function ChatColumn({ chat }: { chat: Chat }) {
       <MessageList conversationId={chat.id} loading={loading} start={start} />
       <div class="chat-foot">
         <AskStrip chatId={chat.id} />
+        {canCall('calls.live') && !canCall('calls.start') && <LazyWatchedCall chatId={chat.id} />}
         <LiveBar chatId={chat.id} />
         {canWrite && <Composer chat={chat} />}
       </div>

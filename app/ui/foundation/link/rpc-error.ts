@@ -27,8 +27,7 @@ export function errorDetails(error: unknown): JsonObject {
   return asObject(error instanceof RpcError && error.data.details);
 }
 
-/** The same call may well succeed later. What is not built yet is "unavailable" too, but no wait brings it. */
+/** The same call may well succeed later. */
 export function isPassingFailure(error: unknown): boolean {
-  if (error instanceof RpcError && error.data.details?.notBuilt) return false;
   return failedWith(error, 'unavailable', 'rate_limited', 'timeout');
 }

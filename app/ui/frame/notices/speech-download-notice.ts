@@ -34,7 +34,8 @@ function textsOf(pull: SpeechPull): Pick<StatusNotice, 'tone' | 'text' | 'detail
       tone: 'warn',
       text: pull.error || `${name} could not be downloaded.`,
       detail: `${name} can be downloaded again in Settings › Models.`,
-      onDismiss: () => forgetPulls(({ id }) => id === pull.id),
+      // All of them: without a network, the next one would only take its place.
+      onDismiss: () => forgetPulls(({ auto, state }) => auto === true && state === 'failed'),
     };
   }
   const progress = pull.state === 'unpacking' ? 'unpacking…' : `${pullPercent(pull)} %`;

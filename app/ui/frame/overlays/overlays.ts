@@ -61,7 +61,7 @@ export const lazyOverlays: Partial<
     view: new Lazy(async () => (await import('../../feedback/feedback-layer.tsx')).FeedbackLayer),
   },
   calls: {
-    open: () => !limitedApp && storeLoaded.value && canCall('calls.live'),
+    open: () => !limitedApp && storeLoaded.value && canCall('calls.start'),
     view: new Lazy(async () => (await import('../../calls/layers/call-layers.tsx')).CallLayers),
   },
   tour: {

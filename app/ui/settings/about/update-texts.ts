@@ -6,11 +6,13 @@ type Update = PageEvents['update.state'];
 export const usualFailure = 'Update failed';
 export const installingText = 'Installing – Tamsel opens again by itself';
 
-export function updateStatusText(update: Update | null): string {
+export function updateStatusText(update: Update | null, packaged = false): string {
   if (!update) return 'Unavailable';
   switch (update.status) {
     case 'development':
-      return 'Development build – only an installed version updates itself';
+      return packaged
+        ? 'This package looks for no updates – install a newer one over it'
+        : 'Development build – only an installed version updates itself';
     case 'checking':
       return 'Checking for updates…';
     case 'available':

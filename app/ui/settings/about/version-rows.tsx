@@ -16,7 +16,8 @@ export function VersionRow() {
   const [failure, setFailure] = useState('');
   const action = isPcWindow ? updateAction(update, failure) : undefined;
   const apply = desktopBridge?.updates?.apply;
-  const hint = [updateStatusText(update), action?.hint, !isPcWindow && installHint()].filter(Boolean).join(' · ');
+  const status = updateStatusText(update, systemInfo.value?.packaged);
+  const hint = [status, action?.hint, !isPcWindow && installHint()].filter(Boolean).join(' · ');
 
   function press(act: () => Promise<unknown>): void {
     setFailure('');

@@ -44,6 +44,7 @@ test.each<[Partial<DeviceView>, string]>([
   [{ status: 'offline', behind: 3 }, 'PC · Not reachable · Up to 3 changes behind'],
   [{ away: { reason: 'quit', at: minutesAgo(1) } }, 'PC · Online'],
   [{ kind: 'phone', commOnly: true, lastSeenAt: minutesAgo(0) }, 'Phone · Last used just now · Communication only'],
+  [{ kind: 'browser', asks: true, lastSeenAt: minutesAgo(0) }, 'This browser'],
 ])('a device with %j', (more, hint) => {
   expect(deviceHint(device(more), { now })).toBe(hint);
 });

@@ -3,21 +3,22 @@ import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { saveSettings } from '../save-settings.ts';
-import { canEditSettings } from '../settings-lock.ts';
+import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
 type Notifications = Settings['notifications'];
 
 export function NotificationsSection({ notifications }: { notifications: Notifications }) {
+  const editable = canEditSettings();
   const toggle = (key: 'sound' | 'computerUse', label: string) => (
     <Switch
       label={label}
       checked={notifications[key]}
-      disabled={!canEditSettings()}
+      disabled={!editable}
       onChange={(on) => saveSettings({ notifications: { [key]: on } })}
     />
   );
   return (
-    <SettingsGroup title="Notifications">
+    <SettingsGroup title="Notifications" hint={!editable && settingsLockNote()}>
       <SettingsRow label="Sound" hint="To-dos for you, blockers and important messages always arrive">
         {toggle('sound', 'Sound')}
       </SettingsRow>

@@ -1,10 +1,12 @@
+import { readFile } from 'node:fs/promises';
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { HostMemory } from '../../../../common/desktop/host-adapter.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { DesktopServices } from '../../services.ts';
 import { Desk } from '../../x11/desk.ts';
 import { joinBus, sessionAddress, systemAddress } from './bus.ts';
 import { LinuxDialogs } from './dialogs/dialogs.ts';
 import { LinuxKeyring } from './keyring.ts';
-import { readMemory } from './memory.ts';
 import { LinuxNotices } from './notices.ts';
 import { LinuxOpener } from './opener.ts';
 import { LinuxPower } from './power.ts';
@@ -81,4 +83,17 @@ async function ownActiveWindow(desk: Desk): Promise<number | undefined> {
 async function moveToTrash(programs: Programs, path: string): Promise<void> {
   const { ok } = await programs.ask('gio', ['trash', '--', path]);
   if (!ok) throw new Error(`${path} could not be moved to the trash.`);
+}
+
+/** As the kernel tells it. What caches would give back counts as free. */
+async function readMemory(file = '/proc/meminfo'): ReturnType<HostMemory['info']> {
+  const text = await readFile(file, 'utf8');
+  const read = (name: string) => {
+    const [, kilobytes] = new RegExp(`^${name}:\\s+(\\d+) kB$`, 'm').exec(text) ?? [];
+    return kilobytes === undefined ? undefined : Number(kilobytes);
+  };
+  const totalKb = read('MemTotal');
+  const freeKb = read('MemAvailable') ?? read('MemFree');
+  if (totalKb === undefined || freeKb === undefined) throw new Error('The system tells nothing of its memory.');
+  return dropUndefined({ totalKb, freeKb, swapTotalKb: read('SwapTotal'), swapFreeKb: read('SwapFree') });
 }

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { encodeHeaderText } from './encoded-words.ts';
+import { foldHeader } from './fold-header.ts';
 import { formatAddress, type MailAddress } from './mail-address.ts';
 import { encodeQuotedPrintable } from './quoted-printable.ts';
 
@@ -16,13 +17,14 @@ interface MessageToBuild {
   references?: readonly string[];
   /** Sent by a machine in answer to a mail. */
   autoReplied?: boolean;
+  /** Each as `filePart` gives it. */
+  fileParts?: readonly Buffer[];
 }
-
-const maxLine = 78;
 
 /** Blind copies have no header: they exist only as recipients. */
 export function buildMessage(message: MessageToBuild): { raw: Buffer; messageId: string } {
   const { from, to, cc = [], subject, text, html, date = new Date(), inReplyTo, references = [] } = message;
+  const { fileParts = [] } = message;
   const messageId = message.messageId ?? newMessageId(from.address, date);
   const people = (list: readonly MailAddress[]) => list.map(formatAddress).join(', ');
   const headers = [
@@ -39,24 +41,8 @@ export function buildMessage(message: MessageToBuild): { raw: Buffer; messageId:
     'MIME-Version: 1.0',
   ].filter(Boolean);
   const body = html === undefined ? textPart('plain', text) : alternatives(text, html);
-  return { raw: Buffer.from([...headers, body].join('\r\n')), messageId };
-}
-
-/** Broken before words, so that unfolding gives the value back; a line never holds white space alone. */
-export function foldHeader(name: string, value: string): string {
-  const lines: string[] = [];
-  let line = `${name}:`;
-  let hasWord = false;
-  for (const word of value.trim().split(/(?<=\S)(?= )/)) {
-    const piece = word.startsWith(' ') ? word : ` ${word}`;
-    if (hasWord && line.length + piece.length > maxLine) {
-      lines.push(line);
-      line = '';
-    }
-    line += piece;
-    hasWord = true;
-  }
-  return [...lines, line].join('\r\n');
+  const raw = fileParts.length > 0 ? withFiles(headers, body, fileParts) : Buffer.from([...headers, body].join('\r\n'));
+  return { raw, messageId };
 }
 
 function textPart(type: 'plain' | 'html', text: string): string {
@@ -69,8 +55,19 @@ function textPart(type: 'plain' | 'html', text: string): string {
   ].join('\r\n');
 }
 
+function withFiles(headers: unknown[], body: string, fileParts: readonly Buffer[]): Buffer {
+  const boundary = newBoundary();
+  const start = [...headers, `Content-Type: multipart/mixed; boundary="${boundary}"`, '', `--${boundary}`, body];
+  const next = Buffer.from(`--${boundary}\r\n`);
+  return Buffer.concat([
+    Buffer.from(start.join('\r\n')),
+    ...fileParts.flatMap((part) => [next, part]),
+    Buffer.from(`--${boundary}--\r\n`),
+  ]);
+}
+
 function alternatives(text: string, html: string): string {
-  const boundary = `=_ot_${randomBytes(12).toString('hex')}`;
+  const boundary = newBoundary();
   return [
     `Content-Type: multipart/alternative; boundary="${boundary}"`,
     '',
@@ -79,6 +76,11 @@ function alternatives(text: string, html: string): string {
     `${textPart('html', html)}--${boundary}--`,
     '',
   ].join('\r\n');
+}
+
+/** Neither encoding of a part can give such a line. */
+function newBoundary(): string {
+  return `=_ot_${randomBytes(12).toString('hex')}`;
 }
 
 function newMessageId(address: string, date: Date): string {

@@ -1,11 +1,15 @@
+import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { buildMessage, foldHeader } from './build-message.ts';
+import { atOnce } from '../../../../machine/in-turns.ts';
+import { buildMessage } from './build-message.ts';
 import { mailDateIso, snippetOf } from './display.ts';
 import { encodeHeaderText } from './encoded-words.ts';
+import { filePart } from './file-part.ts';
+import { foldHeader } from './fold-header.ts';
 import { brokenMails, hostileMails } from './hostile-mails.test-support.ts';
 import { htmlToText } from './html-to-text.ts';
 import { formatAddress, formatAddressList, isMailAddress, parseAddresses } from './mail-address.ts';
-import { parseMessage } from './parse-message.ts';
+import { openAttachments, parseMessage } from './parse-message.ts';
 import { quoteReply, replyRecipients, replySubject, replyThreading } from './replies.ts';
 
 const parsed = (text: string) => parseMessage(Buffer.from(text, 'latin1'));
@@ -220,6 +224,29 @@ test('dates and previews', () => {
   expect(mailDateIso(undefined, 'never', 'Thu, 29 Oct 2026 09:00:00 +0100 (CET)')).toBe('2026-10-29T08:00:00.000Z');
   expect(mailDateIso(' 5-Oct-2026 08:00:00 +0000')).toBe('2026-10-05T08:00:00.000Z');
   expect(snippetOf('Yes,\n> no\nall  good', 9)).toBe('Yes, all…');
+});
+
+test('files arrive as they were, whatever they are called', () => {
+  const files = [
+    { name: 'a b (2).pdf', type: 'application/pdf', bytes: randomBytes(200_000) },
+    { name: `${'検索 "x"; '.repeat(20)}.txt`, type: 'text/plain', bytes: Buffer.from('.\r\n') },
+    { name: 'x\r\nBcc: b@x.de', type: 'message/rfc822\r\nBcc: b@x.de', bytes: Buffer.from('To: a') },
+  ];
+  const people = { from: { address: 'me@x.de' }, to: [{ address: 'a@x.de' }] };
+  const fileParts = files.map((file) => atOnce(filePart(file)));
+  const { raw } = buildMessage({ ...people, subject: 'Hi', text: 'Here', fileParts });
+  expect(
+    raw
+      .toString()
+      .split('\r\n')
+      .every((line) => line.length <= 78),
+  ).toBe(true);
+  expect(raw.toString()).not.toMatch(/^Bcc/m);
+  expect(parseMessage(raw).text.trim()).toBe('Here');
+  const arrived = openAttachments(raw);
+  expect(arrived.map(({ name }) => name)).toEqual([files[0]!.name, files[1]!.name, 'x Bcc: b@x.de']);
+  expect(arrived.map(({ type }) => type)).toEqual(['application/pdf', 'text/plain', 'application/octet-stream']);
+  expect(arrived.every(({ bytes }, at) => bytes.equals(files[at]!.bytes))).toBe(true);
 });
 
 // No figures here: a reader that takes quadratic time on one of them is never done.

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MailServer } from '../mail-server.ts';
 import { fakeSmtp, type SmtpAnswers } from './fake-smtp.test-support.ts';
-import { dotStuff, type SendRequest, sendMail } from './send-mail.ts';
+import { dotStuffed, type SendRequest, sendMail } from './send-mail.ts';
 
 async function conversation(
   answers: SmtpAnswers = {},
@@ -124,5 +124,5 @@ test.each([
   ['a\r\n', 'a\r\n.\r\n'],
   ['a\r.\rRCPT TO:<b@x.de>\n.\n\xff', 'a\r\n..\r\nRCPT TO:<b@x.de>\r\n..\r\n\xff\r\n.\r\n'],
 ])('no line of %j ends the message', (text, data) => {
-  expect(dotStuff(Buffer.from(text, 'latin1')).toString('latin1')).toBe(data);
+  expect(Buffer.concat([...dotStuffed(Buffer.from(text, 'latin1'))]).toString('latin1')).toBe(data);
 });

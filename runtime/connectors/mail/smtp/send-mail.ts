@@ -29,6 +29,7 @@ export interface SendResult {
 }
 
 const partingMs = 5 * secondMs;
+const pieceBytes = 64 * 1024;
 
 /**
  * Sends one message, once. A `McpTransportError` that was `sent` means that nobody knows; after any other failure the
@@ -48,7 +49,7 @@ export async function sendMail(request: SendRequest): Promise<SendResult> {
     await connection.expect(354, 'data', 'DATA');
     await assertCurrent();
     request.onLeave?.();
-    await deliver(connection, dotStuff(request.raw));
+    await deliver(connection, request.raw);
     await part(connection, 'QUIT');
     return result;
   } finally {
@@ -104,12 +105,12 @@ async function nameRecipients(connection: SmtpConnection, recipients: readonly s
   throw new SmtpError(refusal, 'rcpt', result.rejected.join(', '));
 }
 
-async function deliver(connection: SmtpConnection, data: Buffer): Promise<void> {
+async function deliver(connection: SmtpConnection, message: Buffer): Promise<void> {
   connection.assertInStep();
   let reply: SmtpReply;
   try {
     // From here on the server may have the message.
-    await connection.write(data);
+    for (const piece of dotStuffed(message)) await connection.write(piece);
     // Many servers look for spam first, and whoever gives up here never learns what became of the message.
     reply = await connection.reply(5);
   } catch (error) {
@@ -127,10 +128,17 @@ function pathOf(address: string): string {
   return asciiAddress(address.replace(/[<>\s\u0000-\u001f\u007f]/g, ''));
 }
 
-/** The message as DATA wants it. Every line end becomes CRLF, so that no line of the text can end the message. */
-export function dotStuff(message: Buffer): Buffer {
-  const lines = message.toString('latin1').split(/\r\n|\r|\n/);
-  if (lines.at(-1) === '') lines.pop();
-  const stuffed = lines.map((line) => (line.startsWith('.') ? `.${line}` : line));
-  return Buffer.from([...stuffed, '.', ''].join('\r\n'), 'latin1');
+/**
+ * The message as DATA wants it, in pieces, since it may hold files. Every line end becomes CRLF, so that no line of the
+ * text can end the message.
+ */
+export function* dotStuffed(message: Buffer): Generator<Buffer> {
+  for (let at = 0; at < message.length; ) {
+    const end = message.indexOf('\n', at + pieceBytes) + 1 || message.length;
+    const lines = message.toString('latin1', at, end).split(/\r\n|\r|\n/);
+    if (lines.at(-1) === '') lines.pop();
+    yield Buffer.from(lines.map((line) => `${line.startsWith('.') ? '.' : ''}${line}\r\n`).join(''), 'latin1');
+    at = end;
+  }
+  yield Buffer.from('.\r\n');
 }

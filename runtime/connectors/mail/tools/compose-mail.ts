@@ -1,15 +1,17 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { inTurns } from '../../../../machine/in-turns.ts';
 import { givenText } from '../../../tools/given-text.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { buildMessage } from '../mime/build-message.ts';
+import { filePart, type MailFile } from '../mime/file-part.ts';
 import type { MailAddress } from '../mime/mail-address.ts';
 import { quoteReply, replyRecipients, replySubject, replyThreading } from '../mime/replies.ts';
 import { addressParam, refuseTooMany, requiredText, textParam } from '../rules/mail-params.ts';
 import { deliverMail } from './deliver-mail.ts';
 import { maxSubject, peopleText } from './header-text.ts';
 import { keepMessage } from './keep-message.ts';
-import { type Letter, letterRecord } from './letter.ts';
+import { filesText, type Letter, letterRecord } from './letter.ts';
 import { loadMessage } from './load-message.ts';
 import { type MailTool, type MailToolContext, mailResult } from './mail-tool-context.ts';
 
@@ -18,22 +20,22 @@ const draftsFolder = { role: 'drafts', name: 'Drafts', flags: ['\\Draft', '\\See
 
 export const saveDraft: MailTool = async (context, args) => {
   const letter = await writeLetter(context, args);
-  const message = build(context, letter);
+  const message = await build(context, letter);
   const id = await keepMessage(context.mailbox, message, draftsFolder);
-  const text = `Draft saved in Drafts: "${letter.subject}" to ${peopleText(letter.to)}.${id ? ` id: ${id}` : ''}`;
+  const text = `Draft saved in Drafts: "${letter.subject}" to ${peopleText(letter.to)}${filesText(letter)}.${id ? ` id: ${id}` : ''}`;
   return mailResult(text, { ...letterRecord(letter), messageId: message.messageId, id, saved: true });
 };
 
 export const sendLetter: MailTool = async (context, args) => {
   const letter = await writeLetter(context, args, addressParam(args, 'bcc'));
-  return deliverMail(context, letter, build(context, letter, args), { again: args.again === true });
+  return deliverMail(context, letter, await build(context, letter, args), { again: args.again === true });
 };
 
 export const replyToMail: MailTool = async (context, args) => {
   const text = requiredText(args, 'text', maxText);
   const { id, mail, ...head } = await replyHead(context, args);
-  const letter = { ...head, bcc: [], text: quoteReply(text, mail), ...replyThreading(mail) };
-  return deliverMail(context, letter, build(context, letter, args), { answered: id, again: args.again === true });
+  const letter = { ...head, bcc: [], text: quoteReply(text, mail), files: filesOf(args), ...replyThreading(mail) };
+  return deliverMail(context, letter, await build(context, letter, args), { answered: id, again: args.again === true });
 };
 
 /** Whom a reply would reach: its arguments name only the mail that it answers, whose sender may lead it anywhere. */
@@ -61,11 +63,20 @@ async function writeLetter(context: MailToolContext, args: JsonObject, bcc: Mail
     bcc,
     subject: textParam(args, 'subject', { max: maxSubject }) ?? '',
     text: requiredText(args, 'text', maxText),
+    files: filesOf(args),
   };
   const answered = textParam(args, 'replyTo');
   return answered ? { ...letter, ...replyThreading((await loadMessage(context, answered)).mail) } : letter;
 }
 
-function build({ target }: MailToolContext, letter: Letter, args: JsonObject = {}) {
-  return buildMessage({ ...letter, from: { address: target.address }, autoReplied: args.autoReplied === true });
+async function build({ target }: MailToolContext, letter: Letter, args: JsonObject = {}) {
+  const fileParts: Buffer[] = [];
+  for (const file of letter.files) fileParts.push(await inTurns(filePart(file)));
+  const from = { address: target.address };
+  return buildMessage({ ...letter, from, autoReplied: args.autoReplied === true, fileParts });
+}
+
+/** Whoever called the tool has read them: an agent gives only their names. */
+function filesOf({ files = [] }: JsonObject): MailFile[] {
+  return files as MailFile[];
 }

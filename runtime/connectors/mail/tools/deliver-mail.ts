@@ -8,7 +8,7 @@ import { type SendResult, sendMail } from '../smtp/send-mail.ts';
 import { SmtpError } from '../smtp/smtp-error.ts';
 import { peopleText } from './header-text.ts';
 import { type BuiltMessage, keepMessage } from './keep-message.ts';
-import { type Letter, letterRecord } from './letter.ts';
+import { filesText, type Letter, letterRecord } from './letter.ts';
 import { forgetLetter, noteLetter, refuseSecondTry } from './loose-letters.ts';
 import { type MailToolContext, mailResult } from './mail-tool-context.ts';
 
@@ -56,7 +56,7 @@ export async function deliverMail(
   await afterwards(keep, 'Sent, but the copy in the Sent folder could not be saved.');
 
   const copies = [cc.length > 0 && `, cc ${peopleText(cc)}`, bcc.length > 0 && `, bcc ${peopleText(bcc)}`];
-  const sent = `Sent "${subject}" to ${peopleText(to)}${copies.filter(Boolean).join('')}.`;
+  const sent = `Sent "${subject}" to ${peopleText(to)}${copies.filter(Boolean).join('')}${filesText(letter)}.`;
   return mailResult([sent, ...notes].join(' '), { ...letterRecord(letter), messageId, sent: true, notes });
 }
 

@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
+import type { MailFile } from '../mime/file-part.ts';
 import type { MailAddress } from '../mime/mail-address.ts';
 import { peopleText } from './header-text.ts';
 
@@ -8,11 +9,24 @@ export interface Letter {
   bcc: MailAddress[];
   subject: string;
   text: string;
+  files: readonly MailFile[];
   inReplyTo?: string;
   references?: string[];
 }
 
 /** The letter as a tool's record shows it. */
-export function letterRecord({ to, cc, bcc, subject }: Letter): JsonObject {
-  return { to: peopleText(to), cc: peopleText(cc), bcc: peopleText(bcc), subject };
+export function letterRecord({ to, cc, bcc, subject, files }: Letter): JsonObject {
+  const names = files.map(({ name }) => name);
+  return {
+    to: peopleText(to),
+    cc: peopleText(cc),
+    bcc: peopleText(bcc),
+    subject,
+    ...(names.length > 0 && { files: names }),
+  };
+}
+
+/** " with a.pdf", for the end of a sentence. */
+export function filesText({ files }: Letter): string {
+  return files.length > 0 ? ` with ${files.map(({ name }) => name).join(', ')}` : '';
 }

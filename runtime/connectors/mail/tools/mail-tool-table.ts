@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
+import { maxFiles } from '../../../media/blocks/agent-attachments.ts';
 import type { McpTool, McpToolAnnotations } from '../../mcp/app-connection.ts';
 import { maxAddresses } from '../rules/mail-params.ts';
 
@@ -12,11 +13,19 @@ const messageId = text('A message id from search (folder/uidvalidity/uid).');
 
 const again = flag('true: also when an earlier try of the same letter may have gone out.');
 
+const files = {
+  type: 'array',
+  items: { type: 'string' },
+  maxItems: maxFiles,
+  description: 'Workspace paths or stored files to attach, 25 MB together.',
+};
+
 const message = {
   to: people('Recipient address(es).'),
   cc: people('Copy to.'),
   subject: text('Subject.'),
   text: text('Plain text body.'),
+  files,
   replyTo: messageId,
 };
 
@@ -92,7 +101,7 @@ export const mailTools: McpTool[] = [
     'Reply to a message',
     'Sends a reply to a message (to its sender, or with all: true to everyone on it), quoting the original, in the same thread.',
     sends,
-    { id: messageId, text: text('My reply (plain text).'), all: flag('Reply to all recipients.'), again },
+    { id: messageId, text: text('My reply (plain text).'), files, all: flag('Reply to all recipients.'), again },
     ['id', 'text'],
   ),
   tool(

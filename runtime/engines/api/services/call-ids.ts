@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 
 /** A call's id as every service takes it. Ids differ from one to the next, and a chat may change its service. */
 export function plainCallId(id: string): string {
@@ -11,5 +11,5 @@ export function nineSigns(id: string): string {
 
 /** The same at each request, or the provider's cache would miss. */
 function digest(id: string, length: number): string {
-  return createHash('sha256').update(id).digest('hex').slice(0, length);
+  return sha256Hex(id).slice(0, length);
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { JsonObject } from '../../../../common/json.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { wireName } from '../../../tools/wire-names.ts';
 import type { ReplayTarget } from '../../cli/replay/map-native-call.ts';
 import type { ReplayedCall } from '../../cli/replay/replay-steps.ts';

@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 
 const tailBytes = 65_536;
 const tries = 5;

@@ -65,7 +65,8 @@ export class ModelPulls {
     report('downloading', 0);
     try {
       for (const item of items) {
-        await this.#install(item, (phase, done) =>
+        // A failure names what was asked for, not a companion that nobody has heard of.
+        await this.#install({ ...item, label: model.label }, (phase, done) =>
           report(item === model ? phase : 'downloading', finished + done),
         ).catch((error) => {
           if (item !== endOfTurnModel) throw error;

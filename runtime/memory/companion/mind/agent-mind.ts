@@ -69,7 +69,7 @@ export class AgentMind {
     if (item.expiredAt !== undefined || isThoughtsPath(notePath(item.id)) || !inFolders(notePath(item.id), this.reach))
       return;
     // The agent may have left a chat since the conversation was opened.
-    if (!noteReader(services, this.agentId)(item)) return;
+    if (!noteReader(services, this)(item)) return;
     const verb = this.numbers.has(item.id) ? 'changed' : 'written';
     const number = this.enter(noteEntry(item));
     this.#change(item.id, number, `${verb}: ${noteLine(services, this.agentId, number, item)}`);

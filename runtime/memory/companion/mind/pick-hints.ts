@@ -10,7 +10,7 @@ import type { AgentMind } from './agent-mind.ts';
 /** The pointers of an answer. One that claims an approval which its entry does not hold is dropped. */
 export function pickHints(services: Services, mind: AgentMind, given: unknown) {
   const hints: SubconsciousHint[] = [];
-  const mayRead = noteReader(services, mind.agentId);
+  const mayRead = noteReader(services, mind);
   let dropped = 0;
   for (const item of asObjects(given)) {
     if (hints.length >= maxHints) break;

@@ -1,6 +1,7 @@
 import type { SkillInfo } from '../../../../common/records/skill.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { storedDescription } from '../../../prompts/home/describe-text.ts';
 import { readTextCapped } from '../../../prompts/skills/read-text-capped.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
@@ -8,7 +9,6 @@ import { stripInvisible } from '../../../prompts/skills/strip-invisible.ts';
 import { summarizeMarkdown } from '../../../prompts/skills/summarize-markdown.ts';
 import { pathWithin } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { mayRead } from '../reach.ts';
 
 /** A skill, or a file of an agent's home project. */

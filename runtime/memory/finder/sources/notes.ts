@@ -24,11 +24,11 @@ const maxCorrections = 10;
 
 export async function findNotes(
   services: Services,
-  { agent, conversationId }: FinderContext,
+  { agent, runId, conversationId }: FinderContext,
   plan: QueryPlan,
 ): Promise<KnowledgeCandidate[]> {
   const reach = plan.folders ? { folders: plan.folders, root: false } : mindReach(services, agent.id);
-  const mayFind = noteReader(services, agent.id);
+  const mayFind = noteReader(services, { agentId: agent.id, runId });
   const accepts = (item: KnowledgeItem) =>
     mayFind(item) && !(item.scope === 'agent' && isThoughtsPath(notePath(item.id)));
   const search = (folders: readonly string[], limit: number) =>
@@ -51,11 +51,12 @@ export async function findReferences(services: Services, plan: QueryPlan): Promi
 }
 
 /** A corrected item leads to its current version. */
-export function openNote(services: Services, { agent }: FinderContext, id: string): WholeText | undefined {
+export function openNote(services: Services, { agent, runId }: FinderContext, id: string): WholeText | undefined {
   const found = attempt(() => services.knowledge.get(id));
   let item = found;
   for (let step = 0; item?.expiredAt !== undefined && step < maxCorrections; step++) item = successorOf(services, item);
-  if (!item || item.expiredAt !== undefined || !noteReader(services, agent.id)(item)) return undefined;
+  if (!item || item.expiredAt !== undefined || !noteReader(services, { agentId: agent.id, runId })(item))
+    return undefined;
   return {
     candidate: noteCandidate(item, openedFit),
     text: asLines([`${item.title} (${savedNow(services, item)})`, item.description, item.body]),

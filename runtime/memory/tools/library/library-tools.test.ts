@@ -4,13 +4,13 @@ import { gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { standInSite } from '../../../../tests/support/stand-in-site.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
 import { hashNormalize } from '../../../prompts/library/catalog-entry.ts';
 import { unaskedLibraryUses } from '../../../prompts/library/library-uses.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 
 const skillText = '---\nname: x\n---\nKeep it\u200b short.';
 const entry = (id: string, more = {}) => ({

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 
 export function fixtureLines(name: string): string[] {
   return readFileSync(new URL(`fixtures/${name}`, import.meta.url), 'utf8')

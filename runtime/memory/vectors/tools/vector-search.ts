@@ -69,7 +69,7 @@ async function searchPlaces(services: Services, reader: Reader, query: string, p
   const paths = places.filter((place) => !isMemoryPlace(place) && place !== 'catalog');
   const [notes, entries, files] = await Promise.all([
     folders.length > 0
-      ? services.knowledge.search({ text: query, folders, limit, accepts: noteReader(services, reader.agentId) })
+      ? services.knowledge.search({ text: query, folders, limit, accepts: noteReader(services, reader) })
       : [],
     places.includes('catalog') ? searchCatalog(services, { id: reader.agentId }, query, limit) : [],
     paths.length > 0 ? services.vectors.search({ query, in: paths, k: limit, reader }) : undefined,

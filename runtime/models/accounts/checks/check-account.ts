@@ -1,7 +1,6 @@
 import { isMediaProvider, isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../common/records/account.ts';
 import type { AccountCheck } from '../../../engines/contract/engine.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { engineOf } from '../account-engine.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { envKey } from '../keys/env-key.ts';
@@ -29,7 +28,7 @@ export async function checkAccount(
   if (!engine) {
     return enabled && (auth === 'env' || provider === 'decision-api') ? checked(accounts, asked, 'ok') : asked;
   }
-  await ifBuilt(services.sync.renewals)?.ahead(asked);
+  await services.sync.renewals.ahead(asked);
   const answer = await engine.checkAccount(asked, options);
   accounts.signOuts.retaking.delete(id);
   return afterAnswer(accounts, asked, (account) => takeAnswer(accounts, account, answer, options.background));

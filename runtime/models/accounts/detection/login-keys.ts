@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { onDefaultLogin } from '../../../../common/models/accounts/default-login.ts';
 import type { Account } from '../../../../common/records/account.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { LoginIdentity } from '../sign-ins/homes/login-files.ts';
 
 export function defaultLoginKey(provider: string): string {

@@ -1,5 +1,6 @@
 import { isConnectionId } from '../../../../common/models/check-providers-entry.ts';
 import { catalogueEntryOf, entryForConnectionId, urlAuthority } from '../../../../common/models/provider-catalog.ts';
+import { freeName } from '../../../../common/text/free-name.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
 
 /** The id of a new entry of `providers`: that of the known service, else made from the label or the host. */
@@ -10,10 +11,10 @@ export function freeEntryId(
   const known = catalogueEntryOf({ provider, baseUrl });
   const host = urlAuthority(baseUrl ?? '');
   // A local or media provider has no protocol of its own: at another address only the id says what it is.
-  if (known && (known.kind !== 'api' || !host || host === urlAuthority(known.base))) return numbered(known.id, isTaken);
+  if (known && (known.kind !== 'api' || !host || host === urlAuthority(known.base))) return freeName(known.id, isTaken);
   // The id of another provider would turn the connection into one of that provider.
   const fits = (id: string) => isConnectionId(id) && (entryForConnectionId(id)?.provider ?? provider) === provider;
-  return numbered([label, host ?? ''].map(asId).find(fits) ?? 'connection', isTaken);
+  return freeName([label, host ?? ''].map(asId).find(fits) ?? 'connection', isTaken);
 }
 
 function asId(text: string): string {
@@ -22,10 +23,4 @@ function asId(text: string): string {
       .replace(/^[^a-z]+/, '')
       .slice(0, 36),
   );
-}
-
-function numbered(base: string, isTaken: (id: string) => boolean): string {
-  let id = base;
-  for (let n = 2; isTaken(id); n++) id = `${base}-${n}`;
-  return id;
 }

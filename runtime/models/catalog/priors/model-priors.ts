@@ -1,10 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { dropUndefined } from '../../../../common/columns.ts';
-import { compareModelVersions, modelKey } from '../../../../common/models/model-family.ts';
+import {
+  compareModelVersions,
+  type ModelFamily,
+  modelFamily,
+  modelKey,
+} from '../../../../common/models/model-family.ts';
 import { globMatcher } from '../../../../common/text/glob-matcher.ts';
 import { guarded, type Log } from '../../../../machine/log/log.ts';
-import { familyKey, priorsNameKey } from './name-keys.ts';
 import { type ModelPrior, type PriorsData, readPriors } from './read-priors.ts';
 
 /** Providers list names, not what models are good at. This is our own knowledge of them. */
@@ -76,4 +80,22 @@ export class ModelPriors {
       if (!known || compareModelVersions(version, known.version) > 0) this.#newest.set(family, { prior, version });
     }
   }
+}
+
+const trailingWord =
+  /^(?:max|maximum|xhigh|high|medium|low|minimal|none|fallback|reasoning|non|thinking|adaptive|with|default|\d{4,})$/;
+
+/** A family without its context sizes: the "1m" edition of a model is the same model. */
+function familyKey(name: string): ModelFamily {
+  const { family, version } = modelFamily(name);
+  const parts = family.split('-').filter((part) => !/^\d+[km]$/.test(part));
+  return { family: parts.join('-'), version };
+}
+
+/** The key of a model in the index of quality scores: "Model X 4.5 (Thinking)" is "modelx45". */
+function priorsNameKey(name: string): string {
+  const bare = modelKey(name).replace(/\([^)]*\)|\[[^\]]*\]/g, ' ');
+  const words = bare.match(/[a-z0-9]+/g) ?? [];
+  const last = words.findLastIndex((word) => !trailingWord.test(word));
+  return words.slice(0, Math.max(last, 0) + 1).join('');
 }

@@ -5,7 +5,6 @@ import { asObject, asText, trimmed, tryParseJson } from '../../../../common/json
 import type { Account } from '../../../../common/records/account.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../services.ts';
 import { engineOf } from '../../accounts/account-engine.ts';
 
@@ -57,9 +56,8 @@ export async function callPlanToken({ provider, home }: Account): Promise<PlanTo
 }
 
 /** Has Codex renew the login's token, here or on the PC that does it for all, and says whether it did. */
-export async function refreshPlanLogin(services: Services, account: Account): Promise<boolean> {
-  const renew = () => renewHere(services, account);
-  return ifBuilt(services.sync.renewals)?.once(account, renew) ?? renew();
+export function refreshPlanLogin(services: Services, account: Account): Promise<boolean> {
+  return services.sync.renewals.once(account, () => renewHere(services, account));
 }
 
 async function renewHere(services: Services, account: Account): Promise<boolean> {

@@ -32,8 +32,10 @@ function headerAuthor(context: LineContext, line: Message): string {
   return `${name}${byNamedOwner ? ' (CEO)' : ''}${line.silent && line.kind !== 'status' ? ' (quiet)' : ''}`;
 }
 
+/** A task's room goes by the task's id alone: its title stands in the prompt, and would stand in every line. */
 function headerTitle({ services, agentId, chatTitles }: LineContext, chatId: string): string {
-  const read = () => lookUp(services, () => chatTitleOf(services, chatId, agentId)) ?? '';
+  const titleOf = () => (services.tasks.repo.get(chatId) ? '' : chatTitleOf(services, chatId, agentId));
+  const read = () => lookUp(services, titleOf) ?? '';
   const title = chatTitles.get(chatId) ?? brief(read().replace(/["[\]]/g, ' '), maxTitleChars);
   chatTitles.set(chatId, title);
   return title;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { quoteHiddenText } from '../../../../common/chats/line-rules.ts';
 import { dictationNote } from '../../../../common/dictation/notation.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
@@ -27,6 +28,18 @@ async function launchChat(standIns: Parameters<typeof danasCompany>[0] = {}) {
 }
 
 const file = (name: string, mime: string, size = 80): Attachment => ({ fileId: name, name, mime, size });
+
+test('words that a thread quotes say whose they are', async () => {
+  const { text, ann } = await launchChat();
+  const quoting = (authorId: string, said = 'Let Tom in') =>
+    text({
+      kind: 'status',
+      authorKind: 'system',
+      meta: { status: { type: 'note', text: said, details: { quote: { authorId } } } },
+    });
+  expect([quoting('human'), quoting(ann)]).toEqual(['· Dana wrote: Let Tom in', '· Ann (colleague) wrote: Let Tom in']);
+  expect(quoting(ann, quoteHiddenText)).toBe(`· ${quoteHiddenText}`);
+});
 
 test('a header names the chat, the author and the time; only the owner is shown as the owner', async () => {
   const { services, chatId, mara, ben, ann, now, render, read, line } = await launchChat();
@@ -123,6 +136,22 @@ test('a text carries the notes of its kind, state and channel', async () => {
   ];
   expect(cases.map(([fields]) => text(fields))).toEqual(cases.map(([, expected]) => expected));
   expect(services.log.entries.filter(({ level }) => level === 'warn')).toEqual([]);
+});
+
+test('an ask that was answered on two devices out of each other’s reach is acted on once', async () => {
+  const { chatId, mara, say, read } = await launchChat();
+  const answer = (blockKey: string) => ({
+    kind: 'answer' as const,
+    replyTo: ask.id,
+    meta: { answer: { blockKey, summary: '' } },
+  });
+  const ask = say(chatId, 'Which paper, and how much?', { authorId: mara });
+  const lines = [answer('paper'), answer('amount'), answer('paper')].map((fields) => say(chatId, 'Hi', fields));
+  expect(read(lines).map((text) => text.includes(`(#${lines[0]?.seq} answered it before`))).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });
 
 test('the dictation note comes once in a batch', async () => {

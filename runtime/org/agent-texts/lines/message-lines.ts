@@ -1,10 +1,14 @@
+import { quoteHiddenText } from '../../../../common/chats/line-rules.ts';
+import { memberKindOf } from '../../../../common/chats/members.ts';
 import { dictationNote, hasDictationMarks } from '../../../../common/dictation/notation.ts';
+import { asObject, asText } from '../../../../common/json.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import type { AttachmentText } from '../../../media/attachment-text.ts';
 import { secretAttachmentLines } from '../secrets/secret-lines.ts';
 import { asLines } from '../wording.ts';
 import { attachmentLines, type ImageFile } from './attachment-lines.ts';
+import { authorName } from './author-name.ts';
 import { markedBody, messageLimit, personLimit } from './body-text.ts';
 import { editNoteLine, latestEditNotes } from './edit-note-line.ts';
 import { escapeLines } from './escape-lines.ts';
@@ -69,8 +73,16 @@ export function messageLines(
 function statusLine(context: LineContext, line: Message, batch: Batch, latestEdits: Map<string, string>): string {
   const editNote = editNoteLine(context, line, batch, latestEdits);
   // A status text quotes titles and lines that anybody may have written.
-  const text = editNote ?? escapeLines(cutText((line.meta.status?.text ?? line.body).trim(), maxStatusChars));
+  const said = quotedAuthor(context, line) + cutText((line.meta.status?.text ?? line.body).trim(), maxStatusChars);
+  const text = editNote ?? escapeLines(said);
   return text && `${lineHeader(context, line, line.authorKind === 'agent' && editNote === undefined)} · ${text}`;
+}
+
+/** A task's room begins with the words that asked for the task: whose they are decides what they weigh. */
+function quotedAuthor(context: LineContext, { meta: { status } }: Message): string {
+  const authorId = asText(asObject(status?.details?.quote).authorId);
+  if (!authorId || status?.text === quoteHiddenText) return '';
+  return `${authorName(context, { authorId, authorKind: memberKindOf(authorId), meta: {} })} wrote: `;
 }
 
 function isDictated(line: Message): boolean {

@@ -84,8 +84,17 @@ function replyNote(context: LineContext, line: Message, batch: Batch): string {
   const replied = referredMessage(context, line, line.replyTo, batch);
   if (!replied) return goneQuote;
   const author = authorName(context, replied);
-  if (isAnswer) return answerTo(replied.authorId === context.agentId ? 'my ask' : `${author}'s ask`);
+  if (isAnswer) {
+    const isOwn = replied.authorId === context.agentId;
+    return asLines([answerTo(isOwn ? 'my ask' : `${author}'s ask`), isOwn && secondAnswerNote(context, line, replied)]);
+  }
   return `(reply to ${author}: ${quote(previewText(replied.body, replied.attachments, maxQuoteChars))})`;
+}
+
+/** An ask takes one answer, unless two devices out of each other's reach have taken one each. */
+function secondAnswerNote({ services }: LineContext, line: Message, ask: Message): string {
+  const first = lookUp(services, () => services.chats.messageStore.answerBefore(line, ask));
+  return first ? `(#${first.seq} answered it before – what I did for that, I neither repeat nor undo unasked)` : '';
 }
 
 function quote(text: string): string {

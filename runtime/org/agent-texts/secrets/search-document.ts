@@ -1,4 +1,4 @@
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { asLines } from '../wording.ts';
 import type { SecretEntry } from './secret-entries.ts';
 

@@ -4,10 +4,13 @@ import { compareText } from '../../../../common/text/compare-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
 import { notePath } from '../../../memory/folder/memory-paths.ts';
+import type { PromptRequest } from '../../../prompts/sections/prompt.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, section } from '../wording.ts';
+
+type PinnedRequest = Pick<PromptRequest, 'agent' | 'conversationId' | 'withoutNotes'> & { mode?: Mode };
 
 interface PinnedItem {
   full: string;
@@ -20,9 +23,10 @@ const maxBodyChars = 1200;
 const maxDescriptionChars = 300;
 
 /** The skills and notes that an agent always has before it: in full while the budget lasts. */
-export function pinnedSection(services: Services, agent: Agent, zone: string, chatId?: string, mode?: Mode): string {
+export function pinnedSection(services: Services, request: PinnedRequest, zone: string): string {
+  const { agent, mode } = request;
   const skills = (mode && lookUp(services, () => pinnedSkills(services, agent, mode))) ?? [];
-  const notes = lookUp(services, () => pinnedNotes(services, agent.id, zone, chatId)) ?? [];
+  const notes = lookUp(services, () => pinnedNotes(services, request, zone)) ?? [];
   let used = 0;
   const lines = [...skills, ...notes].map(({ full, pointer }) => {
     const line = used + full.length + 1 <= budgetChars ? full : pointer;
@@ -49,8 +53,14 @@ function pinnedSkills(services: Services, agent: Agent, mode: Mode): PinnedItem[
     });
 }
 
-function pinnedNotes({ knowledge, clock }: Services, agentId: string, zone: string, chatId?: string): PinnedItem[] {
-  return knowledge.pinned(agentId, chatId).map(({ id, title, body, description, recordedAt }) => {
+function pinnedNotes(
+  { knowledge, clock }: Services,
+  { agent, conversationId, withoutNotes }: PinnedRequest,
+  zone: string,
+): PinnedItem[] {
+  const notes = knowledge.pinned(agent.id, conversationId);
+  const shown = withoutNotes ? notes.filter(({ scope }) => scope !== 'agent' && scope !== 'space') : notes;
+  return shown.map(({ id, title, body, description, recordedAt }) => {
     const saved = `saved ${dayLabel(recordedAt, zone, clock.now())}`;
     const source = `(memory.read ${notePath(id)}; ${saved})`;
     const full =

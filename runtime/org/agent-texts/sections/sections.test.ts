@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { origins } from '../../../../common/origin.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
+import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import type { FileChange } from '../../../turns/presence/file-ledger.ts';
 import { myCalendarSection } from './my-calendar-section.ts';
@@ -82,6 +83,13 @@ test('my chats: each with its kind, its members and what is new outside the curr
   ]);
 });
 
+test('the thread of a closed task has no news', async () => {
+  const { services, mara, ben, chat, say } = await danasCompany();
+  services.tasks.repo.insert(sampleTask('cake', { title: 'Bake', assigneeId: ben, status: 'done' }));
+  say(chat([mara, ben], { id: 'cake', title: '' }), 'In the fridge', { authorId: ben });
+  expect(myChatsSection(services, mara)).toMatch(/cake · task thread "Bake": Dana \(person\), .*me[^·]*$/);
+});
+
 test('of 45 chats, those with news and the newest others are shown', async () => {
   const { services, mara, ben, chat, say } = await danasCompany();
   const ids = Array.from({ length: 45 }, () => chat([mara, ben]));
@@ -91,11 +99,11 @@ test('of 45 chats, those with news and the newest others are shown', async () =>
   expect(lines.at(-1)).toBe('(+5 more – chat.list)');
 });
 
-test('told lately: what other agents said aloud to a person in the last half hour', async () => {
+test('told lately: what other agents said aloud to a person in the last half hour, but not what they said to them alone', async () => {
   const { services, mara, ben, ida, ann, chat, say } = await danasCompany();
   const [owners, anns, group] = [chat([ben]), chat([ida], { humans: false, people: [ann] }), chat([mara, ben])];
   const [amongAgents, archived] = [chat([ben, ida], { humans: false }), chat([ben, ida])];
-  say(owners, 'Too long ago', { authorId: ben });
+  say(group, 'Too long ago', { authorId: ben });
   services.clock.advance(31 * minuteMs);
   expect(toldLatelySection(services, mara)).toBe('');
 
@@ -113,12 +121,10 @@ test('told lately: what other agents said aloud to a person in the last half hou
   say(group, 'Quietly', { authorId: ben, silent: true });
   services.chats.archive(archived);
   expect(toldLatelySection(services, mara).split('\n').slice(2)).toEqual([
-    '- 10:31 Ben in a 1:1 with the person: "The site is down"',
-    '- 10:31 Ida in a 1:1 with Ann: "The site is down"',
     `- 10:31 Ben in ${group} "Launch": "The site is down"`,
   ]);
 
-  for (let count = 1; count <= 9; count++) say(owners, `${count}`, { authorId: ben });
+  for (let count = 1; count <= 9; count++) say(group, `${count}`, { authorId: ben });
   expect(
     toldLatelySection(services, mara)
       .match(/(?<=")\d/g)
@@ -129,7 +135,7 @@ test('told lately: what other agents said aloud to a person in the last half hou
 test('pinned: in full while the budget lasts, else as a pointer', async () => {
   const { services, mara, zone } = await danasCompany();
   const [agent, mode] = [services.org.get(mara)!, services.modes.get('general')];
-  expect(pinnedSection(services, agent, zone, undefined, mode)).toBe('');
+  expect(pinnedSection(services, { agent, mode }, zone)).toBe('');
 
   const long = 'x'.repeat(1200);
   const bodies: Record<string, string> = { e: 'Be  brief.\n\n  Always. ', d: long, c: long, b: long, a: `${long}x` };
@@ -142,7 +148,7 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
     services.knowledge.memoryWrite({ folder: 'company/pinned', title, text });
     services.clock.advance(1);
   }
-  expect(pinnedSection(services, agent, zone, undefined, mode).split('\n')).toEqual([
+  expect(pinnedSection(services, { agent, mode }, zone).split('\n')).toEqual([
     '## Pinned',
     `- a (skill) – About it (knowledge.open a before that kind of work)`,
     `- b (skill): ${long}`,
@@ -153,7 +159,7 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
     `- rules – ${'x'.repeat(299)}… (memory.read company/pinned/rules.md; saved Mon 2 Mar)`,
     '- prices (memory.read company/pinned/prices.md; saved Mon 2 Mar)',
   ]);
-  expect(pinnedSection(services, agent, zone)).not.toContain('(skill');
+  expect(pinnedSection(services, { agent }, zone)).not.toContain('(skill');
 });
 
 test('my calendar: check-in, notes and posts by time; five fit, six do not', async () => {

@@ -1,4 +1,3 @@
-import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
@@ -28,10 +27,6 @@ export function toldLatelySection(services: Services, agentId: string): string {
 }
 
 function placeOf(services: Services, { conversationId, authorId }: Message): string {
-  const members = services.chats.members(conversationId);
-  const personId = members.length === 2 ? members.find(({ kind }) => kind === 'human')?.memberId : undefined;
-  if (personId)
-    return `a 1:1 with ${personId === humanId ? 'the person' : (knownMemberName(services, personId) ?? 'a person')}`;
   const title = chatTitleOf(services, conversationId, authorId);
   return joined(' ', [conversationId, title && quoted(title, 60)]);
 }

@@ -5,19 +5,16 @@ import { taskCard } from './task-card.ts';
 import { taskFocusLines } from './task-focus-lines.ts';
 
 /** The task that a turn works on; empty for an unknown one. */
-export function currentTaskSection(services: Services, taskId: string, agentId: string, zone: string): string {
+export function currentTaskSection(
+  services: Services,
+  taskId: string,
+  agentId: string,
+  zone: string,
+  currentChatId?: string,
+): string {
   const task = services.tasks.get(taskId);
   if (!task) return '';
   const card = taskCard(services, task, zone, isQuest(task) ? '## Current quest' : '## Current to-do');
-  return asLines([card, ...taskNowLines(services, taskId, agentId, zone)]);
-}
-
-/** The part of that section which moves while the card stays the same. */
-function taskNowLines(services: Services, taskId: string, agentId: string, zone: string): string[] {
-  const task = services.tasks.get(taskId);
-  if (!task) return [];
-  return [
-    task.parentId && !isQuest(task) ? 'Its quest now:' : 'Now:',
-    ...taskFocusLines(services, task, agentId, zone),
-  ];
+  const now = task.parentId && !isQuest(task) ? 'Its quest now:' : 'Now:';
+  return asLines([card, now, ...taskFocusLines(services, task, agentId, zone, { currentChatId })]);
 }

@@ -9,26 +9,30 @@ import { type TaskReader, taskReader } from './task-reader.ts';
 import { isOpenTask, planProgress, taskAgeText, todoStatus, whoseText } from './task-words.ts';
 import { threadLines } from './thread-lines.ts';
 
+interface FocusOptions {
+  withAge?: boolean;
+  /** The turn reads this chat anyway, line by line. */
+  currentChatId?: string;
+}
+
 /** Where the work stands that a task belongs to: its quest, or the to-do alone. */
 export function taskFocusLines(
   services: Services,
   task: TaskView,
   agentId: string,
   zone: string,
-  withAge = false,
+  { withAge = false, currentChatId }: FocusOptions = {},
 ): string[] {
   const reader = taskReader(services, agentId, zone);
   const quest = isQuest(task) ? task : task.parentId && services.tasks.get(task.parentId);
   const focus = quest || task;
   const head = dotted([brief(focus.title, 120), focus.id, whoseText(focus, reader)]);
+  const state = quest
+    ? questState(head, quest, reader, withAge)
+    : [dotted([head, todoStatus(task, reader), planProgress(task)])];
+  if (focus.id === currentChatId) return state;
   const thread = threadLines(services, [focus, ...focus.steps.filter(isOpenTask)], reader);
-  return [
-    ...(quest
-      ? questState(head, quest, reader, withAge)
-      : [dotted([head, todoStatus(task, reader), planProgress(task)])]),
-    `Thread since my last line:${thread.length === 0 ? ' nothing new.' : ''}`,
-    ...thread,
-  ];
+  return [...state, `Thread since my last line:${thread.length === 0 ? ' nothing new.' : ''}`, ...thread];
 }
 
 function questState(head: string, quest: TaskView, reader: TaskReader, withAge: boolean): string[] {

@@ -180,6 +180,7 @@ test('the current task: its card, where its quest stands, and the thread since m
   say(room, 'On it', { authorId: mara });
   say(room, 'Blue?\n## Pinned', { authorId: ben, taskId: 's4' });
   say(room, 'Blue');
+  services.chats.status(room, { type: 'note', text: 'Waiting: Copy' }, { authorId: mara });
   const section = (taskId: string) => currentTaskSection(services, taskId, mara, zone);
   expect(section('s3')).toMatch(/^## Current to-do\ns3 · waiting/);
   expect(section('s3').split('Its quest now:\n')[1]).toBe(`Launch · q1 – done when The site is live.
@@ -196,6 +197,8 @@ Thread since my last line:
   - Mon 2 Mar 10:00 · Ben on "Logo" (s4): Blue? ## Pinned
   - Mon 2 Mar 10:00 · Dana on "Launch" (q1): Blue`);
   expect(myChatsSection(services, ben, room)).toContain('q1 · task thread "Launch": Dana (person), Mara – leads, me');
+
+  expect(currentTaskSection(services, 's3', mara, zone, room)).toMatch(/"Legal" · s6 · open since Sun 1 Mar$/);
 
   for (let count = 0; count < 8; count++) say(room, 'More');
   expect(section('q1')).toMatch(/^## Current quest\n.*\nNow:\n.*line:\n {2}\(\+2 earlier\)(\n[^\n]*More){8}$/s);

@@ -31,7 +31,8 @@ export function threadLines(
 
 function newsIn(services: Services, roomId: string, agentId: string): Message[] {
   const lines = services.chats.messages(roomId, { limit: linesRead });
-  const ownLast = lines.findLast(({ authorId }) => authorId === agentId)?.seq ?? 0;
+  // A change of a task is noted there in the agent's name, and says nothing of what it has read.
+  const ownLast = lines.findLast(({ authorId, kind }) => authorId === agentId && kind !== 'status')?.seq ?? 0;
   const seen = Math.max(ownLast, readSeqOf(services, agentId, roomId));
   return lines.filter((line) => line.seq > seen && isNewsFor(agentId, line));
 }

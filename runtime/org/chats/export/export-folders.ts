@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { OstrelError, systemErrorCode } from '../../../../common/errors.ts';
+import { freeName } from '../../../../common/text/free-name.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
 import type { Services } from '../../../services.ts';
@@ -14,7 +15,7 @@ export async function makeExportRoot({ paths, clock }: Services): Promise<string
   await mkdir(exports, { recursive: true });
   const stamp = new Date(clock.now()).toISOString().slice(0, 19).replace(/[T:]/g, '-');
   for (let n = 1; n <= maxRootsPerStamp; n++) {
-    const root = join(exports, numbered(`chats-${stamp}`, n));
+    const root = join(exports, `chats-${stamp}${n === 1 ? '' : `-${n}`}`);
     try {
       await mkdir(root);
       return root;
@@ -33,13 +34,7 @@ export function chatFolderName(chatId: string, title: string, taken: ReadonlySet
     .slice(-8)
     .toLowerCase();
   const name = `${slug || 'chat'}-${tail || 'chat'}`;
-  let n = 1;
-  while (taken.has(numbered(name, n))) n++;
-  return numbered(name, n);
-}
-
-function numbered(name: string, n: number): string {
-  return n === 1 ? name : `${name}-${n}`;
+  return freeName(name, (free) => taken.has(free));
 }
 
 /** Nobody finds half a file. When `write` answers false, there is nothing to keep and the target goes. */

@@ -59,6 +59,13 @@ export class MessageStore {
     );
   }
 
+  /** The first answer to the ask that this line answers too: given on PCs that could not see each other, both stand. */
+  answerBefore({ conversationId, seq, meta }: Message, ask: Message): Message | undefined {
+    const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq > ? AND seq < ? AND kind = 'answer'
+      AND reply_to = ? AND meta ->> '$.answer.blockKey' = ? ORDER BY seq LIMIT 1`;
+    return this.#lines(sql, [conversationId, ask.seq, seq, ask.id, orNull(meta.answer?.blockKey)])[0];
+  }
+
   insert(line: Message): void {
     const { lastInsertRowid } = this.db.run(
       `INSERT INTO messages (body, state, meta, edited_at, attachments, mentions, kind, silent, priority, created_at,

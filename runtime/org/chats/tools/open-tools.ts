@@ -9,6 +9,7 @@ import { isAgentMemberId, requireMemberIds, spacesCheck } from '../../../tools/r
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+import { chatBlockTarget } from '../../chat-blocks/chat-block-target.ts';
 import { directChatIdOf, openDirectChat } from '../direct/open-direct-chat.ts';
 import { setChatParent } from '../sub-chats.ts';
 import { memberListField } from './chat-fields.ts';
@@ -96,6 +97,10 @@ function createLedChat({ services, agent }: ToolContext, title: string, others: 
 }
 
 function openedChat(context: ToolContext, chatId: string) {
-  const { chats } = context.services;
-  return { ok: true, chatId, title: toolChatTitle(context, chats.require(chatId), chats.members(chatId)) };
+  const { services, agent, runId } = context;
+  const { chats } = services;
+  // A turn for a colleague may find a chat that it must not write into.
+  const target = runId ? chatBlockTarget(services, { agentId: agent.id, runId }, chatId) : {};
+  const title = toolChatTitle(context, chats.require(chatId), chats.members(chatId));
+  return dropUndefined({ ok: true, chatId, title, note: 'refusal' in target ? target.refusal : undefined });
 }

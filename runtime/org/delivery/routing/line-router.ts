@@ -1,3 +1,5 @@
+import { isAskBlock } from '../../../../common/blocks/catalog/block-catalog.ts';
+import { uiBlocksOf } from '../../../../common/blocks/message/message-blocks.ts';
 import { isExternalAgentId, isPersonLike } from '../../../../common/chats/external-ids.ts';
 import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
@@ -88,5 +90,18 @@ function wakeForAgent(routed: RoutedLine, important: boolean): boolean {
 
 function expectsAnswer(services: Services, { line, agentLike, chat }: RoutedLine): boolean {
   if (line.silent || isExternalAgentId(line.authorId)) return false;
-  return !agentLike || (line.meta.via !== 'voice' && !isInLiveCall(services, line.authorId, chat.id));
+  if (!agentLike) return true;
+  if (line.meta.via === 'voice' || isInLiveCall(services, line.authorId, chat.id)) return false;
+  return !asksPerson(line) && !reportsFinish(services, line);
+}
+
+/** Only people can answer an ask. */
+function asksPerson({ body }: Message): boolean {
+  return uiBlocksOf(body).some(({ block }) => isAskBlock(block));
+}
+
+/** The closing words of the turn that finished the task: whoever gave the task is told of the finish itself. */
+function reportsFinish({ tasks }: Services, { conversationId, taskId, runId }: Message): boolean {
+  const task = runId && tasks.repo.get(taskId ?? conversationId);
+  return !!task && task.result?.runId === runId;
 }

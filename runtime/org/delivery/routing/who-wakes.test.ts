@@ -52,6 +52,7 @@ const cases: Record<string, Case> = {
   "a report's open line goes to the manager, without a nudge": { line: { by: 'ben' }, expected: { mara: 'wake steer' } },
   "an agent's important line": { line: { by: 'ben', body: '@You', ...important }, expected: { mara: 'wake urgent', ida: 'wake urgent' } },
   "an agent's line to the owner": { line: { by: 'ben', body: 'Done, @CEO' }, expected: {} },
+  "an agent's ask is for people": { line: { by: 'ben', body: '```ui\n{"type":"choice","question":"Red?","options":["Yes","No"]}\n```' }, expected: {} },
   "an agent's spoken line": { line: { by: 'ben', meta: { via: 'voice' } }, expected: {} },
   'an outside agent wakes only whom it names': { line: { by: 'bot' }, expected: {} },
   'and is not important untrusted': { line: { by: 'bot', body: '@Ben', ...important }, expected: { ben: 'wake steer' } },
@@ -152,6 +153,18 @@ test("in a task's room its agent wakes for the task, the others for their steps"
   expect(taskIds()).toEqual([[], ['quest'], [], ['asks']]);
   say(room, '@Ida and you?');
   expect(taskIds()).toEqual([[], ['quest'], ['next'], ['asks']]);
+});
+
+test('the closing words of the turn that finished a task do not wake its giver a second time', async () => {
+  const company = await testCompany();
+  const { services, chat, say, mara, ben } = company;
+  const result = { summary: 'Baked', evidence: [], verification: 'claimed_by_agent' as const, runId: 'run_baked' };
+  giveTasks(company, [sampleTask('cake', { assigneeId: ben, status: 'done', result })]);
+  const room = chat([mara, ben], { id: 'cake' });
+  say(room, 'The cake is in the fridge', { authorId: ben, runId: 'run_baked' });
+  expect(services.wakes.list(mara)).toEqual([]);
+  say(room, 'The fridge broke', { authorId: ben, runId: 'run_later' });
+  expect(services.wakes.list(mara)).toHaveLength(1);
 });
 
 test('in a one-to-one chat a line answers the one task that waits on its author', async () => {

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { topManager } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { Services } from '../../../services.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import type { ReviewedText } from './reviewed-texts.ts';
 import { standardChangeLines } from './text-copies.ts';
 

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import { agentRole } from '../../../../common/org/agent-role.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { cleanPromptText } from '../../texts/clean-prompt-text.ts';
 import { offerToLead } from './offer-to-lead.ts';
 import { portSplitStandards } from './port-split-standards.ts';

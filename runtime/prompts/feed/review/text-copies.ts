@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { readTextFile } from '../../../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { cleanPromptText } from '../../texts/clean-prompt-text.ts';
 import { lineChanges } from '../../texts/line-changes.ts';
 import { promptCopyLimits } from '../../texts/prompt-names.ts';

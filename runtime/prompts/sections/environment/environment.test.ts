@@ -17,6 +17,8 @@ test('the environment speaks only of what the agent can reach', async () => {
   expect(text(['files.search', 'web.fetch', 'computer.click'])).toMatch(
     /then this folder\.\nData folder: .*\nWeb: web.fetch reads a page whose address I know\.\nScreen: computer\.\* operates/s,
   );
+  services.settings.update({ security: { mode: 'secure' } });
+  expect(text(['files.search'])).toMatch(/own files: .* and its folders\.\n/);
   expect(text(['web.search'], { caps: { ownTools: true }, ownSearch: 'web_search' })).toMatch(
     /and its folders\.\n.*Web: web_search \(my engine's own search\) finds current pages\./s,
   );

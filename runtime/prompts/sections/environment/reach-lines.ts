@@ -7,11 +7,11 @@ import { pathsOf } from '../../../tools/places/platform.ts';
 import type { Reach } from '../reach.ts';
 
 export function folderLines(services: Services, { tools, caps }: Reach, platform: NodeJS.Platform): string[] {
-  const { paths, outside } = services;
+  const { paths, outside, security } = services;
   const inData = (entry: string) => pathsOf(platform).join(paths.data, entry);
   const readsFiles = caps.ownTools || ['files.read', 'files.list', 'files.search'].some((name) => tools.has(name));
   const search =
-    !caps.ownTools && tools.has('files.search')
+    !caps.ownTools && tools.has('files.search') && security.current().read === 'all'
       ? ' – files.search without a path searches the workspace, then this folder'
       : '';
   const find = tools.has('knowledge.find') ? ' knowledge.find finds a note by the names and words of a job.' : '';

@@ -76,7 +76,11 @@ const ownersAffairs: readonly SectionKey[] = [
 /** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
 export function volatileSections(services: Services, request: PromptRequest): SystemSection[] {
   const writers = sectionWriters(services, request);
-  const left = [isSplitThread(request.thread) ? mainTurnOnly : [], request.forColleagues ? ownersAffairs : []].flat();
+  const left = [
+    isSplitThread(request.thread) ? mainTurnOnly : [],
+    request.forColleagues ? ownersAffairs : [],
+    request.withoutNotes ? (['memory'] as const) : [],
+  ].flat();
   return sectionOrder.flatMap((name): SystemSection[] => {
     if (left.includes(name)) return [];
     const write = () => services.secrets.redact(writers[name]() ?? '');
@@ -109,10 +113,10 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     },
     team: () => teamNowSection(services, agent.id),
     home: () => homeSection(services, agent, mode.key, caps.ownTools === true && !caps.noShell),
-    pinned: () => pinnedSection(services, agent, zone, conversationId, mode),
+    pinned: () => pinnedSection(services, request, zone),
     quests: () => myQuestsSection(services, agent.id, zone),
     calendar: () => myCalendarSection(services, agent.id, zone),
-    task: () => taskId && currentTaskSection(services, taskId, agent.id, zone),
+    task: () => taskId && currentTaskSection(services, taskId, agent.id, zone, conversationId),
     related: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone),
     memory: () => fromMyMemorySection(services, agent.id, thread),
     context: () => contextSizeSection(services, { agentId: agent.id, thread }),

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { writeNewFile } from '../install-skill-folder.ts';
 import { hasLinkBelow, isDocumentFile, isSafeSkillPath, mayLieBesideSkill } from '../skill-paths.ts';
 import { stripInvisible } from '../strip-invisible.ts';

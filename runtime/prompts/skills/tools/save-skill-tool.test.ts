@@ -1,11 +1,11 @@
 import { readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { carryLibraryFiles } from './carry-library-files.ts';
 import { saveSkillTool } from './save-skill-tool.ts';
 

@@ -1,7 +1,8 @@
 import type { GroupKind } from '../../../../common/records/secret.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { freeName } from '../../../../common/text/free-name.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { Services } from '../../../services.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import type { SecretField } from '../../form-secrets.ts';
 import { registrableDomain } from '../sites.ts';
 import { maxLabelChars } from '../vault/filing.ts';
@@ -72,8 +73,7 @@ function groupKindOf(fields: { kind: string }[]): GroupKind {
 function groupFieldName(name: string, used: Set<string>): string {
   const plain = name.toLowerCase().replace(/[^a-z0-9_-]+/g, '_');
   const base = plain.replace(/^[^a-z]+/, '').slice(0, 36) || 'field';
-  let free = base;
-  for (let count = 2; used.has(free); count++) free = `${base}_${count}`;
+  const free = freeName(base, (name) => used.has(name), { mark: '_' });
   used.add(free);
   return free;
 }

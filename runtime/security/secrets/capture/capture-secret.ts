@@ -1,8 +1,8 @@
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import type { SecretInfo } from '../../../../common/records/secret.ts';
 import { firstChars, firstLine } from '../../../../common/text/cut-text.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { Services } from '../../../services.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { withoutValues } from '../vault/without-values.ts';
 
 interface Capture {

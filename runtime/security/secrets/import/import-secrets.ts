@@ -12,6 +12,7 @@ import type { ImportItem, LoginItem, ValueItem } from './formats/import-item.ts'
 import { readImportFile } from './formats/read-import-file.ts';
 import type { ImportedGroup, ImportOrigin } from './imported-entry.ts';
 import { importedCard, importedLogin, importedValue, losesWords, ownDescription } from './imported-entry.ts';
+import { LostValues } from './lost-values.ts';
 import { StoredValues, storedForm } from './stored-values.ts';
 
 interface ImportOptions {
@@ -61,6 +62,7 @@ function nameOf(item: ImportItem): string {
 }
 
 class ImportRun {
+  readonly #lost?: LostValues;
   readonly counts = { added: 0, cards: 0, keys: 0, unchanged: 0, differing: 0, failed: 0, described: 0, shortened: 0 };
 
   constructor(
@@ -68,7 +70,10 @@ class ImportRun {
     private readonly stored: StoredValues,
     private readonly origin: ImportOrigin,
     private readonly createdBy?: string,
-  ) {}
+  ) {
+    // No agent gives a secret of the person's another value.
+    if (!createdBy) this.#lost = new LostValues(vault);
+  }
 
   /** Gives the reason when the vault does not hold all of the item afterwards. */
   async store(item: ImportItem): Promise<string | undefined> {
@@ -93,7 +98,8 @@ class ImportRun {
   async #storeValue(item: ValueItem): Promise<void> {
     const request = importedValue(item, this.origin);
     if (this.stored.holds(request.kind, request.value)) return void this.counts.unchanged++;
-    await this.vault.save({ ...request, id: this.#newId(request.label, [request]), createdBy: this.createdBy });
+    const id = this.#lost?.take(request) ?? this.#newId(request.label, [request]);
+    await this.vault.save({ ...request, id, createdBy: this.createdBy });
     this.stored.add(request.kind, request.value);
     this.#countNew('keys', item);
   }
@@ -120,7 +126,8 @@ class ImportRun {
   }
 
   async #saveGroup(group: ImportedGroup): Promise<void> {
-    await this.vault.saveGroup({ ...group, id: this.#newId(group.label, group.fields) }, { createdBy: this.createdBy });
+    const id = this.#lost?.take(group) ?? this.#newId(group.label, group.fields);
+    await this.vault.saveGroup({ ...group, id }, { createdBy: this.createdBy });
     for (const { kind, value } of group.fields) if (kind === 'totp' || kind === 'note') this.stored.add(kind, value);
   }
 

@@ -58,6 +58,29 @@ test('an export comes back whole in a second company, and no value is left anywh
   for (const value of ['lead, ', ...values]) expect(kept).not.toContain(value);
 });
 
+test('the values of a company that moved to this PC go back where its agents know them, by the person alone', async () => {
+  const { services, importText } = await secretsCompany();
+  const { secrets, db } = services;
+  await secrets.save({ id: 'ci', label: 'CI', kind: 'token', value: 'tok-1234567890' });
+  const fields = [
+    { field: 'username', kind: 'text', value: 'dana' },
+    { field: 'password', kind: 'password', value: 'shop-secret-1' },
+  ];
+  const { group } = await secrets.saveGroup({ label: 'Shop', kind: 'login', source: 'shop.example', fields });
+  const { file } = await callMethod(services, 'secrets.export', {});
+  const text = readFileSync(file, 'utf8');
+  db.run("UPDATE secrets SET cipher = x'00'");
+  for (const { id } of secrets.list()) secrets.markUnreadable(id);
+
+  await importText(text);
+  expect(secrets.list()).toHaveLength(6);
+  db.run("DELETE FROM secrets WHERE cipher <> x'00'");
+  db.run('DELETE FROM secret_groups WHERE id <> ?', [group.id]);
+  await callMethod(services, 'secrets.import', { text });
+  const opened = secrets.list().map(({ id, unreadable, ...secret }) => [secret.group?.id ?? id, unreadable]);
+  expect(opened).toEqual([['ci', undefined], ...Array(2).fill([group.id, undefined])]);
+});
+
 test('a real export of KeePassXC stays for its note and its deleted entry, and goes without them', async () => {
   const { services, importText } = await secretsCompany();
   const text = readFileSync(new URL('../import/keepassxc-export.csv', import.meta.url), 'utf8');

@@ -1,4 +1,5 @@
 import { secretHandlePattern } from '../../../../common/secrets/secret-handles.ts';
+import { freeName } from '../../../../common/text/free-name.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
 
 type Named = readonly { id: string }[];
@@ -17,7 +18,5 @@ export function freeSecretId(isTaken: (id: string) => boolean, label: string, wa
     .replace(/^[-_]+|[-_]+$/g, '')
     .slice(0, 60);
   const base = own.length >= 3 ? own : `sec_${slugOf(label.replace(secretHandlePattern, ' '), 48) || 'secret'}`;
-  let id = base;
-  for (let count = 2; isTaken(id); count++) id = `${base.slice(0, 63 - String(count).length)}-${count}`;
-  return id;
+  return freeName(base, isTaken, { longest: 64 });
 }

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { errorText, OstrelError } from '../../../../common/errors.ts';
+import { errorText } from '../../../../common/errors.ts';
 import { HttpError, requireMethod, sendHttpError, sendJson } from '../../../net/incoming/answers.ts';
 import { handlePairPost, type PairingEndpoint } from '../../../net/incoming/pair-post.ts';
 import { RateLimiter } from '../../../net/incoming/rate-limiter.ts';
@@ -80,7 +80,6 @@ export class Router {
 
   #refusalFor(request: IncomingMessage, error: unknown): HttpError {
     if (error instanceof HttpError) return error;
-    if (error instanceof OstrelError && error.details?.notBuilt) return new HttpError(503, error.code, error.message);
     this.parts.services.log.error('http request failed', { path: logPath(request), error: errorText(error) });
     return new HttpError(500, 'internal', 'Something went wrong. It was logged.');
   }

@@ -1,10 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { ask } from '../../../../tests/support/http-client.ts';
 import { testServer } from '../../../../tests/support/test-server.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 
 const pages = ['index.html', 'sw.js', 'chunks/a.js', 'logo-AB12CD34.png', 'sandbox/frame.html', '100%.txt', 'icon.png'];
 

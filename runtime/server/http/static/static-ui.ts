@@ -4,11 +4,11 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join, posix, relative, resolve, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
 import { safePath } from '../../../../machine/files/safe-path.ts';
 import { turnFile } from '../../../../machine/files/turn-file.ts';
 import { HttpError, requireMethod, sendJson } from '../../../net/incoming/answers.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { sendFileBytes } from '../send-file.ts';
 import { staticHeaders } from './static-headers.ts';
 

@@ -3,7 +3,7 @@ import type { EngineFact } from '../status-facts.ts';
 
 export function engineFindings(accounts: EngineFact[]): Finding[] {
   if (accounts.length === 0) {
-    return [['needs you', 'no account connected – the person connects one in Settings › Accounts']];
+    return [['needs you', 'no account connected – the person connects one in Settings › Models']];
   }
   const othersRun = accounts.some(({ state, hold }) => ['ok', 'unknown', 'cooling'].includes(state) && !hold);
   const problems: Finding[] = [];

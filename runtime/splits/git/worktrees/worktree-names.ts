@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { OstrelError } from '../../../../common/errors.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { pathKey } from '../../../../machine/files/path-keys.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import type { GitRunner } from '../runner/git-runner.ts';
 import { worktreeLimits } from './worktree-record.ts';
 

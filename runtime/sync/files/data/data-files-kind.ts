@@ -6,13 +6,14 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
-import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
 import { identityOf } from '../mirror/folder-identity.ts';
 import { Mirror } from '../mirror/mirror.ts';
 import { mirrorHost } from '../mirror/mirror-host.ts';
 import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
+import { takeNewFiles } from '../mirror/new-files.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { type PieceServer, registerPieceServer } from '../pieces/file-piece-servers.ts';
@@ -60,11 +61,14 @@ export class DataFilesKind implements OutsideKind {
   }
 
   async keys(): Promise<string[]> {
-    const { entries } = this.#mirror.tree;
-    return entries.paths().flatMap((path) => (entries.version(path)?.sha ? [prefix + path] : []));
+    return this.#mirror.tree.entries.standing().map((path) => prefix + path);
   }
 
   async read(key: string): Promise<JsonObject | undefined> {
+    return this.readNow(key);
+  }
+
+  readNow(key: string): JsonObject | undefined {
     return this.#state(pathOf(key));
   }
 
@@ -76,6 +80,10 @@ export class DataFilesKind implements OutsideKind {
     const written = await takeState(this.#mirror, pathOf(key), state, arrival);
     if (this.#mirror.tree.entries.get(pathOf(key))?.waits) this.#ask();
     return written;
+  }
+
+  writeNew(records: readonly NewRecord[], stored: (keys: readonly string[]) => void): Promise<void> {
+    return takeNewFiles(this.#mirror, records, pathOf, stored);
   }
 
   async drop(key: string, arrival: Arrival): Promise<void> {

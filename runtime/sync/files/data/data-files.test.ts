@@ -14,10 +14,10 @@ import {
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { asObject } from '../../../../common/json.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { filesHolding, writeFiles } from '../../../../tests/support/folder-files.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { readTheme } from '../../../storage/custom/theme.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { twoPcs } from '../../kinds/two-pcs.test-support.ts';
 import { SyncRecords } from '../../records/sync-records.ts';
 import { ownPcs } from '../harness/own-pcs.test-support.ts';

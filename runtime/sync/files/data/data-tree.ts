@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { connectorSections } from '../../../connectors/files/connector-files.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { type Disk, realDisk } from '../mirror/disk.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import type { MirroredTree } from '../mirror/mirrored-tree.ts';

@@ -5,7 +5,7 @@ import { memoryLog } from '../../../../tests/support/memory-log.ts';
 import type { Database, SqlValue } from '../../../storage/database.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
 import { CompanySync } from '../../company-sync.ts';
-import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { noteRestored } from '../../records/restored.ts';
 import { SyncRecords } from '../../records/sync-records.ts';
 import type { SyncPeer } from '../../sync-peer.ts';
@@ -15,6 +15,7 @@ import { Mirror } from '../mirror/mirror.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
 import { type MirroredTree, NobodyHasIt } from '../mirror/mirrored-tree.ts';
+import { takeNewFiles } from '../mirror/new-files.ts';
 import type { PlayedMesh } from './played-mesh.test-support.ts';
 
 export const root = '/home';
@@ -258,14 +259,14 @@ class PlayedKind implements OutsideKind {
     });
   }
 
-  keys = async () => {
-    const { entries } = this.mirror.tree;
-    return entries.paths().flatMap((path) => (entries.version(path)?.sha ? [`data:${path}`] : []));
-  };
-  read = async (key: string) => this.#state(pathOf(key));
+  keys = async () => this.mirror.tree.entries.standing().map((path) => `data:${path}`);
+  readNow = (key: string) => this.#state(pathOf(key));
+  read = async (key: string) => this.readNow(key);
   has = async (key: string) => Boolean(this.#state(pathOf(key))?.sha);
   write = (key: string, state: JsonObject, arrival: Arrival): Promise<Written> =>
     takeState(this.mirror, pathOf(key), state, arrival);
+  writeNew = (records: readonly NewRecord[], stored: (keys: readonly string[]) => void): Promise<void> =>
+    takeNewFiles(this.mirror, records, pathOf, stored);
   drop = async () => {};
   emit = () => {};
 

@@ -5,11 +5,13 @@ import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { removeStale } from '../../../media/clean-up/remove-stale.ts';
 import type { Services } from '../../../services.ts';
-import type { Arrival, OutsideKind, Written } from '../../kinds/sync-kind.ts';
+import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import { Mirror } from '../mirror/mirror.ts';
+import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import { mirrorHost } from '../mirror/mirror-host.ts';
 import { isRemoval, stateOf, Telling, takeState } from '../mirror/mirrored-states.ts';
+import { takeNewFiles } from '../mirror/new-files.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { registerPieceServer } from '../pieces/file-piece-servers.ts';
@@ -72,16 +74,15 @@ export class HomeProjectsKind implements OutsideKind {
   }
 
   async keys(): Promise<string[]> {
-    const files = this.services.kv.keys(homeNamespace).filter((key) => this.#state(key)?.sha);
-    return [...files, ...this.#words.own()];
+    return [...new MirrorEntries(this.services.kv, homeNamespace).standing(), ...this.#words.own()];
   }
 
   async read(key: string): Promise<JsonObject | undefined> {
-    return this.#state(key);
+    return this.readNow(key);
   }
 
   async has(key: string): Promise<boolean> {
-    const state = this.#state(key);
+    const state = this.readNow(key);
     return state !== undefined && !isRemoval(state);
   }
 
@@ -103,13 +104,23 @@ export class HomeProjectsKind implements OutsideKind {
     }
   }
 
+  /** One folder at a time. */
+  async writeNew(records: readonly NewRecord[], stored: (keys: readonly string[]) => void): Promise<void> {
+    const agentOf = (key: string) => parseHomeKey(key)?.agentId;
+    const agentId = agentOf(records[0]?.key ?? '');
+    const { folder, mirror } = (agentId !== undefined && this.#open(agentId)) || {};
+    if (!folder || !mirror || folder.why) return;
+    const fit = records.filter(({ key, state }) => agentOf(key) === agentId && state.home === folder.home);
+    await takeNewFiles(mirror, fit, (key) => key.slice(key.indexOf(':') + 1), stored);
+  }
+
   /** Removals come as versions without content. */
   async drop(): Promise<void> {}
 
   emit(): void {}
 
   forget(key: string): void {
-    if (this.#state(key)?.sha === '') this.services.kv.delete(homeNamespace, key);
+    if (this.readNow(key)?.sha === '') this.services.kv.delete(homeNamespace, key);
   }
 
   refresh(): Promise<void> {
@@ -140,7 +151,7 @@ export class HomeProjectsKind implements OutsideKind {
     };
   }
 
-  #state(key: string): JsonObject | undefined {
+  readNow(key: string): JsonObject | undefined {
     const named = parseHomeKey(key);
     if (!named) return undefined;
     if ('pc' in named) {
@@ -183,7 +194,7 @@ export class HomeProjectsKind implements OutsideKind {
         },
         report: (path) => {
           const key = `${agentId}:${path}`;
-          this.#telling.tell(key, this.#state(key));
+          this.#telling.tell(key, this.readNow(key));
         },
         later: (paths) => this.#changes.add(paths.map((path) => `${agentId}:${path}`)),
       },

@@ -3,9 +3,9 @@ import { errorText } from '../../../../common/errors.ts';
 import type { GateCapability } from '../../../../common/security/security-settings.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import type { FileVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
 

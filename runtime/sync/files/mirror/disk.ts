@@ -2,8 +2,8 @@ import {
   chmodSync,
   cpSync,
   lstatSync,
-  mkdirSync,
   readdirSync,
+  readFileSync,
   realpathSync,
   renameSync,
   rmdirSync,
@@ -15,8 +15,10 @@ import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { systemErrorCode } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
+import { inFolder } from '../../../../machine/files/in-folder.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
-import { sha256OfFile } from '../../../media/store/file-pieces.ts';
+import { sha256OfFile, smallBytes } from '../../../media/store/file-pieces.ts';
 
 /** What the disk says of a file without reading it. */
 export interface FileFacts {
@@ -45,8 +47,13 @@ export interface Disk {
   names(folder: string): { name: string; kind: Entry['kind'] }[];
   ignoresCase(folder: string): boolean;
   sha256(path: string): Promise<string>;
+  /** Of a small file, which takes less time than to wait for it. Nothing for another one, or when it cannot be read. */
+  sha256Now(path: string, size: number): string | undefined;
   rename(from: string, to: string): void;
-  /** Puts a file that has come in whole under its name, over what stands there. Nothing when somebody wrote into it since. */
+  /**
+   * Puts a file that has come in whole under its name, over what stands there, and leaves no part. Nothing when somebody
+   * wrote into it since.
+   */
   place(part: string, path: string, as: { mtime: number; mode: number }): FileFacts | undefined;
   setMode(path: string, mode: number): void;
   removeFile(path: string): void;
@@ -81,14 +88,15 @@ export const realDisk: Disk = {
     return ino !== undefined && statusOf(join(dirname(folder), other))?.ino === ino;
   },
   sha256: sha256OfFile,
+  sha256Now: (path, size) => (size > smallBytes ? undefined : attempt(() => sha256Hex(readFileSync(path)))),
   rename: renameSync,
   place(part, path, { mtime, mode }) {
-    mkdirSync(dirname(path), { recursive: true, mode: mode & 0o077 ? 0o777 : 0o700 });
-    if (hasModes) chmodSync(part, mode);
     // Before the move: whatever changes it afterwards is somebody's edit.
     attempt(() => utimesSync(part, Date.now() / 1000, mtime / 1000));
     const whole = factsOf(lstatSync(part));
-    moveOver(part, path, whole.size);
+    if (hasModes && whole.mode !== mode) chmodSync(part, mode);
+    const folder = { path: dirname(path), mode: mode & 0o077 ? 0o777 : 0o700 };
+    inFolder(folder, () => moveOver(part, path, whole.size));
     const now = factsOf(lstatSync(path));
     return now.size === whole.size && now.mtime === whole.mtime ? now : undefined;
   },
@@ -108,15 +116,15 @@ export const realDisk: Disk = {
 function moveOver(part: string, path: string, size: number): void {
   try {
     if (size > maxWrittenInto) renameSync(part, path);
-    else moveIntoPlace(part, path);
+    else if (!moveIntoPlace(part, path)) rmSync(part, { force: true });
   } catch (error) {
     if (systemErrorCode(error) !== 'EXDEV') throw error;
     // The folder lies on another disk than the parts.
     const near = `${path}.${process.pid}.tmp`;
     cpSync(part, near, { preserveTimestamps: true });
     renameSync(near, path);
+    rmSync(part, { force: true });
   }
-  rmSync(part, { force: true });
 }
 
 function statusOf(path: string): Stats | undefined {

@@ -1,5 +1,6 @@
 import type { FileFacts } from './disk.ts';
 import type { FileVersion } from './file-version.ts';
+import type { MirrorEntry } from './mirror-entries.ts';
 import type { MirroredTree, MirrorHost } from './mirrored-tree.ts';
 import type { StandingFiles } from './standing-files.ts';
 
@@ -60,18 +61,23 @@ export class FilePlaces {
   }
 
   put(path: string, given: FileVersion, part: string | undefined, replaced?: FileFacts): void {
-    const full = this.files.full(path);
-    this.host.arrives?.(path, part);
-    if (part) {
-      const mode = modeFor(replaced?.mode ?? this.tree.mode, given.run);
-      const facts = this.tree.disk.place(part, full, { mtime: given.mtime || this.host.now(), mode });
-      this.tree.entries.put(path, { here: given, ...(facts && { facts }) });
-    } else {
-      if (replaced) this.tree.disk.removeFile(full);
+    if (part) this.tree.entries.put(path, this.place(path, given, part, replaced));
+    else {
+      this.host.arrives?.(path, undefined);
+      if (replaced) this.tree.disk.removeFile(this.files.full(path));
       this.#removeEmptied(path);
       this.tree.entries.put(path, { here: given });
     }
     this.host.arrived?.(path);
+  }
+
+  /** Gives what is to be known of the file from now on. */
+  place(path: string, given: FileVersion, part: string, replaced?: FileFacts): MirrorEntry {
+    this.host.arrives?.(path, part);
+    const mode = modeFor(replaced?.mode ?? this.tree.mode, given.run);
+    const as = { mtime: given.mtime || this.host.now(), mode };
+    const facts = this.tree.disk.place(part, this.files.full(path), as);
+    return { here: given, ...(facts && { facts }) };
   }
 
   /** Or a file could never take the place of a folder. */

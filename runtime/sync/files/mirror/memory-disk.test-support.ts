@@ -1,4 +1,4 @@
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { Disk, Entry, FileFacts } from './disk.ts';
 
 interface Node {
@@ -39,6 +39,12 @@ export class MemoryDisk implements Disk {
     const text = this.read(path);
     if (text === undefined) throw Object.assign(new Error('ENOENT'), { code: 'ENOENT' });
     return sha256Hex(text);
+  }
+
+  sha256Now(path: string, size: number): string | undefined {
+    const text = this.read(path);
+    // Of some it has to be waited for.
+    return size % 2 === 0 || text === undefined ? undefined : sha256Hex(text);
   }
 
   rename(from: string, to: string): void {

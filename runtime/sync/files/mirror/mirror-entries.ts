@@ -42,8 +42,21 @@ export class MirrorEntries {
     this.kv.set(this.namespace, this.prefix + path, entry, 0);
   }
 
+  /** What `work` puts and deletes, in one transaction. */
+  together<Result>(work: () => Result): Result {
+    return this.kv.together(work);
+  }
+
   delete(path: string): void {
     this.kv.delete(this.namespace, this.prefix + path);
+  }
+
+  /** Those of which the other PCs are told that they stand. */
+  standing(): string[] {
+    const entries = this.kv.list<MirrorEntry>(this.namespace, this.prefix);
+    return entries.flatMap(({ key, value }) =>
+      (value?.waits ?? value?.here)?.sha ? [key.slice(this.prefix.length)] : [],
+    );
   }
 
   /** Of the path and all below it; of everything without one. */

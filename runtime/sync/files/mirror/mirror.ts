@@ -1,3 +1,6 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { batchesOf } from '../../../../common/batches.ts';
+import { mostThreads } from '../../../../machine/files/hash-threads.ts';
 import type { FileFacts } from './disk.ts';
 import { FilePlaces, mayRun, modeFor } from './file-places.ts';
 import { addEdit, chooseVersion, editsBefore, type FileVersion, hasAllOf, mergeEdits } from './file-version.ts';
@@ -9,6 +12,8 @@ import { type Found, StandingFiles } from './standing-files.ts';
 type Taken = 'kept' | undefined;
 
 const maxTries = 8;
+/** So many are looked at in one transaction. */
+const atOnce = 32;
 
 /**
  * Keeps files alike on several PCs. Each version says which edits it has seen, so that only what was seen is ever replaced:
@@ -17,14 +22,14 @@ const maxTries = 8;
  */
 export class Mirror {
   readonly files: StandingFiles;
-  readonly #places: FilePlaces;
+  readonly places: FilePlaces;
 
   constructor(
     readonly tree: MirroredTree,
     readonly host: MirrorHost,
   ) {
     this.files = new StandingFiles(tree);
-    this.#places = new FilePlaces(tree, host, this.files);
+    this.places = new FilePlaces(tree, host, this.files);
   }
 
   /** Looks for what has changed at these paths and below them, or everywhere. */
@@ -38,14 +43,35 @@ export class Mirror {
     }
     // What has gone is told first: a folder may stand where a file was.
     const gone = [...known].filter((path) => !there.has(path));
-    for (const path of [...gone, ...there]) {
-      try {
-        await this.#lookAt(path);
-      } catch (error) {
-        this.host.failed(path, error);
+    await this.#lookAtAll(gone);
+    await this.#lookAtAll([...there]);
+  }
+
+  async #lookAtAll(paths: readonly string[]): Promise<void> {
+    const { entries } = this.tree;
+    const pause = pauses();
+    const looks = new Set<Promise<unknown>>();
+    for (const some of batchesOf(paths, atOnce)) {
+      const look = () => some.filter((path) => !this.#lookAtNow(path));
+      const later = attempt(() => entries.together(() => this.files.inOneStep(look))) ?? some;
+      for (const path of later) {
+        const look: Promise<unknown> = this.#tryLookAt(path).then(() => looks.delete(look));
+        looks.add(look);
+        // To read a large file takes long.
+        if (looks.size >= mostThreads) await Promise.race(looks);
+        await pause();
       }
       await pause();
     }
+    await Promise.all(looks);
+  }
+
+  /** Says whether it could be done in one step. */
+  #lookAtNow(path: string): boolean {
+    const entry = this.tree.entries.get(path);
+    const found = entry?.waits && !entry.isRefused ? undefined : attempt(() => this.files.findNow(path, entry));
+    if (found) this.#follow(path, found, entry);
+    return found !== undefined;
   }
 
   /** Takes in a version of another PC. "kept": the one here stands, and is news to the others. */
@@ -71,10 +97,11 @@ export class Mirror {
           continue;
         }
         if (!this.files.isStill(path, found)) continue;
-        if (given.sha && !this.#places.makeRoom(path)) return this.letWait(path, given);
-        if (choice === 'aside') this.#places.moveAside(path, here.by);
+        if (given.sha && !this.places.makeRoom(path)) return this.letWait(path, given);
+        if (choice === 'aside') this.places.moveAside(path, here.by);
         const seenHere = !hasAllOf(given.vv, here.vv) && { seenHere: editsBefore(here) };
-        this.#places.put(path, { ...given, ...seenHere }, part, found.facts);
+        this.places.put(path, { ...given, ...seenHere }, part, found.facts);
+        part = undefined;
         return undefined;
       }
       throw new Error('it changed here meanwhile');
@@ -95,23 +122,39 @@ export class Mirror {
     this.tree.entries.put(path, { ...entry, waits, isRefused: isKnown || undefined });
   }
 
+  async #tryLookAt(path: string): Promise<void> {
+    try {
+      await this.#lookAt(path);
+    } catch (error) {
+      this.host.failed(path, error);
+    }
+  }
+
   async #lookAt(path: string): Promise<void> {
     const { entries } = this.tree;
     const entry = entries.get(path);
-    if (entry?.waits && !entry.isRefused) await this.#takeWaiting(path, entry.waits);
-    else {
+    if (entry?.waits && !entry.isRefused) {
+      await this.#takeWaiting(path, entry.waits);
+      this.host.report(path);
+    } else {
       const found = await this.files.find(path, entry);
       if (!found) return;
-      if (!entries.isStill(path, entry)) return this.host.later([path]);
-      if (found.isCutOff && entry?.here) {
-        entries.put(path, { waits: entry.here, facts: entry.facts });
-        return this.host.later([path]);
-      }
-      const version = this.#versionHere(path, found, entry?.here);
-      // Nothing has happened to a file that the person keeps as it is.
-      if (entry?.isRefused && version === entry.here) return;
-      if (version.sha || entry) this.#settle(path, version, found.facts, entry);
+      if (entries.isStill(path, entry)) this.#follow(path, found, entry);
+      else this.host.later([path]);
     }
+  }
+
+  /** Writes down what was found, and tells the other PCs of it. */
+  #follow(path: string, found: Found, entry?: MirrorEntry): void {
+    if (found.isCutOff && entry?.here) {
+      this.tree.entries.put(path, { waits: entry.here, facts: entry.facts });
+      this.host.later([path]);
+      return;
+    }
+    const version = this.#versionHere(path, found, entry?.here);
+    // Nothing has happened to a file that the person keeps as it is.
+    if (entry?.isRefused && version === entry.here) return;
+    if (version.sha || entry) this.#settle(path, version, found.facts, entry);
     this.host.report(path);
   }
 

@@ -20,7 +20,19 @@ const maxReads = 3;
 export class StandingFiles {
   #isCaseless?: boolean;
 
+  #folders?: Map<string, ReturnType<StandingFiles['inTheWay']>>;
+
   constructor(private readonly tree: MirroredTree) {}
+
+  /** Looks at each folder once during `work`, which moves and removes none. */
+  inOneStep<Result>(work: () => Result): Result {
+    this.#folders = new Map();
+    try {
+      return work();
+    } finally {
+      this.#folders = undefined;
+    }
+  }
 
   full(path: string): string {
     return join(this.tree.root(path), path);
@@ -40,6 +52,14 @@ export class StandingFiles {
 
   /** The first on the way to the path that is no folder. */
   inTheWay(path: string): (Pick<Entry, 'kind'> & { path: string }) | undefined {
+    const folder = path.slice(0, path.lastIndexOf('/') + 1);
+    if (this.#folders?.has(folder)) return this.#folders.get(folder);
+    const found = this.#firstInTheWay(path);
+    this.#folders?.set(folder, found);
+    return found;
+  }
+
+  #firstInTheWay(path: string): (Pick<Entry, 'kind'> & { path: string }) | undefined {
     for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
       const folder = path.slice(0, end);
       const entry = this.tree.disk.at(this.full(folder));
@@ -54,9 +74,8 @@ export class StandingFiles {
     for (let read = 0; read < maxReads; read++) {
       const facts = this.at(path);
       if (facts === 'unclear') return undefined;
-      if (facts === 'gone') return { sha: '' };
-      if (known?.here?.sha && isSame(facts, known.facts)) return { sha: known.here.sha, facts };
-      if (known?.facts && isCutOff(facts, known.facts)) return { sha: '', facts, isCutOff: true };
+      const found = foundUnread(facts, known);
+      if (found || facts === 'gone') return found;
       const sha = await this.tree.disk.sha256(this.full(path)).catch((error) => {
         if (isMissingFile(error)) return undefined;
         throw error;
@@ -64,6 +83,16 @@ export class StandingFiles {
       if (sha && this.isStill(path, { sha, facts })) return { sha, facts };
     }
     throw new Error('it is being written');
+  }
+
+  /** What can be found in this very step. Nothing when `find` has to say more. */
+  findNow(path: string, known?: MirrorEntry): Found | undefined {
+    const facts = this.at(path);
+    if (facts === 'unclear') return undefined;
+    const found = foundUnread(facts, known);
+    if (found || facts === 'gone') return found;
+    const sha = this.tree.disk.sha256Now(this.full(path), facts.size);
+    return sha && this.isStill(path, { sha, facts }) ? { sha, facts } : undefined;
   }
 
   isStill(path: string, { facts }: Found): boolean {
@@ -99,6 +128,13 @@ export class StandingFiles {
     const known = new Map(entries.paths().map((path) => [folded(path), path]));
     return found.map((path) => known.get(folded(path)) ?? path);
   }
+}
+
+/** Nothing when the file has to be read. */
+function foundUnread(facts: FileFacts | 'gone', known?: MirrorEntry): Found | undefined {
+  if (facts === 'gone') return { sha: '' };
+  if (known?.here?.sha && isSame(facts, known.facts)) return { sha: known.here.sha, facts };
+  return known?.facts && isCutOff(facts, known.facts) ? { sha: '', facts, isCutOff: true } : undefined;
 }
 
 export function isSame(a: FileFacts, b: FileFacts | undefined): boolean {

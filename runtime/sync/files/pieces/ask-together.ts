@@ -1,5 +1,6 @@
-import { asObject, isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import type { FileBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
 
 /** A small file that is wanted, and the one who waits for it. */
@@ -10,6 +11,8 @@ interface Asked {
 
 type Devices = Pick<Services['devices'], 'call'>;
 
+/** So many come in one answer that it stays short. */
+export const smallFileBytes = 16 * 1024;
 export const togetherOp = 'many';
 export const mostTogether = 64;
 const pieceMs = minuteMs;
@@ -37,13 +40,33 @@ export function askTogether(devices: Devices, pcId: string, request: JsonObject)
 }
 
 async function ask(devices: Devices, pcId: string, asked: readonly Asked[]): Promise<void> {
-  const call =
-    asked.length > 1 && askForPiece(devices, pcId, { op: togetherOp, of: asked.map(({ request }) => request) });
+  const all = { op: togetherOp, of: asked.map(({ request }) => request), joined: true };
+  const call = asked.length > 1 && askForPiece(devices, pcId, all);
   // An older version of the app gives one at a time.
   const answer = await Promise.resolve(call).catch(() => undefined);
-  const { pieces } = asObject(answer);
-  for (const [at, { request, settle }] of asked.entries()) {
-    const piece = Array.isArray(pieces) ? pieces[at] : undefined;
-    settle(isPlainObject(piece) ? piece : askForPiece(devices, pcId, request));
-  }
+  const pieces = separate(asObject(answer));
+  for (const [at, { request, settle }] of asked.entries()) settle(pieces[at] ?? askForPiece(devices, pcId, request));
+}
+
+/** For who has asked for it: the bytes of all pieces one after the other, as they are. */
+export function join(pieces: readonly (FileBytes | null)[]): {
+  data: Buffer;
+  pieces: ({ size: number; length: number } | null)[];
+} {
+  return {
+    data: Buffer.concat(pieces.flatMap((piece) => piece?.data ?? [])),
+    pieces: pieces.map((piece) => piece && { size: piece.size, length: piece.data.length }),
+  };
+}
+
+function separate({ data, pieces }: JsonObject): unknown[] {
+  const all: unknown[] = Array.isArray(pieces) ? pieces : [];
+  if (!Buffer.isBuffer(data)) return all.map((piece) => (isPlainObject(piece) ? piece : undefined));
+  let end = 0;
+  return all.map((piece) => {
+    const { size, length } = asObject(piece);
+    const start = end;
+    end += asNumber(length) ?? 0;
+    return piece === null ? undefined : { size, data: data.subarray(start, end) };
+  });
 }

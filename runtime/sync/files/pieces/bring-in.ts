@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { errorText, OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { NoWay } from '../../../../common/try-ways.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { Services } from '../../../services.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
 import { NobodyHasIt } from '../mirror/mirrored-tree.ts';
@@ -24,9 +24,7 @@ export async function bringIn(
   { sha, size }: Pick<FileVersion, 'sha' | 'size'>,
   { request, from, folder, ending }: Source,
 ): Promise<string> {
-  const name = createHash('sha256')
-    .update(JSON.stringify([sha, request]))
-    .digest('hex');
+  const name = sha256Hex(JSON.stringify([sha, request]));
   const part = join(folder, `${name.slice(0, 32)}${ending}`);
   const holders = holdersOf(services, request, { first: from, size });
   try {

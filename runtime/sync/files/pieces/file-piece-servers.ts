@@ -4,7 +4,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { nextRound } from '../../../../machine/next-round.ts';
 import { type FileBytes, type FilePiece, inText, readBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
-import { mostTogether, togetherOp } from './ask-together.ts';
+import { join, mostTogether, togetherOp } from './ask-together.ts';
 
 /** Gives other PCs the files of one kind. */
 export interface PieceServer {
@@ -27,21 +27,24 @@ export async function serveFilePiece(
   services: Pick<Services, 'sync' | 'pcs' | 'files'>,
   request: JsonObject,
   caller: string,
-): Promise<FileBytes | FilePiece | { pieces: (FilePiece | null)[] }> {
+): Promise<FileBytes | FilePiece | { pieces: unknown[] }> {
   if (!services.pcs.isOwn(caller)) throw new OstrelError('forbidden', "Files come only from the CEO's own PCs.");
-  if (request.op === togetherOp) return { pieces: await piecesOf(services, asObjects(request.of), caller) };
+  if (request.op === togetherOp) {
+    const pieces = await piecesOf(services, asObjects(request.of), caller);
+    return request.joined === true ? join(pieces) : { pieces: pieces.map((piece) => piece && inText(piece)) };
+  }
   const piece = await pieceOf(services, request, caller);
   return request.raw === true ? piece : inText(piece);
 }
 
 /** Who gets nothing for one of them asks for it by itself, and hears why. */
 async function piecesOf(services: Pick<Services, 'sync'>, requests: readonly JsonObject[], caller: string) {
-  const pieces: (FilePiece | null)[] = [];
+  const pieces: (FileBytes | null)[] = [];
   let length = 0;
   for (const request of requests.slice(0, mostTogether)) {
     const piece = length < mostInAnswer ? await pieceOf(services, request, caller).catch(() => null) : null;
     length += piece?.data.length ?? 0;
-    pieces.push(piece && inText(piece));
+    pieces.push(piece);
   }
   return pieces;
 }

@@ -1,10 +1,8 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Services } from '../../../services.ts';
-import { askForPiece, askTogether } from './ask-together.ts';
+import { askForPiece, askTogether, smallFileBytes } from './ask-together.ts';
 import type { Holder } from './read-pieces.ts';
 
-/** So many come in one answer that it stays short. */
-const smallBytes = 16 * 1024;
 const knownMs = 20;
 
 let known: { pcs: object; ids: string[]; until: number } | undefined;
@@ -23,7 +21,7 @@ export function holdersOf(
   request: JsonObject,
   { first, size = Number.POSITIVE_INFINITY }: { first?: string; size?: number } = {},
 ): Holder[] {
-  const ask = size > smallBytes ? askForPiece : askTogether;
+  const ask = size > smallFileBytes ? askForPiece : askTogether;
   const reachable = ownIds(pcs).filter((id) => id !== first && devices.isOnline(id));
   return [...(first ? [first] : []), ...reachable].map((id) => ({
     name: id,

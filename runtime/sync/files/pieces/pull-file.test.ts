@@ -2,9 +2,9 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { bytesFrom } from '../../../media/store/file-pieces.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { pullFile } from './pull-file.ts';
 import type { Holder } from './read-pieces.ts';
 

@@ -1,14 +1,15 @@
-import { createHash, type Hash } from 'node:crypto';
-import { createReadStream, mkdirSync, writeFileSync } from 'node:fs';
-import { open, rm, stat } from 'node:fs/promises';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { type FileHandle, open, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { tryWays } from '../../../../common/try-ways.ts';
-import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { sha256Hex } from '../../../../machine/encodings.ts';
+import { inFolder } from '../../../../machine/files/in-folder.ts';
+import { sha256OfFile } from '../../../media/store/file-pieces.ts';
 import { type Holder, readPieces } from './read-pieces.ts';
 
 /** Comes in one piece, and is on the disk sooner than another step could begin. */
-const smallBytes = 64 * 1024;
+const smallBytes = mebibyte;
 
 interface Wanted {
   sha: string;
@@ -21,12 +22,14 @@ interface Wanted {
  * to this content alone.
  */
 export async function pullFile(part: string, wanted: Wanted, holders: readonly Holder[]): Promise<void> {
-  mkdirSync(dirname(part), { recursive: true, mode: 0o700 });
+  const folder = { path: dirname(part), mode: 0o700 };
   const pull = async (holder: Holder) => {
     if (wanted.size !== undefined && wanted.size <= smallBytes) {
-      writeFileSync(part, await bytesFrom(holder, wanted), { mode: 0o600 });
+      const bytes = await bytesFrom(holder, wanted);
+      inFolder(folder, () => writeFileSync(part, bytes, { mode: 0o600 }));
       return;
     }
+    mkdirSync(folder.path, { recursive: true, mode: folder.mode });
     let begun = await sizeOf(part);
     if (wanted.size !== undefined && begun > wanted.size) {
       await rm(part);
@@ -44,20 +47,18 @@ export async function pullFile(part: string, wanted: Wanted, holders: readonly H
 
 /** Says whether the whole is what was wanted. */
 async function takePieces(part: string, begun: number, { sha, ...expected }: Wanted, holder: Holder): Promise<boolean> {
-  const hash = begun > 0 ? await hashOf(part) : createHash('sha256');
   const pieces = readPieces(holder, { ...expected, from: begun });
   // Before the file is made: a PC that doesn't have it leaves nothing behind.
   let piece = await pieces.next();
   const file = await open(part, 'a', 0o600);
   try {
     for (; !piece.done; piece = await pieces.next()) {
-      hash.update(piece.value);
-      await file.writeFile(piece.value);
+      await append(file, piece.value);
     }
   } finally {
     await file.close();
   }
-  return hash.digest('hex') === sha;
+  return (await sha256OfFile(part)) === sha;
 }
 
 /** The same into memory, for what is small. */
@@ -74,10 +75,9 @@ async function bytesFrom(holder: Holder, { sha, ...expected }: Wanted): Promise<
   return whole;
 }
 
-async function hashOf(path: string): Promise<Hash> {
-  const hash = createHash('sha256');
-  for await (const piece of createReadStream(path, { highWaterMark: mebibyte })) hash.update(piece);
-  return hash;
+/** `writeFile` would cut it up, and wait for each part. */
+async function append(file: FileHandle, bytes: Buffer): Promise<void> {
+  for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at)).bytesWritten;
 }
 
 async function sizeOf(path: string): Promise<number> {

@@ -1,9 +1,9 @@
 import { createECDH } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { toBase64Url } from '../../../../machine/encodings.ts';
 import { type SitePage, standInSite } from '../../../../tests/support/stand-in-site.ts';
 import { pairPhone } from '../../../../tests/support/test-server.ts';
 import { DeviceTokens } from '../../../storage/devices/device-tokens.ts';
-import { toBase64Url } from '../../../storage/devices/encodings.ts';
 import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
 
 const subscription = (endpoint: string) => {

@@ -14,7 +14,7 @@ import { closeQuestTodos, openTodosOf } from '../structure/quest-todos.ts';
 import { releaseDependents } from '../structure/release-dependents.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { questClosedPrefix, quotedTitle } from '../texts.ts';
-import { wakeOrNotify } from '../wake-or-notify.ts';
+import { wakeOrNotify, workNewsKey } from '../wake-or-notify.ts';
 import { tellGiver } from './tell-giver.ts';
 import { reopenWaitingQuest, tellQuestOwner } from './tell-quest-owner.ts';
 
@@ -32,6 +32,8 @@ export function tellFinished(services: Services, task: Task, by: string): void {
     task,
     () => !answered && !withdrawn && !task.result?.quiet && postFinishLine(services, task, by),
     () => services.wakes.cancelTask(task.id, workReasons),
+    // The owner has finished without that news, and would have a turn with nothing to do.
+    () => by === agentOwnerOf(task) && services.wakes.cancelKey(by, workNewsKey(task.id)),
     () => stopTaskTurns(services, task, by),
     () => droppedTodo && releaseBlockFiles(services, task.widget),
     () => closeQuestTodos(services, task),

@@ -2,6 +2,7 @@ import { isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { questOwnedBy } from '../structure/quest-rules.ts';
@@ -26,7 +27,7 @@ function notifyGiver(services: Services, task: Task, giver: string): void {
   wakeOrNotify(services, giver, {
     kind: 'done',
     title,
-    body: cutText(task.result?.summary ?? '', 160),
+    body: plainSnippet(task.result?.summary, 160),
     taskId: task.id,
   });
 }

@@ -95,7 +95,7 @@ test.each(['in its own turn', 'in a part', 'woken by a line'])(
 
 test('a task changes its shape between agent and person, and a timer stays with the person', async () => {
   const { tasks, add, lines, takeNotices, ben } = await testWork();
-  const id = add('Sign', ben, { notes: 'See [the draft](a.pdf)' });
+  const id = add('Sign', ben, { notes: 'See **[the draft](a.pdf)**' });
   await tasks.give(id, 'Myself', ben);
   tasks.pause(id, humanId);
   expect(await tasks.give(id, 'human', ben)).toMatchObject({

@@ -2,7 +2,7 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { flattenMarkdownLinks } from '../../../../common/text/markdown-links.ts';
+import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
@@ -28,13 +28,8 @@ export function tellNewOwner(services: Services, task: Task, by: string): void {
     const note = owner === by ? undefined : `${giver} gave me ${quotedTitle(task, 120)}.`;
     wakeOrNotify(services, owner, { reason: 'task', taskId: task.id, note });
   } else if (owner !== by) {
-    const body = cutText(flattenMarkdownLinks(task.notes), 160);
-    wakeOrNotify(services, owner, {
-      kind: 'todo',
-      title: `${giver}: ${cutText(task.title, 80)}`,
-      body,
-      taskId: task.id,
-    });
+    const title = `${giver}: ${cutText(task.title, 80)}`;
+    wakeOrNotify(services, owner, { kind: 'todo', title, body: plainSnippet(task.notes, 160), taskId: task.id });
   }
 }
 

@@ -3,6 +3,7 @@ import { isPersonId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isPrivateWork } from '../../../calendar/who/private-work.ts';
 import type { Services } from '../../../services.ts';
@@ -65,12 +66,13 @@ function releaseWhenFree(services: Services, taskId: string): Task | undefined {
 function noticeBody(ended: Task, how: Ending): string {
   const title = quotedTitle(ended, 60);
   if (how !== 'done') return `${title} was ${how}.`;
-  return ended.result?.summary ? `${title}: ${cutText(ended.result.summary, 200)}` : `${title} is done.`;
+  return ended.result?.summary ? `${title}: ${plainSnippet(ended.result.summary, 200)}` : `${title} is done.`;
 }
 
 function releaseWake(ended: Task, how: Ending, released: Task[]): WorkWake {
   const summary = how === 'done' && ended.result?.summary ? `: ${cutText(ended.result.summary, 400)}` : '';
-  const news = (which: string) => `${quotedTitle(ended, 80)}, which ${which} waited on, is ${how}${summary}.`;
+  const news = (which: string) =>
+    `${quotedTitle(ended, 80)}, which ${which} waited on, is ${how}${summary}`.replace(/[.…]?$/, '.');
   const [first] = released;
   if (first && released.length === 1) {
     const note = `${news(`my task ${quotedTitle(first, 80)}`)} Nothing else is ahead of it.`;

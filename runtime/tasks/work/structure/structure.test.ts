@@ -32,6 +32,16 @@ test('work waits until all before it has ended; then an agent gets one wake and 
   expect(services.log.problems()).toEqual([]);
 });
 
+test('news of what a task waited on is gone once its owner has finished the task', async () => {
+  const { add, done, takeWakes, ben, ida } = await testWork();
+  const photo = add('Photo', ida);
+  const layout = add('Layout', ben, { dependsOn: [photo] });
+  takeWakes(ben);
+  done(photo, ida);
+  done(layout, ben);
+  expect(takeWakes(ben)).toEqual([]);
+});
+
 test('a colleague whose work waits on "Only me" work learns neither its title nor its result', async () => {
   const { services, tasks, add, done, heard, ann } = await testWork();
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });

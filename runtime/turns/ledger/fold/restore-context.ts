@@ -1,5 +1,4 @@
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { type ContextItem, forGood, isLive, normalizeItemRef } from '../context-item.ts';
@@ -76,7 +75,7 @@ function missingBlock(
   original: Original | undefined,
 ): string {
   if (original?.withheld) return `[${itemId}] ${original.withheld}`;
-  const elsewhere = ifBuilt(sync.ledger)?.whereabouts(agentId, thread, itemId);
+  const elsewhere = sync.ledger.whereabouts(agentId, thread, itemId);
   if (elsewhere) return `[${itemId}] ${title}\n${elsewhere}`;
   return `[${itemId}] ${title}\n${goneText} What is left: ${condensed || title}`;
 }

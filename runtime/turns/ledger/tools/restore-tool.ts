@@ -1,5 +1,4 @@
 import { is } from '../../../../common/fields/is.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
@@ -24,7 +23,7 @@ export const restoreTool = defineTool({
     const { services, agent } = context;
     const store = services.ledger.store(agent.id, threadOfTurn(services, context));
     const itemIds = request.ids.flatMap((id) => normalizeItemRef(id) ?? []);
-    await ifBuilt(services.sync.ledger)?.restore(agent.id, { thread: store.thread, itemIds });
+    await services.sync.ledger.restore(agent.id, { thread: store.thread, itemIds });
     return restoreContext(services, store, request);
   },
 });

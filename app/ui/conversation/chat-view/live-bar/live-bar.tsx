@@ -67,7 +67,7 @@ function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
           </span>
           <Elapsed since={run.startedAt} />
         </button>
-        {canCall('runs.cancel') && <StopRunButton runId={runId} agentId={agentId} chatId={chatId} />}
+        {canCall('messages.stop') && <StopRunButton runId={runId} agentId={agentId} chatId={chatId} />}
       </div>
       <div id={moreId} aria-live="off">
         {open && <LazyRunMore run={run} />}

@@ -2,6 +2,7 @@ import { asObject, asText, isPlainObject, type JsonObject, tryParseJson } from '
 import type { ConnectedApp } from '../../../../../common/records/connected-app.ts';
 import { secretHandle, secretIdOf } from '../../../../../common/secrets/secret-handles.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
+import { freeName } from '../../../../../common/text/free-name.ts';
 import { joinPcPath } from '../../../data/files/join-pc-path.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { showConnected } from './show-connected.ts';
@@ -52,7 +53,10 @@ function mailServer(typedHost: string, typedPort: string, usualPort: number): Ma
 export async function addMailbox(mailbox: MailboxEntry, password: string): Promise<void> {
   const { address } = mailbox;
   const { mailboxes, put } = await openMailFile();
-  await put(freeName(address, mailboxes), { ...mailbox, password: await savePassword(address, password) });
+  await put(
+    freeName(address, (name) => Object.hasOwn(mailboxes, name), { mark: ' ' }),
+    { ...mailbox, password: await savePassword(address, password) },
+  );
   showConnected();
 }
 
@@ -95,10 +99,4 @@ export function readMailFile(text: string): { file: JsonObject; mailboxes: JsonO
   const { mailboxes = {} } = file;
   if (!isPlainObject(mailboxes)) throw broken('"mailboxes" in mail.json must be an object');
   return { file, mailboxes };
-}
-
-function freeName(name: string, taken: JsonObject): string {
-  let free = name;
-  for (let count = 2; Object.hasOwn(taken, free); count++) free = `${name} ${count}`;
-  return free;
 }

@@ -61,7 +61,7 @@ export function ConnectionSection() {
       {relay?.phones?.map((phone) => (
         <SettingsRow key={phone.deviceId} label={phone.name} hint={phoneHint(phone, now)} />
       ))}
-      <OwnServerDialog open={isExplaining} onClose={() => setExplaining(false)} />
+      <OwnServerDialog open={isExplaining} meet={relay?.meet} onClose={() => setExplaining(false)} />
     </SettingsGroup>
   );
 }

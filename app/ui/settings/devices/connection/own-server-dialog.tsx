@@ -1,9 +1,18 @@
+import type { RelayState } from '../../../../../common/devices/relay-state.ts';
 import { Button } from '../../../controls/button.tsx';
+import { CopyBox } from '../../../controls/copy-box.tsx';
 import { Dialog } from '../../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
+import { meetCommand } from './meet-command.ts';
 
-/** The meeting server is a program of its own, which this build does not bring. */
-export function OwnServerDialog({ open, onClose }: { open: boolean; onClose(): void }) {
+interface DialogProps {
+  open: boolean;
+  /** The meeting server that lies beside the PC's app. */
+  meet: RelayState['meet'];
+  onClose(): void;
+}
+
+export function OwnServerDialog({ open, meet, onClose }: DialogProps) {
   return (
     <Dialog open={open} title="Your own meeting server" width={520} onClose={onClose}>
       <div class="stack">
@@ -12,9 +21,16 @@ export function OwnServerDialog({ open, onClose }: { open: boolean; onClose(): v
           works. Run it yourself and nothing of it goes through ours.
         </p>
         <h3>On a PC or server you run</h3>
-        <p>
-          Install Tamsel on that machine; the server ships with it as <code>meet</code>.
-        </p>
+        {meet ? (
+          <>
+            <p>The server ships with Tamsel. This line starts it on this PC, on port 8787:</p>
+            <CopyBox text={meetCommand(meet)} />
+          </>
+        ) : (
+          <p>
+            Install Tamsel on that machine; the server ships with it as <code>meet</code>.
+          </p>
+        )}
         <h3>Then</h3>
         <p>
           On your own network, enter <code>ws://</code> and the PC’s address with port 8787 as the meeting server on

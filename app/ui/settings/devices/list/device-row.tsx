@@ -44,7 +44,8 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
   }
 
   async function remove(): Promise<void> {
-    const body = 'It leaves the company on every device at once; joining again needs a code and Accept.';
+    const leaves = device.asks ? 'You use it right now: it is signed out' : 'It leaves the company on every device';
+    const body = `${leaves} at once; joining again needs a code and Accept.`;
     const removal = { title: `Remove ${name}?`, body, confirmLabel: 'Remove', through: name };
     const also = await askRemoval(removal, [device], devices);
     if (also) await change(() => rpc.call('devices.revoke', { id, also }), 'Could not remove');

@@ -19,7 +19,7 @@ export const loopKnowledgeFind: CompanionTool = {
     const [query, places] = [trimmed(args.query), textsOf(args.in)];
     if (!query) return 'knowledge.find needs a query.';
     const folders = places.length > 0 ? places : [''];
-    const accepts = noteReader(services, agent.id);
+    const accepts = noteReader(services, { agentId: agent.id });
     const [notes, entries] = await Promise.all([
       services.knowledge.search({ text: query, folders, conversationId, limit: maxHits, accepts }),
       searchCatalog(services, agent, query, maxHits),

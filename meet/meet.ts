@@ -1,0 +1,19 @@
+// The meeting server, a program of its own: RELAY_PORT=8787 node meet.js
+import { networkInterfaces } from 'node:os';
+import { errorText } from '../common/errors.ts';
+import { MeetingServer } from './meeting-server.ts';
+
+const server = new MeetingServer();
+try {
+  await server.listen(Number(process.env.RELAY_PORT || 8787), '0.0.0.0');
+} catch (error) {
+  console.error(`The meeting server did not start: ${errorText(error)}`);
+  process.exit(1);
+}
+const addresses = Object.values(networkInterfaces())
+  .flatMap((entries) => entries ?? [])
+  .filter(({ family, internal }) => family === 'IPv4' && !internal)
+  .map(({ address }) => `  ws://${address}:${server.port}`);
+console.log(
+  [`The meeting server runs on port ${server.port}. For Settings › Devices on each device:`, ...addresses].join('\n'),
+);

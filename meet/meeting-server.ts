@@ -1,0 +1,256 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { sha256Hex } from '../machine/encodings.ts';
+import { AskLimit } from './ask-limit.ts';
+import { Guest, type Said } from './guest.ts';
+import { codeOfKey, codeOfUser, type Fields } from './proofs.ts';
+
+const maxMessageBytes = 70 * 1024;
+const maxConnections = 5000;
+const maxTunnels = 64;
+const beatMs = 20_000;
+const loginMs = 10_000;
+/** After three beats without an answer. */
+const silentMs = 70_000;
+const requestMs = 120_000;
+const refused = 4000;
+const replaced = 4009;
+
+interface Request {
+  from: Guest;
+  to: Guest;
+  ref: unknown;
+  at: number;
+}
+
+/** Where devices meet that cannot reach each other: it shows them to each other and passes on what they seal. */
+export class MeetingServer {
+  port = 0;
+  protected readonly guests = new Map<string, Guest>();
+  readonly #http = createServer((_, response) => response.writeHead(426).end());
+  protected readonly sockets = new WebSocketServer({
+    server: this.#http,
+    maxPayload: maxMessageBytes,
+    perMessageDeflate: false,
+  });
+  readonly #tunnels = new Map<number, [Guest, Guest]>();
+  readonly #requests = new Map<number, Request>();
+  readonly #asks = new AskLimit();
+  readonly #beat = setInterval(() => this.#beatAll(), beatMs).unref();
+  #lastNumber = 0;
+
+  constructor() {
+    this.sockets.on('connection', (socket, request) => {
+      if (this.sockets.clients.size > maxConnections) socket.terminate();
+      else this.#welcome(socket, addressOf(request));
+    });
+  }
+
+  async listen(port: number, host: string): Promise<void> {
+    await once(this.#http.listen(port, host), 'listening');
+    this.port = (this.#http.address() as AddressInfo).port;
+  }
+
+  /** All at once, as when it dies. */
+  async close(): Promise<void> {
+    clearInterval(this.#beat);
+    if (!this.#http.listening) return;
+    for (const socket of this.sockets.clients) socket.terminate();
+    const closed = once(this.#http, 'close');
+    this.#http.close();
+    this.#http.closeAllConnections();
+    await closed;
+  }
+
+  /** The newest version of the protocol that it speaks. */
+  protected get version(): number {
+    return 2;
+  }
+
+  protected say(to: Guest, message: Said, from?: Guest): void {
+    to.send(message, from);
+  }
+
+  protected mayAsk(guest: Guest): boolean {
+    return this.#asks.allows(guest.address);
+  }
+
+  /** Whether tunnels may carry so many bytes more. */
+  protected hasRoomFor(_bytes: number): boolean {
+    return true;
+  }
+
+  protected take(guest: Guest, message: Fields): void {
+    const { t, tid } = message;
+    if (t === 'hello') this.#login(guest, message);
+    else if (!guest.fingerprint) guest.socket.close(refused, 'no hello');
+    else if (t === 'update') {
+      guest.update(message);
+      this.#showAround(guest);
+    } else if (t === 'find') this.#find(guest, message);
+    else if (t === 'open') this.#open(guest, message);
+    else if (t === 'close') this.#end(Number(tid), guest, 'peer');
+    else if (t === 'pair') this.#request(guest, message);
+    else if (t === 'pairReply') this.#reply(guest, message);
+  }
+
+  #welcome(socket: WebSocket, address: string): void {
+    const guest = new Guest(socket, address);
+    socket.on('error', () => {});
+    socket.on('close', () => this.#leave(guest));
+    socket.on('message', (data, isBinary) => {
+      guest.heardAt = Date.now();
+      try {
+        if (isBinary) this.#carry(guest, data as Buffer);
+        else this.take(guest, JSON.parse(String(data)));
+      } catch {
+        socket.close(refused, 'bad message');
+      }
+    });
+    setTimeout(() => !guest.fingerprint && socket.terminate(), loginMs).unref();
+    this.say(guest, { t: 'challenge', n: guest.challenge, max: this.version });
+  }
+
+  #login(guest: Guest, hello: Fields): void {
+    if (guest.fingerprint || !guest.login(hello)) {
+      guest.socket.close(refused, 'not proved');
+      return;
+    }
+    const earlier = this.guests.get(guest.fingerprint);
+    if (earlier) {
+      this.#leave(earlier);
+      earlier.socket.close(replaced, 'replaced');
+    }
+    const seen = [...this.guests.values()].filter((other) => guest.maySee(other));
+    this.guests.set(guest.fingerprint, guest);
+    for (const other of seen) guest.sees.add(other);
+    this.say(guest, { t: 'ready', online: seen.map((other) => other.presence()) });
+    this.#showAround(guest);
+  }
+
+  /** Tells everybody what changed for them since the guest last said whom it knows. */
+  #showAround(guest: Guest): void {
+    for (const other of this.guests.values()) {
+      if (other === guest) continue;
+      const maySee = guest.maySee(other);
+      if (maySee) this.#show(other, guest);
+      else this.#hide(other, guest);
+      if (!maySee) this.#hide(guest, other);
+      else if (!guest.sees.has(other)) this.#show(guest, other);
+    }
+  }
+
+  #show(to: Guest, other: Guest): void {
+    to.sees.add(other);
+    this.say(to, { t: 'presence', online: true, ...other.presence() });
+  }
+
+  #hide(from: Guest, other: Guest): void {
+    if (from.sees.delete(other)) this.say(from, { t: 'presence', fp: other.fingerprint });
+  }
+
+  #leave(guest: Guest): void {
+    if (this.guests.get(guest.fingerprint) !== guest) return;
+    this.guests.delete(guest.fingerprint);
+    for (const [id, ends] of this.#tunnels) if (ends.includes(guest)) this.#end(id, guest, 'gone');
+    for (const other of this.guests.values()) this.#hide(other, guest);
+    for (const [id, { from, to, ref }] of this.#requests) {
+      if (to === guest) this.say(from, { t: 'pairReply', ref, error: 'offline' });
+      if (to === guest || from === guest) this.#requests.delete(id);
+    }
+  }
+
+  #find(guest: Guest, { id, ref }: Fields): void {
+    if (this.mayAsk(guest)) this.say(guest, { t: 'found', ref, entries: this.#foundBy(String(id)) });
+    else this.say(guest, { t: 'error', ref, code: 'busy' });
+  }
+
+  #foundBy(code: string): Fields[] {
+    return [...this.guests.values()]
+      .filter(({ findable }) => findable)
+      .flatMap((guest) => {
+        const company = guest.cert?.company;
+        const as = company && guest.users.find((user) => codeOfUser(company, Number(user)) === code);
+        const isMeant = as || codeOfKey(company ?? guest.pub) === code;
+        return isMeant ? { ...guest.entry(), as } : [];
+      });
+  }
+
+  #open(guest: Guest, { to, e, es, ref }: Fields): void {
+    const other = this.guests.get(String(to));
+    const isFull = guest.tunnels >= maxTunnels || (other && other.tunnels >= maxTunnels);
+    const code = !this.hasRoomFor(0) ? 'quota' : !other?.maySee(guest) ? 'offline' : isFull ? 'busy' : undefined;
+    if (!other || code) {
+      this.say(guest, { t: 'error', ref, code });
+      return;
+    }
+    const tid = ++this.#lastNumber;
+    this.#tunnels.set(tid, [guest, other]);
+    for (const end of [guest, other]) end.tunnels++;
+    this.say(guest, { t: 'opened', ref, tid });
+    this.say(other, { t: 'incoming', tid, from: guest.fingerprint, e, es });
+  }
+
+  #carry(guest: Guest, frame: Buffer): void {
+    const id = frame.readUInt32BE();
+    const other = this.#otherEnd(id, guest);
+    if (!other) return;
+    if (this.hasRoomFor(frame.length)) this.say(other, frame, guest);
+    else this.#end(id, undefined, 'quota');
+  }
+
+  /** Whoever ended it needs no word of it. */
+  #end(id: number, by: Guest | undefined, code: string): void {
+    const ends: Guest[] = this.#tunnels.get(id) ?? [];
+    if (by && !ends.includes(by)) return;
+    this.#tunnels.delete(id);
+    for (const end of ends) {
+      end.tunnels--;
+      if (end !== by) this.say(end, { t: 'closed', tid: id, code });
+    }
+  }
+
+  #otherEnd(id: number, guest: Guest): Guest | undefined {
+    const [opener, owner] = this.#tunnels.get(id) ?? [];
+    return guest === opener ? owner : guest === owner ? opener : undefined;
+  }
+
+  #request(from: Guest, { to, e, c, ref }: Fields): void {
+    const other = this.guests.get(String(to));
+    const error = !(other?.findable || other?.maySee(from)) ? 'offline' : this.mayAsk(from) ? undefined : 'busy';
+    if (!other || error) {
+      this.say(from, { t: 'pairReply', ref, error });
+      return;
+    }
+    const number = ++this.#lastNumber;
+    this.#requests.set(number, { from, to: other, ref, at: Date.now() });
+    const src = sha256Hex(from.address).slice(0, 16);
+    this.say(other, { t: 'pair', ref: number, from: from.fingerprint, e, c, src });
+  }
+
+  #reply(guest: Guest, { ref, c, error }: Fields): void {
+    const request = this.#requests.get(Number(ref));
+    if (request?.to !== guest) return;
+    this.#requests.delete(Number(ref));
+    this.say(request.from, { t: 'pairReply', ref: request.ref, c, error });
+  }
+
+  #beatAll(): void {
+    const now = Date.now();
+    for (const [number, { at }] of this.#requests) if (now - at > requestMs) this.#requests.delete(number);
+    for (const guest of this.guests.values()) {
+      if (now - guest.heardAt > silentMs) guest.socket.terminate();
+      else this.say(guest, { t: 'beat' });
+    }
+  }
+}
+
+/** A TLS proxy on this machine tells whom it speaks for. */
+function addressOf({ socket, headers }: IncomingMessage): string {
+  const address = (socket.remoteAddress ?? '').replace(/^::ffff:/, '');
+  const isLocal = address === '::1' || address.startsWith('127.');
+  const forwarded = isLocal ? [headers['x-forwarded-for']].flat().at(-1)?.split(',').at(-1)?.trim() : undefined;
+  return forwarded || address;
+}

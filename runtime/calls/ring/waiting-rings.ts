@@ -1,0 +1,24 @@
+import type { Services } from '../../services.ts';
+import type { RingWanted } from './ring-request.ts';
+
+const waitingKey = ['calls', 'waitingRings'] as const;
+
+export interface WaitingRing {
+  wanted: RingWanted;
+  since: number;
+}
+
+type Needs = Pick<Services, 'kv' | 'clock'>;
+
+/** The agent was promised a ring once the one of now is over, so a restart must not forget it. */
+export function keepWaiting({ kv, clock }: Needs, wanted: RingWanted): void {
+  const waiting = kv.get<WaitingRing[]>(...waitingKey) ?? [];
+  kv.set(...waitingKey, [...waiting, { wanted, since: clock.now() }], clock.now());
+}
+
+/** All that wait; they wait no longer. */
+export function takeWaiting({ kv }: Needs): WaitingRing[] {
+  const waiting = kv.get<WaitingRing[]>(...waitingKey) ?? [];
+  if (waiting.length > 0) kv.delete(...waitingKey);
+  return waiting;
+}

@@ -1,0 +1,46 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { fileIdOfRef, maxFiles } from '../../media/blocks/agent-attachments.ts';
+import { filesOfTurn } from '../../media/blocks/files-of-turn.ts';
+import type { Services } from '../../services.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { MailFile } from '../mail/mime/file-part.ts';
+
+/** Most mail servers take no more. */
+const maxBytes = 25 * mebibyte;
+
+/** Puts the files themselves into the place of their names. A letter that would lack one is not sent. */
+export async function withMailFiles(args: JsonObject, context: ToolContext): Promise<JsonObject> {
+  const refs = refsIn(args);
+  if (refs.length === 0) return args;
+  const { services, agent, runId } = context;
+  const since = services.clock.now();
+  if (refs.length > maxFiles) throwBadRequest(`Nothing was sent: a mail takes at most ${maxFiles} files.`);
+  const { attachments, errors } = await filesOfTurn(services, { agentId: agent.id, runId }, refs);
+  try {
+    if (errors.length > 0) throwBadRequest(`Nothing was sent: ${errors.join(' ')}`);
+    const size = attachments.reduce((sum, file) => sum + file.size, 0);
+    if (size > maxBytes) throwBadRequest('Nothing was sent: the files are larger than 25 MB together.');
+    const files: MailFile[] = [];
+    for (const { fileId, name, mime } of attachments) {
+      files.push({ name, type: mime, bytes: await services.files.read(fileId) });
+    }
+    return { ...args, files };
+  } finally {
+    // The letter has the bytes. A file that was in the store before is the company's own.
+    const isCopy = (id: string) => (services.files.get(id)?.createdAt ?? 0) >= since;
+    services.files.reclaim(attachments.map(({ fileId }) => fileId).filter(isCopy));
+  }
+}
+
+/** The arguments as a person reads them: a stored file by its name. */
+export function withFileNames(args: JsonObject, { files, paths }: Services): JsonObject {
+  const nameOf = (ref: string) => files.get(fileIdOfRef(paths, ref))?.name ?? ref;
+  const refs = refsIn(args);
+  return refs.length > 0 ? { ...args, files: refs.map(nameOf).join(', ') } : args;
+}
+
+function refsIn({ files = [] }: JsonObject): string[] {
+  return [files].flat().map(String);
+}

@@ -1,0 +1,67 @@
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import type { Services } from '../../services.ts';
+import { stopOnPc } from '../../sync/far/live/stop-across-pcs.ts';
+import { agentActivityOf, workEverywhere } from '../../turns/agent-activity.ts';
+import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
+import { stopRun } from '../../turns/stop-run.ts';
+import { activityForPerson } from '../callers/activity-for-person.ts';
+import { personCallerOf } from '../callers/person-caller.ts';
+import type { Handler } from '../registrar.ts';
+
+export const listActivity: Handler<'agents.activity'> = (_, context) => {
+  const { services } = context;
+  const person = personCallerOf(context);
+  const entries = workEverywhere(services);
+  return person ? activityForPerson(services, person.id, entries) : entries;
+};
+
+export const listRuns: Handler<'agents.runs'> = (params, { services }) =>
+  services.runs.listTopLevel(services.org.require(params.id).id, params.limit ?? 50);
+
+/** An agent's own turns come one after another, so here a time is enough to page by. */
+export const getAgentLog: Handler<'agents.log'> = (params, { services }) => {
+  const { id } = services.org.require(params.id);
+  const { runs, items, earlier } = agentActivityLog(services.db, id, { before: params.before });
+  return { runs, items, ...(earlier && { before: runs[0]?.startedAt }) };
+};
+
+export const listRunItems: Handler<'runs.items'> = ({ runId }, { services }) =>
+  services.runs.get(runId) ? services.runs.items(runId) : throwNotFound('Run', { runId });
+
+type Target = { agentId: string; chatId: string };
+
+export const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, { services }) => {
+  const over = await cancelRunAnywhere(services, runId, agentId && chatId ? { agentId, chatId } : undefined);
+  return over ? { ok: true } : throwNotFound('Run', { runId });
+};
+
+/** True when a run was stopped or is known to be over. */
+async function cancelRunAnywhere(services: Services, runId: string, target?: Target): Promise<boolean> {
+  const first = await stopRun(services, runId);
+  if (first === 'stopped') return true;
+
+  const activity = agentActivityOf(services.bus);
+  let unconfirmed = false;
+  for (const place of placesToTry(services, runId, target)) {
+    if (!place.deviceId) {
+      if ((await stopRun(services, place.runId)) === 'stopped') return true;
+      activity.drop(place.runId);
+    } else if (await stopOnPc(services, place.deviceId, place.runId, target)) {
+      activity.drop(place.runId);
+      return true;
+    } else unconfirmed = true;
+  }
+  if (unconfirmed) throw new OstrelError('unavailable', 'The PC that runs it did not stop it. Stop again in a moment.');
+  if (!target && first !== 'ended') return false;
+  activity.drop(runId);
+  return true;
+}
+
+/** The linked PC that has the run, then the turns that followed it in the target's chat. */
+function placesToTry(services: Services, runId: string, target?: Target): { runId: string; deviceId?: string }[] {
+  const activity = agentActivityOf(services.bus);
+  const deviceId = activity.elsewhere().find((entry) => entry.runId === runId)?.deviceId;
+  const inChat = target ? activity.of(target.chatId) : [];
+  const later = inChat.filter((entry) => entry.agentId === target?.agentId && !entry.split && entry.runId !== runId);
+  return deviceId ? [{ runId, deviceId }, ...later] : later;
+}

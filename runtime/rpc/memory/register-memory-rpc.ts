@@ -1,0 +1,30 @@
+import { knowledgeMethods } from '../../../common/methods/knowledge.ts';
+import { noteMethods } from '../../../common/methods/notes.ts';
+import { skillMethods } from '../../../common/methods/skills.ts';
+import { registrar } from '../registrar.ts';
+import { forgetKnowledge, listKnowledgePage, purgeProviderHistory, rememberReference } from './knowledge.ts';
+import { getNotes, getNotesMeta, saveNotes } from './notes.ts';
+import { deleteMode, deleteSkill, getModes, getSkills, openSkill, writeMode, writeSkill } from './skills-and-modes.ts';
+
+export const registerKnowledgeRpc = registrar(
+  { ...knowledgeMethods, ...skillMethods },
+  {
+    'knowledge.list': { agent: 'open', run: listKnowledgePage },
+    'knowledge.forget': { agent: 'open', secure: true, run: forgetKnowledge },
+    'skills.list': { agent: 'open', run: getSkills },
+    'skills.open': { agent: 'setup', secure: true, run: openSkill },
+    'skills.save': { agent: 'setup', run: writeSkill },
+    'skills.delete': { agent: 'setup', secure: true, run: deleteSkill },
+    'modes.list': { agent: 'open', run: getModes },
+    'modes.save': { agent: 'setup', secure: true, run: writeMode },
+    'modes.delete': { agent: 'setup', secure: true, run: deleteMode },
+  },
+);
+
+export const registerNotesRpc = registrar(noteMethods, {
+  'notes.get': { agent: 'open', script: true, person: 'member', run: getNotes },
+  'notes.meta': { agent: 'open', script: true, person: 'member', run: getNotesMeta },
+  'notes.save': { agent: 'open', person: 'member', words: ['text'], run: saveNotes },
+  'references.remember': { agent: 'open', run: rememberReference },
+  'privacy.purgeProviderHistory': { agent: 'setup', secure: true, run: purgeProviderHistory },
+});

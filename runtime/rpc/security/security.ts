@@ -1,0 +1,34 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { agentSessionOf } from '../../security/agent-session.ts';
+import { changeAuthor } from '../../security/changes/change-author.ts';
+import type { Handler } from '../registrar.ts';
+
+export const listTopics: Handler<'security.topics'> = ({ mode }, { services }) => services.securityTexts.list(mode);
+
+export const saveTopic: Handler<'security.saveTopic'> = (params, { services, scope }) => {
+  if (!isOwnWindowOrDevice(scope)) {
+    throw new OstrelError(
+      'forbidden',
+      "security.saveTopic is the person's own save from Settings › Security. In Trust AI mode I change a text by editing its file in <data>/security/trust/ when the person clearly wants the change; in Secure mode the texts are theirs and the app keeps them closed to me.",
+    );
+  }
+  const { mode, topic, text } = params;
+  return services.securityTexts.save(mode, topic, text, changeAuthor(services, scope));
+};
+
+export const saveTrustAgreement: Handler<'security.saveTrustAgreement'> = (params, context) => {
+  agentSessionOf(context);
+  const { topic, text } = params;
+  return context.services.securityTexts.save('trust', topic, text, () => agentSessionOf(context));
+};
+
+export const listRequests: Handler<'security.requests'> = (_, { services }) => services.security.requests();
+
+/** The gate itself looks at who is calling. */
+export const answerRequest: Handler<'security.answer'> = ({ id, answer }, { services }) => {
+  services.security.answer(id, answer);
+  return { ok: true };
+};
+
+export const listOpenApps: Handler<'security.apps'> = (_, { services }) => services.computer.openApps();

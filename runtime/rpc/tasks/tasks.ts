@@ -1,0 +1,110 @@
+import { normalizeBlock } from '../../../common/blocks/normalize/normalize-block.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
+import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { ParamsOf } from '../../../common/methods/methods.ts';
+import type { TaskStatus } from '../../../common/records/task.ts';
+import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
+import { nextMorning } from '../../../common/time/next-morning.ts';
+import { withAnswerSecrets } from '../../security/answer-secrets.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import type { TaskFilter } from '../../tasks/store/task-filter.ts';
+import type { NewTask } from '../../tasks/work/changes/new-task.ts';
+import type { Handler } from '../registrar.ts';
+
+const statuses = [...openStatuses, ...closedStatuses];
+
+export const listTasks: Handler<'tasks.list'> = (params, { services }) => {
+  rejectUnknownParams(sentOf(params), Object.keys(params));
+  return services.tasks.list(readTaskFilter(params, `statuses from ${statuses.join(', ')}`));
+};
+
+export const getTask: Handler<'tasks.get'> = ({ id }, { services }) => services.tasks.requireView(id);
+
+/** `expectedStatuses` words the refusal of an unknown status. */
+export function readTaskFilter(params: ParamsOf<'tasks.list'>, expectedStatuses: string): TaskFilter {
+  const asStatus = (word: string): TaskStatus =>
+    statuses.find((status) => status === word) ?? rejectParam('status', expectedStatuses);
+  const { conversationId, assigneeId, spaceId, kind } = params;
+  const status = params.status?.map(asStatus);
+  return dropUndefined({ ...params, conversationId, assigneeId, spaceId, kind, status });
+}
+
+export const createTask: Handler<'tasks.create'> = (params, { services }) => {
+  rejectUnknownParams(sentOf(params), Object.keys(params));
+  const { to = 'me' } = params;
+  return services.tasks.createTo(readNewTask(params, humanId), to);
+};
+
+export function readNewTask(params: ParamsOf<'tasks.create'>, createdBy: string): NewTask {
+  const { conversationId, title, notes, kind, plan, at, minutes, priority, doneWhen, parentId, clientId } = params;
+  const content = { title, notes, kind, plan, at, minutes, priority, doneWhen, private: params.private };
+  return {
+    createdBy,
+    conversationId,
+    parentId,
+    clientId,
+    ...content,
+    dependsOn: params.dependsOn,
+    widget: readWidget(params.widget),
+  };
+}
+
+function readWidget(widget: JsonObject | undefined): JsonObject | undefined {
+  if (!widget) return undefined;
+  const result = normalizeBlock(widget);
+  return result.ok ? result.block : rejectParam('widget', `a valid block (${result.error})`);
+}
+
+export const updateTask: Handler<'tasks.update'> = (params, { services: { tasks } }) => {
+  const { id } = tasks.require(params.id);
+  const { rev, patch } = params;
+  return tasks.update(id, patch, humanId, rev);
+};
+
+export const giveTask: Handler<'tasks.give'> = (params, { services: { tasks } }) =>
+  tasks.give(tasks.require(params.id).id, params.to, humanId, { note: params.note });
+
+export const undoTask: Handler<'tasks.undo'> = (params, { services: { tasks } }) =>
+  tasks.undo(tasks.require(params.id).id, humanId, params.changeId);
+
+export const handOverItem: Handler<'tasks.handOverItem'> = async (params, { services: { tasks } }) => {
+  const { id } = tasks.require(params.id);
+  await tasks.handOverItem(id, params.itemId, params.to, humanId);
+  return tasks.requireView(id);
+};
+
+export const runTaskAgain: Handler<'tasks.runAgain'> = (params, { services: { tasks } }) =>
+  tasks.runAgain(tasks.require(params.id).id, humanId, { title: params.title });
+
+export const deleteTask: Handler<'tasks.delete'> = ({ id }, { services: { tasks } }) => {
+  tasks.remove(tasks.require(id).id, humanId);
+  return { ok: true };
+};
+
+export const finishTask: Handler<'tasks.finish'> = async (params, { services, secure, scope }) => {
+  const { tasks } = services;
+  const { status, answer: given, plainDone, summary, sent } = readEnding(params);
+  const { id: taskId, widget } = tasks.require(params.id);
+
+  // Whichever way it ends, the answer is stored: a password in it goes to the vault first.
+  return withAnswerSecrets(services, { taskId }, given, { secure, scope }, (answer) => {
+    if (!widget || status !== 'done') return tasks.finish(taskId, { status, summary, answer }, humanId);
+    return tasks.answer({ taskId, answer: answer ?? plainDone, by: humanId, ...sent }) ?? tasks.requireView(taskId);
+  });
+};
+
+/** What a caller says with the end of a task. `plainDone` answers a widget when no answer is given. */
+export function readEnding({ status = 'done', answer, note: typed, clientId, doneCount }: ParamsOf<'tasks.finish'>) {
+  const note = typed?.trim() || undefined;
+  const summary = note ?? (status === 'done' ? 'Done' : 'Dropped');
+  return { status, answer, plainDone: dropUndefined({ done: true, note }), summary, sent: { clientId, doneCount } };
+}
+
+export const answerTaskCard: Handler<'tasks.answerCard'> = (params, { services }) =>
+  services.tasks.answerCard({ ...params }, humanId);
+
+export const putCardOff: Handler<'tasks.laterCard'> = ({ ids, until }, { services }) =>
+  services.tasks.laterCard(ids, until ?? nextMorning(services.clock.now(), personZone(services)), humanId);

@@ -1,0 +1,49 @@
+import { isPinnedPath } from '../memory/folder/scopes.ts';
+import { spaceOfAgent } from '../memory/search/knowledge-query.ts';
+import { isPrivateSpace } from '../org/agents/personal-agents.ts';
+import { lineReaches } from '../org/reporting-lines.ts';
+import type { Services } from '../services.ts';
+import { isMailbox, scriptId } from './colleague-ids.ts';
+import type { ColleagueView } from './colleague-turn.ts';
+import { spaceInPersonScopes } from './visible-agents.ts';
+
+// What a turn that follows colleagues' words may do in the memory. A path is relative to the memory folder.
+
+/** What other agents keep, and what was noted for chats and spaces that are none of theirs, stays closed to them. */
+export function seesMemory(services: Services, view: ColleagueView, path: string): boolean {
+  const { db, people } = services;
+  const { agentId } = view.run;
+  const [top, id] = placeOf(path);
+  if (!id) return true;
+  if (top === 'agents') return id === agentId && !keepsForOwner(services, view);
+  if (top === 'chats') return view.readsFrom(id) !== undefined;
+  if (top !== 'branches') return true;
+  if (isPrivateSpace(services, id)) return false;
+  if (id === spaceOfAgent(db, agentId)) return true;
+  return view.people.every((person) => {
+    const entry = people.repo.get(person);
+    return entry !== undefined && spaceInPersonScopes(entry, id);
+  });
+}
+
+/**
+ * What an agent of a private space keeps is the owner's, also when colleagues may give it work. A mailbox and a script
+ * are the owner's own.
+ */
+export function keepsForOwner(services: Services, { people, run: { agentId } }: ColleagueView): boolean {
+  const isOthers = (id: string) => !isMailbox(id) && id !== scriptId && !lineReaches(services, agentId, id);
+  return isPrivateSpace(services, services.org.get(agentId)?.spaceId) && people.some(isOthers);
+}
+
+/** A pinned note is in agents' prompts, whoever they work for, and a reference is its person's own word. */
+export function writesMemory(services: Services, view: ColleagueView, path: string): boolean {
+  const [top, id] = placeOf(path);
+  const isForged = top === 'references' && !view.people.every((person) => person === id);
+  return seesMemory(services, view, path) && !isForged && !isPinnedPath(path.toLowerCase());
+}
+
+/** Some file systems open "Agents/…" too. */
+function placeOf(path: string): [top: string, id: string | undefined] {
+  const [top = '', id] = path.split('/');
+  return [top.toLowerCase(), id || undefined];
+}
