@@ -8,6 +8,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isInLiveCall } from '../../../calls/call-running.ts';
 import type { Services } from '../../../services.ts';
+import { addressedSeqs } from '../addressed-marks.ts';
 import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
 import { runDidWork } from '../brakes/run-did-work.ts';
 import { isClosingLine } from '../closing-line.ts';
@@ -94,7 +95,14 @@ function expectsAnswer(services: Services, { line, agentLike, chat }: RoutedLine
   if (!agentLike) return true;
   if (line.meta.via === 'voice' || isInLiveCall(services, line.authorId, chat.id)) return false;
   // Whoever gave the task is told of the finish itself, and reads these words then.
-  return !asksPerson(line) && !isClosingLine(services, line);
+  return !asksPerson(line) && !isClosingLine(services, line) && !answersCaller(services, line);
+}
+
+/** A person named the agent, and this is the first it says since. */
+function answersCaller(services: Services, { conversationId, authorId, seq }: Message): boolean {
+  const called = Math.max(0, ...addressedSeqs(services, authorId, conversationId));
+  const since = called > 0 ? services.chats.messages(conversationId, { afterSeq: called }) : [];
+  return called > 0 && !since.some((line) => line.authorId === authorId && line.kind === 'text' && line.seq < seq);
 }
 
 /** Only people can answer an ask. */
