@@ -38,7 +38,7 @@ async function withCompany(data: string, work?: (db: Database, numbers: Numbers)
   const log = memoryLog();
   const host = new FakeHost({ dataDir: data, resourcesDir: data });
   const { db } = await openCompanyData({ host, paths, log, version: '1.0.0' }, clock);
-  const betweenTurns = async <T>(step: () => T) => step();
+  const betweenTurns = async <T>(step: () => T | Promise<T>) => step();
   const ownerName = () => '';
   const bus = new EventBus();
   const numbers = new Numbers({ db, clock, log, paths, bus, ownerName, stampIds: true, betweenTurns });

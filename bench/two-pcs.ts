@@ -47,13 +47,19 @@ export const aim = (value: number) => ({ label: 'the aim', value });
 export async function timeWithWaits(
   pcs: readonly [RuntimeProcess, RuntimeProcess],
   work: () => Promise<void>,
-): Promise<{ value: number; reportWaits(): void }> {
+): Promise<{ value: number; reportWaits(names?: [string, string]): void }> {
   let isOver = false;
   const longestWait = async (pc: RuntimeProcess) => {
-    const client = await pc.connect();
+    let client = await pc.connect();
+    // A page begins anew when ids have moved.
+    const ask = () =>
+      client.call('devices.list').catch(async () => {
+        client = await pc.connect();
+        await client.call('devices.list');
+      });
     let longest = 0;
     while (!isOver) {
-      longest = Math.max(longest, await timeOf(() => client.call('devices.list')));
+      longest = Math.max(longest, await timeOf(ask));
       await sleep(25);
     }
     return longest;
@@ -61,10 +67,10 @@ export async function timeWithWaits(
   const waits = Promise.all(pcs.map(longestWait));
   const value = await timeOf(work);
   isOver = true;
-  const [old = 0, fresh = 0] = await waits;
-  const reportWaits = () => {
-    report('ms', { label: 'the longest wait for the old one', value: old }, aim(100));
-    report('ms', { label: 'the longest wait for the new PC', value: fresh }, aim(100));
+  const longest = await waits;
+  const reportWaits = (names = ['the old one', 'the new PC']) => {
+    for (const [at, value] of longest.entries())
+      report('ms', { label: `the longest wait for ${names[at]}`, value }, aim(100));
   };
   return { value, reportWaits };
 }

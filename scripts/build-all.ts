@@ -23,6 +23,7 @@ export async function buildAll(): Promise<void> {
       bundle('meet/meet.ts', 'runtime/meet.js'),
       bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
       bundle('machine/files/hash-worker.ts', 'runtime/hash-worker.js'),
+      bundle('runtime/numbers/thread/merge-worker.ts', 'runtime/merge-worker.js'),
       bundle('desktop/hands/hands.ts', 'hands/hands.js'),
       bundle('desktop/hands/eyes/eyes-worker.ts', 'hands/eyes-worker.js'),
       bundle('scripts/start.ts', 'start.js'),

@@ -4,6 +4,7 @@ import { toJson } from '../../common/columns.ts';
 import { humanId } from '../../common/ids.ts';
 import { importSecrets } from '../../runtime/security/secrets/import/import-secrets.ts';
 import type { Services } from '../../runtime/services.ts';
+import type { Database } from '../../runtime/storage/database.ts';
 import { addLines, type BigCompany, fillBigCompany } from '../big-company.ts';
 import { writeNotes } from '../many-notes.ts';
 
@@ -20,7 +21,7 @@ export interface OldCompany extends BigCompany {
 export async function fillOldCompany(services: Services): Promise<OldCompany> {
   const { db, clock, chats, paths, secrets } = services;
   const company = fillBigCompany(db, { agents: 200, chats: 1000, messages: 100_000, tasks: 10_000 }, clock.now());
-  fillJournal(services, company.agents);
+  fillJournal(db, company.agents, clock.now());
   writeNotes(paths.data, 10_000);
   const values = Array.from(
     { length: secretCount },
@@ -35,13 +36,13 @@ export async function fillOldCompany(services: Services): Promise<OldCompany> {
 }
 
 /** What the agents did: tool outputs above all. */
-function fillJournal({ db, clock }: Services, agents: string[]): void {
-  const size = { ...journalSize, now: clock.now() };
+export function fillJournal(db: Database, agents: string[], now: number): void {
+  const size = { ...journalSize, now };
   const count = 'WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i + 1 < :count)';
   db.tx(() => {
     db.run(
       `${count} INSERT INTO runs (id, agent_id, "trigger", status, started_at, ended_at)
-       SELECT 'run_old' || i, json_extract(:agents, '$[' || (i % 200) || ']'), 'message', 'done', CAST(:now AS INTEGER) - i * 60000, CAST(:now AS INTEGER) - i * 60000 + 5000 FROM n`,
+       SELECT 'run_old' || i, json_extract(:agents, '$[' || (i % json_array_length(:agents)) || ']'), 'message', 'done', CAST(:now AS INTEGER) - i * 60000, CAST(:now AS INTEGER) - i * 60000 + 5000 FROM n`,
       { count: size.runs, now: size.now, agents: toJson(agents) },
     );
     db.run(

@@ -1,14 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { DeviceEntry, NumberedList, NumbersLists, OwnNumbers, UserEntry } from '../../common/records/numbers.ts';
+import type { DeviceEntry, NumbersLists, OwnNumbers, UserEntry } from '../../common/records/numbers.ts';
 import { formatStamp, parseStamp } from '../../common/stamps.ts';
-import type { Clock } from '../../common/time/clock.ts';
-import { guarded, type Log } from '../../machine/log/log.ts';
-import type { DataPaths } from '../storage/data-paths.ts';
+import { guarded } from '../../machine/log/log.ts';
 import type { Database } from '../storage/database.ts';
-import type { EventBus } from '../storage/event-bus.ts';
 import { giveNumbers } from './give-numbers.ts';
 import { legendOf } from './legend.ts';
-import { joinNumbers } from './merge/join-numbers.ts';
+import { ListsMerger, type MergerOptions, type NumberedVersions } from './merge/lists-merger.ts';
 import type { NumberingResult } from './merge/numbering-result.ts';
 import {
   completeDevice,
@@ -19,36 +16,24 @@ import {
   type PeerUser,
 } from './merge/peer-lists.ts';
 import { putDevice, putUser } from './merge/put-entry.ts';
-import { takeNumbers } from './merge/take-numbers.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
-import { followMovedIds, noteMovedIds } from './restamp/follow-moved-ids.ts';
-import { IdsWouldMove } from './restamp/restamp-ids.ts';
+import { followMovedIds } from './restamp/follow-moved-ids.ts';
 import { deviceEntries, deviceEntryBy, ownNumbers, writeAddedBy, writeCommOnly } from './stores/device-numbers.ts';
 import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
 import { userNumberOf, userRow } from './stores/user-rows.ts';
 import { userEntries, userEntry } from './user-entries.ts';
 
-interface NumbersOptions {
-  db: Database;
-  clock: Clock;
-  log: Log;
-  bus: EventBus;
-  paths: Pick<DataPaths, 'data' | 'workspace'>;
+const taken = { message: 'numbers taken' };
+
+/** What a linked PC has merged is not what stands here any more. */
+class ListsChanged extends Error {}
+
+interface NumbersOptions extends MergerOptions {
   /** The profile name of the settings. */
   ownerName(): string;
   /** Whether `newRecordId` gives stamps on this database. */
   stampIds: boolean;
-  /** Runs a step while no agent works here: whatever a turn holds, and what its model has read, names records by id. */
-  betweenTurns<T>(step: () => T): Promise<T>;
-}
-
-/** The versions of shared records, whose stamps and keys carry numbers. */
-interface NumberedVersions {
-  settleMany(): Promise<void>;
-  /** Within the transaction that moves them, and so is `renumber`. */
-  settle(): void;
-  renumber(moves: NumberingResult): void;
 }
 
 /** Every user and device of the company has a small number, the same on all linked PCs. Keeps no state of its own. */
@@ -56,6 +41,7 @@ export class Numbers {
   /** Set by company sync. */
   versions?: NumberedVersions;
   private readonly db: Database;
+  readonly #merger: ListsMerger;
 
   constructor(private readonly options: NumbersOptions) {
     const { db, bus, log, stampIds } = options;
@@ -66,6 +52,7 @@ export class Numbers {
         guarded(log, 'numbers: an announcement failed', () => bus.emit('numbers.changed', { list, n })),
     });
     followMovedIds(db, options.paths, log);
+    this.#merger = new ListsMerger(options, () => this.versions);
     this.#giveMissing();
   }
 
@@ -136,28 +123,38 @@ export class Numbers {
     for (;;) {
       const ours = this.lists();
       const theirs = await ask(ours);
-      const merge = (mayMoveIds: boolean) =>
-        isDeepStrictEqual(ours, this.lists()) ? this.#merge(theirs, mayMoveIds) : undefined;
-      const result = await this.#renumber(merge, 'numbers taken');
-      if (result) return result;
+      const given = () => {
+        if (!isDeepStrictEqual(ours, this.lists())) throw new ListsChanged();
+        return { lists: completeLists(theirs) };
+      };
+      try {
+        return await this.#merger.merge(given, taken);
+      } catch (error) {
+        if (!(error instanceof ListsChanged)) throw error;
+      }
     }
   }
 
   /** Merges the lists of a PC that asks, and gives ours from before: both PCs must merge the same two lists. */
   async answer(theirs: PeerLists): Promise<{ ours: NumbersLists; result: NumberingResult }> {
     let ours = this.lists();
-    const merge = (mayMoveIds: boolean) => {
+    const given = () => {
       ours = this.lists();
-      return this.#merge(theirs, mayMoveIds);
+      return { lists: completeLists(theirs) };
     };
-    const result = await this.#renumber(merge, 'numbers taken');
+    const result = await this.#merger.merge(given, taken);
     return { ours, result };
   }
 
   /** Replaces this PC's numbering by the joined company's, in which this PC has the numbers `me`. */
-  join(theirs: PeerLists, me: OwnNumbers): Promise<NumberingResult> {
-    const join = (mayMoveIds: boolean) => joinNumbers(this.db, completeLists(theirs), me, mayMoveIds);
-    return this.#renumber(join, 'numbers joined', { devices: me.device });
+  async join(theirs: PeerLists, me: OwnNumbers): Promise<NumberingResult> {
+    const given = () => ({ lists: completeLists(theirs), me });
+    return this.#merger.merge(given, { message: 'numbers joined', placed: { devices: me.device } });
+  }
+
+  /** After ids have moved, the steps of the agents' runs hold old ones for a while. */
+  journalFollowed(): Promise<void> {
+    return this.#merger.journalFollowed;
   }
 
   /** Takes in one synced entry of a list. Fails where a number would have to move: that waits for an `exchange`. */
@@ -181,53 +178,6 @@ export class Numbers {
 
   legend(hasTool?: (name: string) => boolean): string {
     return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device, hasTool);
-  }
-
-  #merge(theirs: PeerLists, mayMoveIds: boolean): NumberingResult {
-    return takeNumbers(this.db, completeLists(theirs), mayMoveIds);
-  }
-
-  /**
-   * Ids move only between turns; a merge that moves none, as nearly all, disturbs nobody. Announces every number that
-   * moved, and `placed` in any case, once what is named after ids has followed.
-   */
-  async #renumber<Result extends NumberingResult | undefined>(
-    work: (mayMoveIds: boolean) => Result,
-    message?: string,
-    placed: { [List in NumberedList]?: number } = {},
-  ): Promise<Result> {
-    const step = (mayMoveIds: boolean) =>
-      this.db.tx(() => {
-        this.versions?.settle();
-        const result = work(mayMoveIds);
-        if (result) this.versions?.renumber(result);
-        if (result) this.#follow(result, message, placed);
-        return result;
-      });
-    try {
-      return step(false);
-    } catch (error) {
-      if (!(error instanceof IdsWouldMove)) throw error;
-      await this.versions?.settleMany();
-      return this.options.betweenTurns(() => step(true));
-    }
-  }
-
-  #follow(result: NumberingResult, message: string | undefined, placed: { [List in NumberedList]?: number }): void {
-    const { db, paths, log, clock, bus } = this.options;
-    noteMovedIds(db, result.ids, clock.now());
-    if (result.ids.length > 0)
-      db.afterCommit(() => {
-        followMovedIds(db, paths, log);
-        guarded(log, 'numbers: an announcement failed', () => bus.emit('ids.moved', { ids: result.ids }));
-      });
-    for (const list of ['users', 'devices'] as const) {
-      const numbers = new Set([...result[list].map(([, to]) => to), placed[list]]);
-      for (const n of numbers) if (n !== undefined) announceNumber(db, list, n);
-    }
-    const { users, devices, restamped } = result;
-    if (message && users.length + devices.length + restamped > 0)
-      db.afterCommit(() => log.info(message, { users, devices, restamped }));
   }
 
   #giveMissing(): void {

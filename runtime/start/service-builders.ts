@@ -134,6 +134,7 @@ export const serviceBuilders: ServiceBuilders = {
       ownerName: () => services.settings.get().profile.name,
       stampIds: true,
       betweenTurns: (step) => services.dispatcher.betweenTurns(step),
+      workerFile: new URL('merge-worker.js', import.meta.url),
     });
     announceChangedEntries(numbers, bus);
     return numbers;

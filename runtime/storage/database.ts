@@ -25,6 +25,8 @@ export class Database {
   readonly #statements = new Map<string, Sqlite.Statement>();
   /** Grows with every write. While it stays the same, what was read before still holds. */
   writes = 0;
+  /** Whoever writes to the same file in another thread is told here to stop. */
+  beforeWrite?: () => void;
   #depth = 0;
   #beforeCommit: (() => void)[] = [];
   #afterCommit: (() => void)[] = [];
@@ -48,7 +50,7 @@ export class Database {
     this.#refuseAfterRollback();
     const cached = this.#statements.get(sql);
     const statement = cached ?? this.raw.prepare(sql);
-    if (!statement.readonly) this.writes++;
+    if (!statement.readonly) this.#noteWrite();
     if (cached) return cached;
     if (this.#statements.size > maxCachedStatements) this.#statements.clear();
     this.#statements.set(sql, statement);
@@ -69,7 +71,7 @@ export class Database {
 
   exec(sql: string): void {
     this.#refuseAfterRollback();
-    this.writes++;
+    this.#noteWrite();
     this.raw.exec(sql);
   }
 
@@ -115,6 +117,7 @@ export class Database {
   }
 
   close(): void {
+    this.beforeWrite?.();
     try {
       this.raw.pragma('optimize');
     } catch {
@@ -122,6 +125,11 @@ export class Database {
     }
     this.#statements.clear();
     this.raw.close();
+  }
+
+  #noteWrite(): void {
+    this.beforeWrite?.();
+    this.writes++;
   }
 
   /** On a full disk SQLite may undo the whole transaction. Work that caught that error would now commit piecemeal. */

@@ -44,7 +44,10 @@ export class Dispatcher {
       }),
       bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lookAgain([id]))),
       bus.on('run.item', (item) => turns.runner.find(({ runId }) => runId === item.runId)?.showStep(item)),
-      bus.on('ids.moved', () => queueMicrotask(() => this.takeUpAll())),
+      bus.on('ids.moved', () => {
+        turns.nextChat.clear();
+        queueMicrotask(() => this.takeUpAll());
+      }),
       bus.on('account.upserted', retryHeld),
       bus.on('models.updated', retryHeld),
       bus.on('settings.updated', retryHeld),
@@ -61,7 +64,7 @@ export class Dispatcher {
   }
 
   /** Runs a step that changes ids while no turn holds any. The turns that run are cut off, and their work begins anew. */
-  async betweenTurns<T>(step: () => T): Promise<T> {
+  async betweenTurns<T>(step: () => T | Promise<T>): Promise<T> {
     this.#pauses++;
     try {
       await this.#cutTurns('The ids of records changed while this run was under way.');
@@ -70,8 +73,7 @@ export class Dispatcher {
       const { browsers } = this.services;
       await Promise.all(browsers.agents().map((id) => browsers.close(id)));
       this.services.turns.runner.idsMoved++;
-      this.services.turns.nextChat.clear();
-      return step();
+      return await step();
     } finally {
       this.#pauses--;
       this.takeUpAll();

@@ -30,7 +30,7 @@ export function testDevice(name: string, fields: Partial<Device> = {}): Device {
 }
 
 /** The numbers of a company by themselves, on a PC that was set up at `since`. */
-export function numberedPc(name: string, since = 0, db = databaseAt()) {
+export function numberedPc(name: string, since = 0, db = databaseAt(), workerFile?: string) {
   const clock = new ManualClock(since);
   const devices = new DeviceStore(db, clock);
   devices.upsert(testDevice(name, { self: true }));
@@ -40,9 +40,9 @@ export function numberedPc(name: string, since = 0, db = databaseAt()) {
   const [log, bus] = [memoryLog(), new EventBus()];
   const announced: string[] = [];
   bus.on('numbers.changed', ({ list, n }) => announced.push(`${list} ${n}`));
-  const betweenTurns = async <T>(step: () => T) => step();
+  const betweenTurns = async <T>(step: () => T | Promise<T>) => step();
   const ownerName = () => `Owner of ${name}`;
-  const numbers = new Numbers({ db, clock, log, bus, paths, ownerName, stampIds: true, betweenTurns });
+  const numbers = new Numbers({ db, clock, log, bus, paths, ownerName, stampIds: true, betweenTurns, workerFile });
 
   const hire = (agentName: string, at: number, creator = 'human') => {
     const id = newRecordId(db, 'ag', at, creator);

@@ -1,5 +1,6 @@
 import { asObject, asText, tryParseJson } from '../../../common/json.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { settleDeviceRows } from '../company/relations.ts';
@@ -91,6 +92,8 @@ export class CompanyJoining {
     // Before the key: with it alone, this PC would answer for a company that it does not know.
     await numbers.join(lists, me);
     guarded(log, "this PC's unused Manager came along", () => dropUnusedManager(services));
+    // All that holds ids has just been told of new ones.
+    await nextRound();
     const addressesOf = ({ device, addresses }: (typeof devices)[number]) =>
       device.key === from.pub ? [...from.addresses, ...addresses] : addresses;
     settleDeviceRows(

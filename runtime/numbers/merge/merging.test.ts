@@ -55,6 +55,17 @@ test.each(Object.entries(exchanges))(
   },
 );
 
+test('two linked PCs that hire while apart keep every id', async () => {
+  const [home, office, laptop] = [numberedPc('home', 1), numberedPc('office', 2), numberedPc('laptop', 3)];
+  for (const pc of [home, office, laptop, home, office]) await linkUp(pc, pc === home ? office : home);
+  for (const pc of [home, office, laptop])
+    for (const n of [1, 2, 3]) pc.hire(`Agent ${n} of ${pc.announced.length}`, n);
+  const moved = [await linkUp(home, office), await linkUp(laptop, home), await linkUp(office, laptop)];
+  expect(moved.flatMap(({ ids, users }) => [...ids, ...users])).toEqual([]);
+  expect(roster(home).users).toHaveLength(10);
+  expect(roster(office)).toEqual(roster(home));
+});
+
 test('a PC that missed a merge knows an agent again under its new id', async () => {
   const [home, office, laptop] = [numberedPc('home', 1), numberedPc('office', 2), numberedPc('laptop', 3)];
   office.hire('Toms helper', 30, office.hire('Tom', 20));

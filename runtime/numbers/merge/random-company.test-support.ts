@@ -245,7 +245,7 @@ const talkKey = (pc: Pc, a: Named, b: Named) => [pc.name, ...[a.name, b.name].so
 
 /** Those that a merge needs: it goes through every table there is. */
 const tables =
-  'agents conversations devices engine_sessions kv members people stamp_counters sync_marks tasks users wakes'.split(
+  'agents conversations devices engine_sessions kv members people run_items stamp_counters sync_marks tasks users wakes'.split(
     ' ',
   );
 let schema = '';

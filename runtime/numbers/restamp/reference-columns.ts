@@ -65,6 +65,11 @@ export function referenceColumns(db: Database): ReferenceColumn[] {
     }));
 }
 
+/** What the agents did, step by step. */
+export function isInJournal({ table }: ReferenceColumn): boolean {
+  return table === '"run_items"';
+}
+
 function sqlName(name: string): string {
   return `"${name.replaceAll('"', '""')}"`;
 }

@@ -11,6 +11,7 @@ import { directChatOf } from '../../org/chats/stores/direct-chat-queries.ts';
 import type { Database } from '../../storage/database.ts';
 import { followMovedIds, noteMovedIds } from './follow-moved-ids.ts';
 import { idMoves } from './id-moves.ts';
+import { JournalMoves } from './journal-moves.ts';
 import { restampIds } from './restamp-ids.ts';
 
 const swap = new Map([
@@ -131,6 +132,33 @@ test('in what an agent is told, an id follows wherever it stands', () => {
   expect(lookUp(db, 'SELECT id, note FROM wakes')).toEqual({ wake: 'I look into 3.1.1 (task 3.1.1).' });
   expect(lookUp(db, 'SELECT conversation_id, body FROM messages')).toEqual({ '3.1.1': 'see 2.1.1' });
   expect(db.all('SELECT * FROM engine_sessions')).toEqual([]);
+});
+
+test('what agents did follows afterwards in pieces, the newest first, and after a cut goes on where it was', () => {
+  const db = company(2, 3);
+  insertRows(db, 'runs', { id: 'run' });
+  const step = (n: number, chat: string) => ({ args: { chat, n }, output: `see ${chat}` });
+  const steps = Array.from({ length: 250 }, (_, n) => step(n, n % 2 ? '2.1.2' : '3.1.2'));
+  db.tx(() => {
+    for (const [n, data] of steps.entries()) insertRows(db, 'run_items', { id: `ri${n}`, run_id: 'run', seq: n, data });
+  });
+  restampIds(db, swap, new Map());
+  const read = () =>
+    db.all('SELECT data FROM run_items ORDER BY seq').map(({ data }) => JSON.parse(String(data)).args.chat);
+  const [before, after] = [steps, steps.map(({ args }) => step(args.n, args.n % 2 ? '3.1.2' : '2.1.2'))].map((all) =>
+    all.map(({ args }) => args.chat),
+  );
+  expect(read()).toEqual(before);
+  expect(new JournalMoves(db).follow(0)).toBe(true);
+  expect(read()).toEqual([...before!.slice(0, 150), ...after!.slice(150)]);
+  new JournalMoves(db).followAll();
+  expect([read(), new JournalMoves(db).follow(0)]).toEqual([after, false]);
+
+  // Before ids move again, those of the last time have to be in their places.
+  restampIds(db, swap, new Map());
+  restampIds(db, swap, new Map());
+  new JournalMoves(db).followAll();
+  expect(read()).toEqual(after);
 });
 
 describe('what is named after ids outside the database', () => {

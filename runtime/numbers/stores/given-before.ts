@@ -11,6 +11,8 @@ import { noteRestored } from '../../sync/records/restored.ts';
 interface GivenBefore {
   counter: number;
   device: number;
+  /** Not in older notes. */
+  user?: number;
 }
 
 const place = ['numbers', 'given-before'] as const;
@@ -25,17 +27,18 @@ export function givenBefore(db: Database): GivenBefore {
 export function countOn(db: Database, replacedFile: string, now: number): void {
   const own = givenIn(db);
   const replaced = existsSync(replacedFile)
-    ? (attempt(() => readFrom(replacedFile)) ?? { counter: own.counter + unknownCount, device: own.device })
+    ? (attempt(() => readFrom(replacedFile)) ?? { ...own, counter: own.counter + unknownCount })
     : own;
   const given: GivenBefore = {
     counter: Math.max(own.counter, replaced.counter),
     device: Math.max(own.device, replaced.device),
+    user: Math.max(own.user, replaced.user),
   };
   new KvStore(db).set(...place, given, now);
   noteRestored(db, now);
 }
 
-function readFrom(file: string): GivenBefore {
+function readFrom(file: string): Required<GivenBefore> {
   const db = new Database(file, { readonly: true });
   try {
     return givenIn(db);
@@ -45,11 +48,12 @@ function readFrom(file: string): GivenBefore {
 }
 
 /** A backup may be older than the numbers themselves. */
-function givenIn(db: Database): GivenBefore {
+function givenIn(db: Database): Required<GivenBefore> {
   const before = givenBefore(db);
   const highest = (sql: string) => Number(attempt(() => db.get(sql))?.n ?? 0);
   return {
     counter: Math.max(before.counter, highest('SELECT max(counter) AS n FROM stamp_counters')),
     device: Math.max(before.device, highest('SELECT max(n) AS n FROM devices')),
+    user: Math.max(before.user ?? 0, highest('SELECT max(n) AS n FROM users')),
   };
 }

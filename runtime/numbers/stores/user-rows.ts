@@ -11,6 +11,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { UserEntry, UserFacts, UserKind } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
+import { givenBefore } from './given-before.ts';
 
 const maxFactLength = 80;
 
@@ -40,15 +41,24 @@ export function ceoNumber(db: Database): number {
   return userNumberOf(db, humanId) ?? 1;
 }
 
-export function highestUserNumber(db: Database): number {
-  return Number(db.get('SELECT max(n) AS n FROM users')?.n ?? 0);
+/**
+ * The PCs of a company take turns at the numbers: two that are apart then give none twice, and no ids have to move when
+ * they meet again.
+ */
+function nextUserNumber(db: Database): number {
+  const highest = Math.max(Number(db.get('SELECT max(n) AS n FROM users')?.n ?? 0), givenBefore(db).user ?? 0);
+  const pcs = db.all("SELECT self FROM devices WHERE kind = 'pc' AND n NOT NULL AND revoked_at IS NULL ORDER BY n");
+  const turn = pcs.findIndex(({ self }) => self === 1);
+  let n = highest + 1;
+  while (turn >= 0 && n % pcs.length !== turn) n++;
+  return n;
 }
 
 /** Gives the next number; a ref that has one keeps it. */
 export function addUser(db: Database, user: Omit<UserRow, 'n' | 'facts'>): number {
   const known = userNumberOf(db, user.ref);
   if (known !== undefined) return known;
-  const n = user.ref === humanId && !userRow(db, 1) ? 1 : highestUserNumber(db) + 1;
+  const n = user.ref === humanId && !userRow(db, 1) ? 1 : nextUserNumber(db);
   insertUser(db, { ...user, n });
   return n;
 }

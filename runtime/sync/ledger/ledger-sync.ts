@@ -80,11 +80,14 @@ export class LedgerSync {
     return going;
   }
 
-  #answer(given: unknown, caller: string): unknown {
-    if (!this.services.pcs.isOwn(caller))
-      throw new OstrelError('forbidden', 'This PC takes no record request from that PC.');
+  async #answer(given: unknown, caller: string): Promise<unknown> {
+    const { pcs, numbers } = this.services;
+    if (!pcs.isOwn(caller)) throw new OstrelError('forbidden', 'This PC takes no record request from that PC.');
     const params = asObject(given);
-    if (params.op === 'fetch') return answerRunItems(this.services, params);
+    if (params.op === 'fetch') {
+      await numbers.journalFollowed();
+      return answerRunItems(this.services, params);
+    }
     if (params.op === 'forget') return this.forgets.answer(params);
     throw new OstrelError('bad_request', 'Unknown record sync request.');
   }

@@ -13,6 +13,7 @@ const keptByDevice = [linkedNamespace, ...givenNamespaces];
 
 /** Lets stamps, claims and what is kept for each device follow the numbers in them. The ids in keys have moved before. */
 export function renumberVersions(db: Database, { users, devices, owners, ids }: NumberingResult): void {
+  if (users.length + devices.length + ids.length + (owners?.length ?? 0) === 0) return;
   // What was still to be stamped was so before: these are changes that every PC makes by itself.
   db.run('DELETE FROM sync_marks');
   const [userMoves, deviceMoves, ownerMoves] = [new Map(users), new Map(devices), new Map(owners ?? users)];

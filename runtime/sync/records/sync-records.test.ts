@@ -3,6 +3,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { PlayedNetwork } from '../harness/played-network.test-support.ts';
 import { PlayedPc } from '../harness/played-pc.test-support.ts';
+import { renumberVersions } from './renumber-versions.ts';
 import { sweepTombstones } from './tombstones.ts';
 
 function company() {
@@ -147,12 +148,20 @@ test('numbers that move while records get their first stamps leave none without 
   const timing = vi.spyOn(performance, 'now').mockImplementation(() => (time += 10));
   const stamping = pc.records.stampRecords();
   while (!pc.records.units.get('agents', '1.1.1')) await new Promise(setImmediate);
+  const ids = [1, 2, 3].map((n): [string, string] => [`1.1.${n}`, `1.3.${n}`]);
+  const moves = {
+    users: [],
+    devices: [[1, 3]] as [number, number][],
+    ids,
+    added: { users: 0, devices: 0 },
+    restamped: 3,
+  };
   db.tx(() => {
     db.run("UPDATE agents SET id = '1.3.' || substr(id, 5)");
     db.run("UPDATE sync_units SET key = '1.3.' || substr(key, 5) WHERE kind = 'agents'");
-    const ids = [1, 2, 3].map((n): [string, string] => [`1.1.${n}`, `1.3.${n}`]);
-    pc.records.renumber({ users: [], devices: [[1, 3]], ids, added: { users: 0, devices: 0 }, restamped: 3 });
+    renumberVersions(db, moves);
   });
+  pc.records.renumbered(moves, Promise.resolve());
   await stamping;
   timing.mockRestore();
   await pc.records.stampRecords();

@@ -22,7 +22,6 @@ import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
 import { deviceNumberOf } from './read-wire.ts';
-import { renumberVersions } from './renumber-versions.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { writeToDisk } from './write-to-disk.ts';
 
@@ -363,21 +362,17 @@ export class SyncRecords {
     return this.holes.add(unit, isCeo(numbers.user(from.user)) || from.user === self.user ? undefined : from.id);
   }
 
-  /** Within the transaction that moves numbers and ids. */
-  renumber(moves: NumberingResult): void {
-    const { db, log } = this.services;
+  /** Numbers and ids have moved, and the versions with them. Some records read in the `journal`. */
+  renumbered({ users, devices, ids, owners = [] }: NumberingResult, journal: Promise<void>): void {
+    const { log } = this.services;
     this.#self = undefined;
-    if (moves.users.length + moves.devices.length + moves.ids.length + (moves.owners?.length ?? 0) === 0) return;
-    renumberVersions(db, moves);
-    db.afterCommit(() => {
-      this.epoch++;
-      this.#self = undefined;
-      this.#agreed.clear();
-      this.holes.clear();
-      this.fullyStamped.clear();
-      const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => this.#freshenHashes());
-      this.#stamped = this.#stamped.then(freshen);
-      guarded(log, 'links not told of new numbers', () => this.onRenumbered());
-    });
+    if (users.length + devices.length + ids.length + owners.length === 0) return;
+    this.epoch++;
+    this.#agreed.clear();
+    this.holes.clear();
+    this.fullyStamped.clear();
+    const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => this.#freshenHashes());
+    this.#stamped = this.#stamped.then(() => journal).then(freshen);
+    guarded(log, 'links not told of new numbers', () => this.onRenumbered());
   }
 }

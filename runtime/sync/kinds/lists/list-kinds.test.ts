@@ -54,8 +54,10 @@ test('the owner is one and the same on both PCs, whose new name comes with the s
 test('a number that means somebody else here waits until the PCs have exchanged their lists', async () => {
   const { home, laptop, meet } = await twoPcs();
   await meet();
-  home.org.create({ name: 'Mara', createdBy: 'human' });
-  laptop.org.create({ name: 'Ben', createdBy: 'human' });
+  const mara = home.org.create({ name: 'Mara', createdBy: 'human' });
+  const ben = laptop.org.create({ name: 'Ben', createdBy: 'human' });
+  // As a PC does that has not heard of the other one.
+  laptop.db.run('UPDATE users SET n = ? WHERE ref = ?', [home.numbers.userOf(mara.id)?.n ?? 0, ben.id]);
   await expect(meet()).rejects.toThrow('the numbers differ yet');
   await laptop.numbers.exchange(async (lists) => (await home.numbers.answer(lists)).ours);
   expect(await meet()).toEqual([]);
