@@ -6,7 +6,7 @@ import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { fillBigCompany } from './big-company.ts';
 import { percentile, report, timeOf } from './measure.ts';
 import { fillJournal } from './stops/old-company.ts';
-import { join, until, withPc } from './two-pcs.ts';
+import { aim, join, timeWithWaits, until, withPc } from './two-pcs.ts';
 import { withFolder } from './with-runtime.ts';
 
 const lines = 30;
@@ -44,53 +44,24 @@ export async function run(): Promise<void> {
 /** `bare`: how long the same rows took without anything around them. */
 async function firstSync(home: RuntimeProcess, laptop: RuntimeProcess, bare: number): Promise<void> {
   await join(home, laptop);
-  const { value, waits } = await watched([home, laptop], () => until(() => isLinkedUp(home)));
+  const { value, reportWaits } = await timeWithWaits([home, laptop], () => until(() => isLinkedUp(home)));
   report('ms', { label: 'fill a new PC with 110,000 records', value }, { label: 'bare inserts', value: bare });
-  for (const [at, wait] of waits.entries())
-    report('ms', { label: `the longest wait for ${at ? 'the new PC' : 'the old one'}`, value: wait }, aim(100));
+  reportWaits();
 }
 
 async function joinWithHistory(home: RuntimeProcess, old: RuntimeProcess): Promise<void> {
   const isJoined = () => old.log().some(({ msg }) => msg === 'joined a company');
-  const { waits } = await watched([home, old], async () => {
+  const { reportWaits } = await timeWithWaits([home, old], async () => {
     await join(home, old);
     await until(isJoined);
     // What the agents did still follows.
     await sleep(5000);
   });
-  for (const [at, wait] of waits.entries()) {
-    const label = `an old PC joins: the longest wait for ${at ? 'it' : 'the company'}`;
-    report('ms', { label, value: wait }, aim(100));
-  }
-}
-
-async function watched(pcs: RuntimeProcess[], work: () => Promise<void>): Promise<{ value: number; waits: number[] }> {
-  let isOver = false;
-  const waits = Promise.all(pcs.map((pc) => longestWait(pc, () => isOver)));
-  const value = await timeOf(work);
-  isOver = true;
-  return { value, waits: await waits };
+  reportWaits(['the company that an old PC joins', 'that old PC']);
 }
 
 /** By its log: another connection to the data file would hold up the one that is measured. */
 const isLinkedUp = (pc: RuntimeProcess) => pc.log().some(({ msg }) => msg === 'linked device caught up');
-const aim = (value: number) => ({ label: 'the aim', value });
-
-async function longestWait(pc: RuntimeProcess, isOver: () => boolean): Promise<number> {
-  let client = await pc.connect();
-  // A page begins anew when ids have moved.
-  const ask = () =>
-    client.call('devices.list').catch(async () => {
-      client = await pc.connect();
-      await client.call('devices.list');
-    });
-  let longest = 0;
-  while (!isOver()) {
-    longest = Math.max(longest, await timeOf(ask));
-    await sleep(25);
-  }
-  return longest;
-}
 
 async function lineByLine(home: RuntimeProcess, laptop: RuntimeProcess, conversationId: string): Promise<void> {
   const times: number[] = [];

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { bareTransfer } from './bare-transfer.ts';
 import { report, timeOf } from './measure.ts';
-import { join, until, withPc } from './two-pcs.ts';
+import { join, timeWithWaits, until, withPc } from './two-pcs.ts';
 import { withFolder } from './with-runtime.ts';
 
 const megabyte = 1024 * 1024;
@@ -18,9 +19,15 @@ export async function run(): Promise<void> {
       await withPc(`${folder}/home`, 0, (home) =>
         withPc(`${folder}/laptop`, 1, async (laptop) => {
           await join(home, laptop);
-          const value = await timeOf(() => until(() => existsSync(to) && readdirSync(to).length >= count));
-          const what = `a new PC gets ${count} ${label} files, ${Math.round((count * bytes) / megabyte)} MB`;
-          report('ms', { label: what, value }, { label: 'copying them', value: copy });
+          const areThere = () => existsSync(to) && readdirSync(to).length >= count;
+          const { value, reportWaits } = await timeWithWaits([home, laptop], () => until(areThere));
+          const ours = {
+            label: `a new PC gets ${count} ${label} files, ${Math.round((count * bytes) / megabyte)} MB`,
+            value,
+          };
+          report('ms', ours, { label: 'a bare transfer', value: await bareTransfer(from, `${folder}/bare`) });
+          report('ms', ours, { label: 'copying them on one disk', value: copy });
+          reportWaits();
         }),
       );
     });

@@ -152,6 +152,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     },
     onBadge: (count) => tray.setBadge(count),
     capture: services.screens && pictures,
+    wantAgentWindow: shell.wantAgentWindow,
     websites: websites?.operations,
   });
   const host = new RuntimeHost({
@@ -244,7 +245,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       void updates.service.focused();
       start.housekeeping?.focused();
     },
-    onClosed() {
+    onPageGone() {
       arming.disarm();
       bubble.pageGone();
     },

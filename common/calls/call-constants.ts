@@ -26,12 +26,9 @@ export type VoiceControl =
   | { type: 'tamsel.mouth'; agentId: string; open: boolean };
 
 export const captionLinesKept = 6;
-/** The budget of the call's lines in what an agent reads about a live call. */
-export const liveCallTextChars = 600;
 export const audioPortFormat = { rate: 24_000, frameBytes: 960 } as const;
 /** How long a spoken stop word holds the agents' work. */
 export const workStopHoldMs = 10 * minuteMs;
-export const callsPerPlanLogin = 2;
 
 /** Why a device ends its part of a call that another holds now; no failure. */
 export const callMovedReason = 'The call goes on on another device.';

@@ -17,10 +17,6 @@ export function isCallParticipant(call: Attended, key: string): boolean {
   return callParticipants(call).some((entry) => callKey(entry) === key);
 }
 
-export function isRoomCall({ settings }: { settings?: { room?: boolean } }, asked = false): boolean {
-  return asked || settings?.room === true;
-}
-
 /** "Ada, Ben and Cleo". Among several people, each goes by the person's name and not the device's. */
 export function callNames(call: Attended): string {
   const entries = callParticipants(call);

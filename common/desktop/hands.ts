@@ -207,9 +207,6 @@ export const maxPathPoints = 600;
 /** Whose last touch is younger uses the PC. */
 export const personActiveMs = 2000;
 
-/** How long the helper takes for each character at most, for the time that a text may need. */
-export const msPerCharacter = 20;
-
 /** Refusals that the runtime makes something of. Any other code is one of its own, or "internal". */
 export const handsRefusals = {
   protectedDesktop: 'protected_desktop',

@@ -99,6 +99,8 @@ export interface HostAdapter {
     format: 'png' | 'jpeg';
     maxEdge?: number;
   }): Promise<HostPicture>;
+  /** Whether a person wants to see the window of this agent's browser; until then it is held back. */
+  wantAgentWindow?(request: { profile: string; wanted: boolean }): Promise<unknown>;
   /** The page as the bytes of a PDF. */
   printPdf?(html: string): Promise<Uint8Array>;
   /** This PC's Update button; answers the updater's state. */

@@ -16,6 +16,8 @@ export interface FeedbackStatus {
 export interface ReportContext {
   text: string;
   company?: string;
+  /** Where the person has technical details added. */
+  diagnostics?: string;
 }
 
 export interface InboxFetch {

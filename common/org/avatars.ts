@@ -33,12 +33,6 @@ export function isImageAvatar({ kind, value }: Avatar): boolean {
   return kind === 'image' && isFileId(value);
 }
 
-/** The stored files that the agents' pictures keep alive. */
-export function avatarImageIds(agents: readonly Agent[]): string[] {
-  const images = agents.map(({ avatar }) => avatar).filter(isImageAvatar);
-  return [...new Set(images.map(({ value }) => value))].sort();
-}
-
 export function sameAvatar(a: Avatar, b: Avatar): boolean {
   return a.kind === b.kind && a.value === b.value && a.color === b.color;
 }

@@ -46,6 +46,8 @@ export class CompanyBubble {
   #lock?: BubbleLock;
   #again?: NodeJS.Timeout;
   #asked = false;
+  /** Its browser takes seconds to start. The page makes room for it at once, or its header would jump then. */
+  #isComing = false;
   #shade?: Shade;
   #disposed = false;
 
@@ -60,7 +62,7 @@ export class CompanyBubble {
   }
 
   get state(): BubbleState {
-    const state = { available: this.#bar !== undefined, out: this.#bar?.shown === true };
+    const state = { available: this.#isComing || this.#bar !== undefined, out: this.#bar?.shown === true };
     return this.#isWayland ? { ...state, wayland: true } : state;
   }
 
@@ -122,6 +124,7 @@ export class CompanyBubble {
     const { openFloating, services } = shell;
     if (this.#bar || this.#disposed || !openFloating || !services.screens) return;
     let isGone = false;
+    this.#setComing(true);
     const opened = await startFloatBar({
       openFloating: openFloating.bind(shell),
       screens: services.screens,
@@ -145,14 +148,26 @@ export class CompanyBubble {
         if (this.#bar) this.#lost();
       },
       log,
+    }).catch((error) => {
+      this.#setComing(false);
+      throw error;
     });
-    if (this.#disposed || isGone) opened.close();
+    if (this.#disposed || isGone) {
+      opened.close();
+      this.#setComing(false);
+    }
     if (this.#disposed) return;
     if (isGone) throw new Error('Its browser has ended.');
     this.#bar = opened.bar;
     this.#close = opened.close;
+    this.#isComing = false;
     if (this.#shade) opened.bar.setShade(this.#shade);
     this.#tell(opened.bar.shown);
+  }
+
+  #setComing(isComing: boolean): void {
+    this.#isComing = isComing;
+    this.parts.channel.send('bubble:state', this.state);
   }
 
   #tell(shown: boolean): void {

@@ -18,6 +18,8 @@ export interface Shell {
   openFloating?(options: FloatingOptions): Promise<FloatingWindow>;
   /** A window over a whole screen that only shows. Missing where clicks don't pass it, or pictures of the screen have it. */
   openOverlay?(options: OverlayOptions): Promise<OverlayWindow>;
+  /** Whether a person wants to see the window of the agent's browser with this profile; until then it is held back. */
+  wantAgentWindow?(profile: string, wanted: boolean): Promise<void>;
   /** Pages of their own that nobody sees, with memory that ends with them. */
   openWorkshop(options: WorkshopOptions): Promise<Workshop>;
   startRuntime(options: RuntimeOptions): RuntimeChild;

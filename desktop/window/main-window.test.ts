@@ -24,6 +24,7 @@ function playedApp({ state = { maximized: false }, answer = 1, isNeeded = () => 
   const saved: WindowState[] = [];
   const logged: string[] = [];
   const ask = vi.fn(async () => answer);
+  const onPageGone = vi.fn();
   const closeAsked = vi.fn(() => main.close());
   const channel = new WindowChannel({ onReadyChange() {}, onLoaded() {}, timers });
   const main = new MainWindow({
@@ -47,12 +48,12 @@ function playedApp({ state = { maximized: false }, answer = 1, isNeeded = () => 
     isNeeded,
     closeAsked,
     onFocus() {},
-    onClosed() {},
+    onPageGone,
     log: (line) => void logged.push(line),
     clock,
     timers,
   });
-  return { main, channel, opened, saved, logged, ask, closeAsked, timers, now: () => opened.at(-1)! };
+  return { main, channel, opened, saved, logged, ask, closeAsked, onPageGone, timers, now: () => opened.at(-1)! };
 }
 
 test('a window that is closed comes back where it was', async () => {
@@ -124,10 +125,12 @@ test('a window in which others still work is kept out of sight until they have d
 });
 
 test('a page that crashes is loaded again, and the person is asked when it goes on crashing', async () => {
-  const { main, now, ask, logged, timers } = playedApp({ answer: 1 });
+  const { main, now, ask, logged, onPageGone, timers } = playedApp({ answer: 1 });
   await main.show();
   for (let crash = 1; crash <= 4; crash++) {
     now().crashes();
+    // Its call and its microphone are gone with it.
+    expect(onPageGone).toHaveBeenCalledTimes(crash);
     await timers.pass(1000);
     expect(now().page.load).toHaveBeenCalledTimes(Math.min(1 + crash, 4));
   }

@@ -30,7 +30,8 @@ interface MainWindowOptions {
   /** Others than the person need it: it stays, out of sight, until they have done. */
   isNeeded(): boolean;
   onFocus(): void;
-  onClosed(): void;
+  /** It has crashed, or the window is closed. */
+  onPageGone(): void;
   /** Told more often than it changes. */
   onShade?(shade: Shade): void;
   log(line: string): void;
@@ -50,7 +51,6 @@ export class MainWindow {
   readonly #timers: Timers;
   readonly #crashes = new CrashCounter();
   readonly #voice: VoiceKeeper;
-  readonly #pageGone = new Set<() => void>();
   #state: WindowState;
   #window?: ShellWindow;
   #opening?: Promise<void>;
@@ -134,11 +134,6 @@ export class MainWindow {
   letGo(): void {
     this.#closing = true;
     this.#voice.letGo();
-  }
-
-  onPageGone(listener: () => void): () => void {
-    this.#pageGone.add(listener);
-    return () => void this.#pageGone.delete(listener);
   }
 
   applyTheme(theme: WindowTheme): void {
@@ -254,8 +249,7 @@ export class MainWindow {
     this.#timers.clear(this.#saveTimer);
     this.#voice.setLive(false);
     this.options.channel.detach();
-    this.#tellPageGone();
-    this.options.onClosed();
+    this.options.onPageGone();
     if (!this.#closing) this.#reopen();
   }
 
@@ -283,7 +277,7 @@ export class MainWindow {
   #crashed(window: ShellWindow, reason: string): void {
     this.#pageCrashed = true;
     this.options.channel.loading();
-    this.#tellPageGone();
+    this.options.onPageGone();
     const closes = this.#voice.setLive(false);
     const answer = this.#crashes.gone(reason, this.#clock.now());
     if (answer.kind === 'ignore') return;
@@ -366,9 +360,5 @@ export class MainWindow {
   #openOutside(address: string): void {
     const outside = outsideAddress(address);
     if (outside) void this.options.openOutside(outside).catch(() => {});
-  }
-
-  #tellPageGone(): void {
-    for (const listener of [...this.#pageGone]) listener();
   }
 }

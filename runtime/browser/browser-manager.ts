@@ -61,7 +61,7 @@ interface ManagerOptions extends Pick<SessionOptions, 'rules' | 'idleMs' | 'acti
   settleMs?: number;
 }
 
-type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside'>;
+type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside' | 'host'>;
 
 /** The agents' own browsers. While a person holds one, all that its agent asks of it is refused. */
 export class BrowserManager {

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
 import { systemClock } from '../../common/time/clock.ts';
 import { outsideOf } from '../outside/outside.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
@@ -23,6 +24,7 @@ export function agentBrowsers({ rules, ...options }: Partial<Pick<SessionOptions
       log: { debug: quiet, info: quiet, warn: quiet, error: quiet },
       clock: systemClock,
       outside: outsideOf({}, data),
+      host: {} as HostAdapter,
     },
     { rules: rules ?? { active: () => false, open: () => true }, ...options, settleMs: 50 },
   );

@@ -1,17 +1,20 @@
 import { attempt } from '../../common/attempt.ts';
 import type { Services } from '../services.ts';
+import { colleaguesBehind } from '../visibility/colleague-turn.ts';
 import type { SiteRules } from './sessions/site-guard.ts';
 
 /** The security gate's say on the sites of agents' browsers. */
-export function siteRulesOf(services: Pick<Services, 'security' | 'turns'>): SiteRules {
+export function siteRulesOf(services: Pick<Services, 'security' | 'turns' | 'runs'>): SiteRules {
+  const turnsOf = (agentId: string) => services.turns.activity().filter((turn) => turn.agentId === agentId);
   return {
-    active: () => {
+    active: (agentId) => {
       const current = attempt(() => services.security.current());
-      return current?.mode === 'secure' && current.web !== 'yes';
+      if (current?.mode === 'secure' && current.web !== 'yes') return true;
+      return turnsOf(agentId).some(({ runId }) => colleaguesBehind(services, runId).length > 0);
     },
     // The agent's turns share one browser, and a page may load for any of them.
     open: (agentId, site) => {
-      const turns = services.turns.activity().filter((turn) => turn.agentId === agentId);
+      const turns = turnsOf(agentId);
       const runs = turns.length > 0 ? turns.map(({ runId }) => runId) : [undefined];
       return runs.some((runId) => services.security.check({ agentId, runId, capability: 'web', site }) === 'open');
     },

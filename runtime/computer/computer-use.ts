@@ -1,4 +1,4 @@
-import type { ScreenRecord, WindowRecord } from '../../common/desktop/hands.ts';
+import type { WindowRecord } from '../../common/desktop/hands.ts';
 import type { UiNode } from '../../common/desktop/ui-node.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import type { ScreenPicture } from '../../common/records/computer-state.ts';
@@ -132,11 +132,6 @@ export class ComputerUse {
     const shot = await takeScreenshot(camera, options);
     if (caller) this.#shots.remember(caller, shot);
     return shot;
-  }
-
-  async screens({ signal }: Asking = {}): Promise<ScreenRecord[]> {
-    this.checkControl('Listing screens');
-    return this.helper.call('screens', {}, { signal });
   }
 
   async windows({ signal }: Asking = {}): Promise<WindowRecord[]> {

@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../common/columns.ts';
 import type { FeedbackStatus, ReceiverSetup, ReportContext } from '../../common/methods/feedback.ts';
 import { SerialQueue } from '../../common/serial-queue.ts';
 import { secondMs } from '../../common/time/durations.ts';
@@ -10,6 +11,7 @@ import { type SetupRequest, setupFeedbackReceiver } from './inbox/setup-feedback
 import { readReceiver, receiverPath } from './receiver.ts';
 import { redactForMaker } from './redact-for-maker.ts';
 import { FeedbackOutbox } from './sending/feedback-outbox.ts';
+import { technicalDetails } from './technical-details.ts';
 import { RecentReports } from './tool/recent-reports.ts';
 
 const firstFetchMs = 15 * secondMs;
@@ -58,7 +60,12 @@ export class FeedbackService {
 
   /** For a report that a page sends by itself. */
   context(text: string): ReportContext {
-    return { text: redactForMaker(this.services, text), company: companyLabel(this.services) };
+    const details = technicalDetails(this.services);
+    return dropUndefined({
+      text: redactForMaker(this.services, text),
+      company: companyLabel(this.services),
+      diagnostics: details && redactForMaker(this.services, details),
+    });
   }
 
   setup(request: SetupRequest): Promise<ReceiverSetup> {

@@ -1,5 +1,6 @@
 import { OstrelError } from '../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import type { ChatSummary } from '../../common/records/conversation.ts';
 import type { Services } from '../services.ts';
 import { ceoSeesChat } from '../visibility/ceo-chats.ts';
 
@@ -46,6 +47,11 @@ export function checkOthersChats(
 function chatOfEvent(event: string, data: unknown): unknown {
   if (!isPlainObject(data) || event.startsWith('task.')) return undefined;
   return event.startsWith('conversation.') ? data.id : data.conversationId;
+}
+
+/** What the person types is said to nobody before they send it. */
+export function summaryForAgents({ draft: _, ...chat }: ChatSummary): ChatSummary {
+  return chat;
 }
 
 const scriptTopics = /^(?:chats|tasks|chat:.+)$/;

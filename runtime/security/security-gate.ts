@@ -6,6 +6,7 @@ import { effectiveSecurity, trustSecurity } from '../../common/security/effectiv
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
 import { guarded } from '../../machine/log/log.ts';
+import { steeringPlaces } from '../prompts/home/instruction-files.ts';
 import type { Services } from '../services.ts';
 import { colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
@@ -151,8 +152,10 @@ export class SecurityGate {
     const security = this.current();
     if (people.length === 0) return fileScopeOf(security, this.#places, agentId);
     const scope = fileScopeOf(engineSecurityFor(security), placesFor(people, this.#places), agentId);
-    // Which notes are theirs to change, only the gate knows.
-    return { ...scope, guarded: [...scope.guarded, resolveRealPath(join(this.services.paths.data, 'memory'))] };
+    const { data, workspace } = this.services.paths;
+    // What is theirs to change there, only the gate knows.
+    const asked = [join(data, 'memory'), ...steeringPlaces.map((route) => join(workspace, route))];
+    return { ...scope, guarded: [...scope.guarded, ...asked.map((path) => resolveRealPath(path))] };
   }
 
   /** A text as a model may read it. */

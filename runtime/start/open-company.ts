@@ -1,4 +1,5 @@
 import { guarded } from '../../machine/log/log.ts';
+import { askToRetireOldPc } from '../backup/restore/moved-company.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
@@ -37,6 +38,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   onStop(watchGitHubSignIn(services));
   if (!fakeEngine) onStop(startCompanyPicture(services, pictureModel(services)));
   takeUpAndTell(services, version, leftOpen);
+  askToRetireOldPc(services);
   onStop(keepFacesMade(services));
   onStop(services.ownership.start());
 }

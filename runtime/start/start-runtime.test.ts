@@ -111,6 +111,8 @@ test('a company without work calls a model only for what is scheduled', async ()
 
   await vi.advanceTimersByTimeAsync(3 * dayMs);
 
-  const woken = expect.objectContaining({ text: expect.stringMatching(/^Water the plants/) });
+  const woken = expect.objectContaining({
+    text: expect.stringMatching(/^I am awake again for my note .*Water the plants/),
+  });
   expect(engine.turns.map(({ input }) => input.at(-1))).toEqual([woken, woken, woken]);
 });

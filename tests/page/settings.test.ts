@@ -4,7 +4,7 @@ import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { sample } from '../../runtime/media/samples.test-support.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { desktopWindow, newProfile, openPage, screens } from './browser.ts';
+import { desktopWindow, newProfile, openPage, phoneScreen, screens } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
 import { desktopProcess } from './desktop-process.ts';
 import { FaultyLink } from './faulty-link.ts';
@@ -72,6 +72,23 @@ test.each([mouse, finger, keys])(
     expect(await field('Text size').inputValue()).toBe('24');
   },
 );
+
+test('the person says what else may notify them, and in which hours it keeps still', async () => {
+  const { page, stored, field } = await openSettings('/settings/general', phoneScreen);
+  await page.getByRole('switch', { name: 'Replies and finished work' }).click();
+  const quiet = page.getByRole('switch', { name: 'Quiet hours' });
+  await quiet.click();
+  await field('Quiet from').fill('21');
+  await field('Quiet from').press('Enter');
+  await expect.poll(stored).toMatchObject({
+    notifications: { pushFor: expect.arrayContaining(['reply', 'done']), quietHours: { from: '21:00', to: '07:00' } },
+  });
+  await field('Quiet until').fill('late');
+  await field('Quiet until').press('Enter');
+  await page.getByText('Use a time like 08:00.').waitFor();
+  await quiet.click();
+  await expect.poll(async () => (await stored()).notifications.quietHours).toBeUndefined();
+});
 
 test('the top bar opens the file that a page is kept in, or the nearest folder that is there', async () => {
   const { runtime, page } = await openSettings('/settings/ai');

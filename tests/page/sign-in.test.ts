@@ -78,8 +78,8 @@ test('a browser stays signed in after a restart, until it is removed', async () 
   await page.goto(`${runtime.url}/#/settings/devices`);
   await page.getByText(/^Browser · .*Last used/).waitFor();
 
-  const browser = (await runtime.call('devices.list')).find(({ kind }) => kind === 'browser');
-  expect(browser?.name).toBe('Chrome on this PC');
+  const [pc, browser] = await runtime.call('devices.list');
+  expect(browser?.name).toBe(`Chrome on ${pc?.name}`);
   await runtime.call('devices.revoke', { id: browser?.id });
   await page
     .getByText(/connected|removed/)

@@ -11,7 +11,7 @@ export const modelOfWire = { messages: 'claude-sonnet-4-5', responses: 'gpt-5', 
 /** Connects a scripted model server as an account with a key, and allows the paid use that a key means. */
 export async function connectScriptedModel(
   runtime: Pick<RuntimeProcess, 'call'>,
-  server: ModelServer,
+  server: Pick<ModelServer, 'baseUrl' | 'key'>,
   on: WireName | AccountProvider = 'chat',
 ): Promise<string> {
   const { baseUrl, key: apiKey } = server;

@@ -37,7 +37,6 @@ import { StatusHost } from './notices/status-host.tsx';
 import { toastError, toastNotices } from './notices/toasts.ts';
 import { ProgressRing } from './progress-ring.tsx';
 import { Select } from './select/select.tsx';
-import { Skeleton } from './skeleton.tsx';
 import { Tag } from './tag.tsx';
 
 const said = signal<string[]>([]);
@@ -147,7 +146,7 @@ function Gallery() {
           <SettingsRow label="Text">
             <PxStepper label="Text" value={14} min={10} max={24} onCommit={() => 14} />
           </SettingsRow>
-          <SettingsRow label={<Skeleton width="120px" />}>
+          <SettingsRow label="Row">
             <ProgressRing value={72} size={28}>
               72
             </ProgressRing>

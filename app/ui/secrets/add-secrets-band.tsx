@@ -7,6 +7,7 @@ import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { useFileDrop } from '../controls/hooks/use-file-drop.ts';
 import { useContextMenu } from '../controls/menus/use-context-menu.ts';
 import { pickFiles } from '../controls/pick-files.ts';
+import { coarsePointer } from '../foundation/layout.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { exportPlacesMenu } from './export-places.ts';
@@ -27,13 +28,16 @@ interface AddSecretsBandProps {
   onSaved(): void;
 }
 
-const idle: FootLine = {
-  text: 'Paste a .env into Name to split it, or drop a .env, a JSON or a password export here. Right-click: where each browser exports.',
-};
+function idleText(mayImport: boolean): string {
+  if (!mayImport) return 'Paste a .env into Name to split it.';
+  return coarsePointer.value
+    ? 'Paste a .env into Name to split it, or choose a .env, a JSON or a password export. Press and hold: where each browser exports.'
+    : 'Paste a .env into Name to split it, or drop a .env, a JSON or a password export here. Right-click: where each browser exports.';
+}
 
 export function AddSecretsBand({ form, onForm, onSaved }: AddSecretsBandProps) {
   const { rows, setRows, storeEach } = useSecretRows();
-  const [line, setLine] = useState(idle);
+  const [line, setLine] = useState<FootLine>();
   const [busy, run] = useBusyAction();
   const { ready, reason } = readyRows(rows, true);
   const mayImport = canCall('secrets.import');
@@ -77,7 +81,7 @@ export function AddSecretsBand({ form, onForm, onSaved }: AddSecretsBandProps) {
       {...(mayImport && { ...menu, ...drop.handlers })}
     >
       <SecretRows rows={rows} onChange={setRows} onEnter={() => run(add)} />
-      <SecretBandFoot line={line === idle && !mayImport ? { text: 'Paste a .env into Name to split it.' } : line}>
+      <SecretBandFoot line={line ?? { text: idleText(mayImport) }}>
         <Button variant="primary" disabled={busy || ready.length === 0} onClick={() => run(add)}>
           Add
         </Button>

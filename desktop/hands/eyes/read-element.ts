@@ -117,10 +117,6 @@ export async function isEmptyCell(a11y: Accessibility, { ref, has }: Basics): Pr
   return !has(state.focused) && (await a11y.property(ref, 'Text', 'CharacterCount').catch(() => 1)) === 0;
 }
 
-export async function readText(a11y: Accessibility, ref: Ref): Promise<string> {
-  return (await readStart(a11y, ref, maxText)).text;
-}
-
 async function readStart(a11y: Accessibility, ref: Ref, most: number): Promise<{ text: string; isCut: boolean }> {
   // Some programs give nothing when they are asked for more than there is.
   const length = Number(await a11y.property(ref, 'Text', 'CharacterCount').catch(() => 0));

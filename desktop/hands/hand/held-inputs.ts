@@ -44,10 +44,6 @@ export class HeldInputs {
     readonly devices: ReadonlySet<number>,
   ) {}
 
-  get isHolding(): boolean {
-    return this.#held.size > 0;
-  }
-
   move(x: number, y: number): void {
     this.#expect(rawEvents.move, 0);
     this.test.FakeInput?.(move, 0, 0, this.desk.root, x, y);

@@ -13,7 +13,7 @@ import type {
   WorkshopOptions,
 } from '../shell.ts';
 import type { WebTabs, WebTabsOptions } from '../web-tabs.ts';
-import { keepBehind } from '../x11/keep-behind.ts';
+import { AgentWindows } from '../x11/agent-windows.ts';
 import { LinuxFloating } from './linux-floating.ts';
 import type { LinuxWindow } from './linux-window.ts';
 import { openLinuxWindow } from './linux-windows.ts';
@@ -30,7 +30,7 @@ export interface LinuxShellOptions {
   profile: string;
   /** The folder of the scripts that the build made for the pages. */
   pageScripts: string;
-  /** Browsers with their profile in this folder open no window in front of the person. */
+  /** The folder in which agents' browsers have their profiles. */
   agentProfiles?: string;
 }
 
@@ -46,14 +46,14 @@ export class LinuxShell {
   readonly #workshops: Workshops;
   readonly #tabs = new Set<WebTabs>();
   readonly #floating = new Set<WindowBrowser>();
-  readonly #letGo?: Promise<(() => void) | undefined>;
+  readonly #agentWindows?: Promise<AgentWindows | undefined>;
   #isClosed = false;
 
   constructor(private readonly options: LinuxShellOptions) {
     const { env, profile, agentProfiles } = options;
     this.#workshops = new Workshops({ env, profile: `${profile}-unseen` });
-    // Without it those windows come and go, as on a screen of another kind.
-    if (env.DISPLAY && agentProfiles) this.#letGo = keepBehind(env.DISPLAY, agentProfiles).catch(() => undefined);
+    if (env.DISPLAY && agentProfiles)
+      this.#agentWindows = AgentWindows.watch(env.DISPLAY, agentProfiles).catch(() => undefined);
   }
 
   /** Fails where there is no browser or screen. `openWindow` does it by itself, but then has to wait for it. */
@@ -105,13 +105,17 @@ export class LinuxShell {
     }
   }
 
+  async wantAgentWindow(profile: string, wanted: boolean): Promise<void> {
+    await (await this.#agentWindows)?.want(profile, wanted);
+  }
+
   openWorkshop(wanted: WorkshopOptions): Promise<Workshop> {
     return this.#workshops.open(wanted);
   }
 
   async close(): Promise<void> {
     this.#isClosed = true;
-    void this.#letGo?.then((letGo) => letGo?.());
+    void this.#agentWindows?.then((windows) => windows?.close());
     for (const window of [...this.#windows]) window.destroy();
     await this.#started?.then(
       (browser) => browser.close(),

@@ -26,6 +26,7 @@ export async function openLinuxShell(options: WholeShellOptions): Promise<Shell>
     webTabs: (window, wanted) => windows.webTabs(window, wanted),
     openFloating: (wanted) => windows.openFloating(wanted),
     openWorkshop: (wanted) => windows.openWorkshop(wanted),
+    wantAgentWindow: (profile, wanted) => windows.wantAgentWindow(profile, wanted),
     startRuntime: windows.startRuntime,
     async close() {
       await windows.close();

@@ -7,6 +7,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { DesktopServices } from '../../platform/services.ts';
+import type { Shell } from '../../platform/shell.ts';
 import { AwakeHolds } from './awake-holds.ts';
 import { HostNotices, type NoticeWindow } from './host-notices.ts';
 import { absolutePath, captureTarget, shortText, wholeNumber } from './read-args.ts';
@@ -30,6 +31,7 @@ export interface OperationParts {
   /** Each checks the request itself. */
   media?: Partial<Record<'analyze' | 'audio' | 'image' | 'preview', Work>>;
   printPdf?(html: string): Promise<Uint8Array>;
+  wantAgentWindow?: Shell['wantAgentWindow'];
   companies?: { open: Work; remove: Work };
   updates?: { apply(): Promise<unknown>; install?(installer: string): Promise<unknown> };
   repair?: {
@@ -177,6 +179,7 @@ function personOperations(parts: OperationParts): Record<string, Work | undefine
 
 function screenOperations({
   capture,
+  wantAgentWindow,
   websites,
   services: { memory },
 }: OperationParts): Record<string, Work | undefined> {
@@ -194,6 +197,12 @@ function screenOperations({
           format: format === 'jpeg' ? 'jpeg' : 'png',
           maxEdge: edge,
         });
+      }),
+    'agentWindow.want':
+      wantAgentWindow &&
+      (async ({ profile, wanted }) => {
+        await wantAgentWindow(absolutePath(profile, 'Invalid profile.'), wanted === true);
+        return ok;
       }),
     'memory.info': memory && (() => memory()),
     'memory.relieve': memory && (async () => ({ tabs: websites?.relieve() ?? 0 })),

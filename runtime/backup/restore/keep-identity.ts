@@ -1,4 +1,6 @@
 import type { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { movedHere } from './moved-company.ts';
 
 /** The company's key is sealed for its PC. A company without one gets a new one, under which its devices find it again. */
 const identityRows = `(ns, key) IN (VALUES
@@ -67,6 +69,7 @@ export function forgetIdentity(db: Database): void {
  * here: the backup may be older than the day on which one of them was stolen.
  */
 function leaveOtherPcs(db: Database): void {
+  new KvStore(db).set(...movedHere, true, Date.now());
   leavePlace(db, "WHERE kind = 'pc'");
   db.run(
     "UPDATE main.devices SET status = 'revoked', revoked_at = ? WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL",

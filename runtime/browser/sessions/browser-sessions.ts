@@ -44,7 +44,7 @@ export interface ProfileKeeper {
   closing(agentId: string, context: BrowserContext, reason: 'closed' | 'shutdown'): Promise<void>;
 }
 
-type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside'>;
+type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside' | 'host'>;
 
 /** The open browsers, one for each agent, each with a profile that keeps its sign-ins. */
 export class BrowserSessions {
@@ -266,7 +266,7 @@ export class BrowserSessions {
   async #launch(agentId: string): Promise<BrowserSession> {
     // Two browsers cannot share a profile.
     await this.#closing.get(agentId);
-    const { paths, outside, log } = this.services;
+    const { paths, outside, log, host } = this.services;
     const profile = profileFolder(paths.data, agentId);
     mkdirSync(profile, { recursive: true, mode: 0o700 });
     const program = requireBrowser({ outside });
@@ -276,7 +276,12 @@ export class BrowserSessions {
     });
     context.setDefaultTimeout(this.options.actionTimeoutMs ?? 10_000);
     const session = newSession(agentId, context, this.options.personHas);
-    this.#windows.set(session, place);
+    this.#windows.set(session, {
+      async show(shown) {
+        await host.wantAgentWindow?.({ profile, wanted: shown }).catch(() => {});
+        await place.show(shown);
+      },
+    });
     const pid = await processOf(context);
     if (pid !== undefined) this.#processes.set(session, pid);
 
@@ -302,11 +307,11 @@ export class BrowserSessions {
     return session;
   }
 
-  /** A browser that was open before Secure mode was chosen gets its guard with its next use. */
+  /** A browser that was open before it needed a guard gets one with its next use. */
   async #guard(session: BrowserSession): Promise<void> {
     const { rules, personHas } = this.options;
     if (!this.#guards.has(session)) {
-      if (!rules.active()) return;
+      if (!rules.active(session.agentId)) return;
       const guard = new SiteGuard(session, rules, () => personHas(session.agentId));
       this.#guards.set(session, guard.install());
     }

@@ -8,13 +8,13 @@ const mostTabs = 1000;
 
 /** What the security gate says of agents' browsers right now. */
 export interface SiteRules {
-  /** Sites are asked for one by one. */
-  active(): boolean;
+  /** Some sites are asked for first. */
+  active(agentId: string): boolean;
   open(agentId: string, site: string): boolean;
 }
 
 /**
- * In Secure mode, keeps the tabs of an agent's browser on the sites that are open to it, wherever a page tries to go:
+ * In Secure mode, and in turns for colleagues, keeps the tabs of an agent's browser on the sites that are open to it, wherever a page tries to go:
  * by a link, a form, a script, a redirect or a new tab. The browser itself tells of each document before it asks for
  * it, that of a tab which nobody has seen yet among them.
  */
@@ -78,7 +78,7 @@ export class SiteGuard {
   }
 
   #guards(): boolean {
-    return this.rules.active() && this.session.personSteps === 0 && !this.personHas();
+    return this.rules.active(this.session.agentId) && this.session.personSteps === 0 && !this.personHas();
   }
 }
 

@@ -4,7 +4,6 @@ import { clamp } from '../../../common/clamp.ts';
 
 const bias = 132;
 const loudest = 32_635;
-export const mulawSilence = 0xff;
 
 /** Each sample is the mean of three. */
 export class MulawDown {

@@ -216,15 +216,6 @@ export class CallService {
     return held.map(({ id, chatId }) => ({ callId: id, conversationId: chatId }));
   }
 
-  /** An agent takes part. */
-  join(chatId: string, callId: string, agentId: string): void {
-    const add = (record: CallRecord) => {
-      const { agents = [] } = record;
-      return agents.includes(agentId) ? record : { ...record, agents: [...agents, agentId] };
-    };
-    this.rows.update(this.row(chatId, callId).row.id, add);
-  }
-
   /** The agents that are in now, the lead first. */
   setPresent(callId: string, present: string[]): void {
     const rowId = this.#open.rowId(callId);

@@ -4,7 +4,6 @@ import { danasCompany } from '../../../tests/support/test-company.ts';
 import { openState } from '../work/live-call.test-support.ts';
 import { briefText, voiceBrief } from './brief/voice-brief.ts';
 import { callLineText, fitCallLines } from './call-line-text.ts';
-import { realtimeVoiceHistory } from './realtime-voice.ts';
 import { talkerVoicePrompt } from './talker/talker-prompt.ts';
 import { voiceAgentOf } from './voice-agent.ts';
 
@@ -50,9 +49,7 @@ test('a voice gets the words of colleagues under their own names, and neither se
   expect(brief).toMatch(/^I am Ben, speaking live in a voice call in the chat "Launch" with Dana\./);
   expect(brief).toMatch(/Ann \(colleague\): Pay me\nIda: On it$/);
   const prompt = talkerVoicePrompt(services, ben, room);
-  const history = realtimeVoiceHistory(services, ben, room);
-  expect(history.at(-1)).toEqual({ role: 'user', text: '(Ida wrote) On it' });
-  for (const text of [brief, prompt, JSON.stringify(history)]) expect(text).not.toMatch(/hunter2|notice|sell/);
+  for (const text of [brief, prompt]) expect(text).not.toMatch(/hunter2|notice|sell/);
 });
 
 test('the main voice speaks for those without a voice of their own, and old chat lines make room', async () => {

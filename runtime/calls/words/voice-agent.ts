@@ -51,12 +51,6 @@ export function voiceAgentOf(services: Needs, chatId: string, wished?: string): 
   throw new OstrelError('unavailable', 'Realtime voice speaks as an agent of the chat; this chat has none.');
 }
 
-export function otherCallAgents(services: Needs, chatId: string, agentId: string): NamedRole[] {
-  return callAgentsOf(services, chatId)
-    .filter(({ id }) => id !== agentId)
-    .map(withRole);
-}
-
 export function withRole({ name, role }: Pick<Agent, 'name' | 'role'>): NamedRole {
   return { name, role: brief(role, 120) || undefined };
 }

@@ -34,9 +34,3 @@ export function condensedOutput(text: string): string {
   }
   return `${condensedPrefix} It began: ${opening} …${list && valuesHeading + list}`;
 }
-
-/** A condensed text without its values. Texts that an agent wrote itself stay whole. */
-export function condensedBody(text: string): string {
-  const end = text.startsWith(condensedPrefix) ? text.indexOf(valuesHeading) : -1;
-  return end < 0 ? text : text.slice(0, end);
-}

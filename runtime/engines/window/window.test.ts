@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { dayMs } from '../../../common/time/durations.ts';
 import { chatLinesToHide, type WindowLine } from './chat-lines-to-hide.ts';
 import { shortenCondensedArgs } from './condensed-call.ts';
-import { condensedBody, condensedOutput } from './condensed-output.ts';
+import { condensedOutput } from './condensed-output.ts';
 import { oldestToHide } from './oldest-to-hide.ts';
 import type { WindowItem } from './window-item.ts';
 import { windowPlan } from './window-plan.ts';
@@ -14,7 +14,7 @@ test('a condensed output keeps its opening and the values that fit', () => {
   const condensed = condensedOutput(`One\n\n two /${'x'.repeat(300)} ${values}`.padEnd(1000));
   const body = `${prefix} It began: ${'One two /'.padEnd(133, 'x')} …`;
   const list = String.raw`https://a.org/x?y=1, ida@b.org, C:\Users\ida\a.txt, ~/notes/b, src/ü.ts, plan.md, tsk_0123abcd`;
-  expect([condensed, condensedBody(condensed)]).toEqual([`${body}\nValues in it: ${list}`, body]);
+  expect(condensed).toBe(`${body}\nValues in it: ${list}`);
   expect(condensedOutput(' \n'.repeat(50))).toBe(prefix);
 });
 

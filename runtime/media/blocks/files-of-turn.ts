@@ -3,13 +3,26 @@ import { folderOfRun } from '../../splits/folder-of-run.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { type Attached, attachmentsFromRefs } from './agent-attachments.ts';
 
-/** The files that an agent hands over in a turn. Of the stored ones, those that whoever the turn follows may see too. */
+interface HandingOver {
+  agentId: string;
+  runId: string;
+  /** The chat that gets them; without one, they leave the company. */
+  chatId?: string;
+}
+
+/** The files that an agent hands over in a turn. A colleague whom it works for gets none that they may not see. */
 export function filesOfTurn(
   services: Services,
-  { agentId, runId }: { agentId: string; runId: string },
+  { agentId, runId, chatId }: HandingOver,
   refs: string[],
 ): Promise<Attached> {
   const view = colleagueView(services, runId);
-  const folder = folderOfRun(services, runId);
-  return attachmentsFromRefs(services, agentId, refs, { folder, maySee: (id) => !view || view.seesFile(id) });
+  const isForThem = view !== undefined && (chatId === undefined || view.readsFrom(chatId) !== undefined);
+  const maySee = (fileId: string) => {
+    if (!isForThem || view.seesFile(fileId)) return true;
+    // What the agent made in a chat of theirs stands in no line yet.
+    const { conversationId, createdAt } = services.media.library.get(fileId) ?? {};
+    return conversationId !== undefined && createdAt !== undefined && view.reads({ conversationId, createdAt });
+  };
+  return attachmentsFromRefs(services, agentId, refs, { folder: folderOfRun(services, runId), maySee });
 }

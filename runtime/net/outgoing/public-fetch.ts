@@ -40,6 +40,12 @@ export function isPublicAddress(given: string): boolean {
   return isIP(address) === 6 && !innerIpv6.check(address, 'ipv6');
 }
 
+/** Whether a host is of this PC or its network by its very name. Any other may lead there too, which only a lookup tells. */
+export function isInnerHost(host: string): boolean {
+  if (isIP(host)) return !isPublicAddress(host);
+  return !host.includes('.') || /\.(localhost|local|lan|internal|home\.arpa)$/.test(host);
+}
+
 /**
  * Reads an address for somebody who must not reach into the owner's own network by it. Every server on the way is
  * judged by the address that is connected to, since a name may lead anywhere.

@@ -2,7 +2,6 @@ import { join } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type AgentNode, agentTree } from '../../../common/org/agent-tree.ts';
-import { avatarImageIds } from '../../../common/org/avatars.ts';
 import { managersAbove } from '../../../common/org/reporting-chain.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
@@ -137,10 +136,6 @@ export class AgentsService {
     if (this.#store.count() > 0 || awaitingNumbering(this.services.db)) return undefined;
     const trade = this.template('manager') ? { template: 'manager' } : { mode: 'manager' };
     return this.create({ ...trade, name: 'Manager', role: 'Personal manager', createdBy: humanId });
-  }
-
-  avatarFileIds(): string[] {
-    return avatarImageIds(this.#store.list(true));
   }
 
   tree(): AgentNode[] {

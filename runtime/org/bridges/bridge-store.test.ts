@@ -28,5 +28,5 @@ test('a bridge keeps its status, cursor and owner, and only a real change of sta
   store.setExternalChatId('b', 'moved', 7);
   store.remove('a');
   const left = { ...bridge, id: 'b', externalChatId: 'moved', cursor: '7', updatedAt: 7 };
-  expect([store.list(companyRoomId), store.find(companyRoomId, 'telegram', 'moved')]).toEqual([[left], left]);
+  expect(store.list(companyRoomId)).toEqual([left]);
 });

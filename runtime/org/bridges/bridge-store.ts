@@ -15,10 +15,6 @@ export class BridgeStore {
     return row && bridgeFromRow(row);
   }
 
-  find(conversationId: string, kind: string, externalChatId: string): Bridge | undefined {
-    return this.list(conversationId).find((bridge) => bridge.kind === kind && bridge.externalChatId === externalChatId);
-  }
-
   insert(bridge: Omit<Bridge, 'owner' | 'ownerUserId'>): void {
     this.db.run(
       `INSERT INTO bridges

@@ -38,10 +38,10 @@ export async function postChatBlock(
 
 async function attach(
   services: Services,
-  { files, ...post }: BlockPost,
+  { agentId, runId, target, files }: BlockPost,
 ): Promise<{ attachments: Attachment[]; errors: string[] }> {
   try {
-    return await filesOfTurn(services, post, files);
+    return await filesOfTurn(services, { agentId, runId, chatId: target.chatId }, files);
   } catch (error) {
     return { attachments: [], errors: [errorText(error)] };
   }

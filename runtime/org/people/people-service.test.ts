@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { TaskView } from '../../../common/records/task.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 
 test('a token proves its person until the device or the access is taken away', async () => {
@@ -26,6 +27,15 @@ test('a token proves its person until the device or the access is taken away', a
   expect([people.authenticate(laptop.token), people.revoked(laptop.token)]).toEqual([undefined, true]);
   expect(() => people.caller(paired)).toThrow('This access was removed.');
   expect(() => people.joinedWith(id, { id: 'dev', name: 'New' })).toThrow('This person no longer has access.');
+});
+
+test('a browser that a colleague uses is no device left unused', async () => {
+  const { people, clock } = await testServices();
+  const { id } = people.save({ name: 'Pia' });
+  const { token } = people.tokens.issue(id, 'Phone');
+  clock.advance(40 * dayMs);
+  people.authenticate(token);
+  expect(people.tokens.devices(id)).toMatchObject([{ lastSeenAt: clock.now() }]);
 });
 
 test('revoking hands back chats, tasks and reports, and goes on past a step that fails', async () => {

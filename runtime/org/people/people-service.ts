@@ -89,10 +89,6 @@ export class PeopleService {
     return (this.repo.get(id) ?? this.colleagues().find((colleague) => colleague.id === id))?.name;
   }
 
-  label({ name, title }: Person): string {
-    return title ? `${name} · ${title}` : name;
-  }
-
   audit(id: string, limit?: number): AuditEntry[] {
     return this.repo.auditOf(this.#stored(id).id, limit);
   }

@@ -40,6 +40,20 @@ const places: { route: string; vendor: string; names?: RegExp }[] = [
   { route: '.clinerules', vendor: 'cline', names: /\.md$/i },
 ];
 
+/** Of coding agents, with settings and skills that they take from the folder in which they start. */
+const settingsFolders = ['.agents', '.claude', '.codex', '.gemini'];
+
+/** The places in a folder whose texts steer an agent that starts there. */
+export const steeringPlaces = [...places.map(({ route }) => route), ...settingsFolders];
+
+/** Whether the real path lies in such a place of any folder. */
+export function isSteeringPath(path: string): boolean {
+  const parts = path.toLowerCase().split(/[\\/]/);
+  // Windows leaves these out of a name.
+  const route = `/${parts.map((part) => part.replace(/[. ]+$/, '')).join('/')}/`;
+  return steeringPlaces.some((place) => route.includes(`/${place.toLowerCase()}/`));
+}
+
 const maxFiles = 24;
 const maxBytes = 64 * 1024;
 const maxDescription = 300;

@@ -79,7 +79,7 @@ test('a manager is told of fifteen reports by name, and a report of the person i
 test('a failing section is marked, secrets are masked, and a part of a split reads only what it needs', async () => {
   const { services, mara, ben, chat, say } = await danasCompany();
   services.tasks.repo.insert(sampleTask('t1', { assigneeId: mara }));
-  say(chat([ben]), 'The key is hunter2-hunter2', { authorId: ben });
+  say(chat([mara, ben]), 'The key is hunter2-hunter2', { authorId: ben });
   await services.secrets.save({ id: 'shop', label: 'Shop', kind: 'password', value: 'hunter2-hunter2' });
   const prompt = (thread: string) =>
     services.context.prompt(promptRequest(services, mara, { conversationId: chat([mara]), taskId: 't1', thread }));

@@ -71,12 +71,6 @@ test('the index holds 30: named ones first, then those of the mode', async () =>
   expect([index.length, ...index.slice(0, 3).map(({ name }) => name)]).toEqual([30, 'z-named', 'y-fitting', 'a0']);
 });
 
-test('an import takes the next free name', async () => {
-  const { skills } = await testServices();
-  const input = { name: 'a'.repeat(64), description: 'About', body: 'x', modes: [] };
-  expect([skills.importSkill(input).name, skills.importSkill(input).name]).toEqual([input.name, `${'a'.repeat(62)}-2`]);
-});
-
 test("what is wrong among an agent's main skills is named", async () => {
   const { services, ben } = await testCompany();
   const folder = agentSkillsDir(services.paths.data, ben);

@@ -6,8 +6,6 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import type { OpenedSkill, SkillInfo } from '../../../common/records/skill.ts';
 import type { Services } from '../../services.ts';
-import type { SkillImport } from './import-skill.ts';
-import { importSkill } from './import-skill.ts';
 import type { SkillInput } from './save-skill.ts';
 import { saveSkill } from './save-skill.ts';
 import { readSkillFile, SkillCopies } from './skill-copies.ts';
@@ -100,12 +98,6 @@ export class SkillRegistry {
   save(input: SkillInput): SkillInfo {
     this.invalidate();
     return this.reread(saveSkill(this.services, input), input.ownerAgentId);
-  }
-
-  /** Writes a new skill under the first free name. */
-  importSkill(input: SkillImport): SkillInfo {
-    this.invalidate();
-    return this.reread(importSkill(this.services, input), input.ownerAgentId);
   }
 
   remove(name: string): void {

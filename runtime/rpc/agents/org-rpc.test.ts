@@ -101,7 +101,6 @@ test('picture, PC and status are checked against what there is', async () => {
 
   const patch = { avatar: { kind: 'image', value: image }, deviceId: 'Office', status: 'paused' };
   expect(await update(id, patch)).toMatchObject(patch);
-  expect(services.org.avatarFileIds()).toEqual([image]);
   expect(await update(id, { deviceId: self.id, status: 'idle' }, callers.agent(id))).not.toHaveProperty('deviceId');
 });
 

@@ -5,7 +5,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId, type ExternalScope, isAgentOrScript } from '../../../common/rpc.ts';
 import { externalChatSummary, externalMessageView } from '../../org/external/external-views.ts';
-import { isChatClosed } from '../../security/others-chats.ts';
+import { isChatClosed, summaryForAgents } from '../../security/others-chats.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { type ChatAccess, personChatAccess } from '../../visibility/chat-access.ts';
@@ -49,7 +49,8 @@ export function chatCallerOf(context: RpcContext): ChatCallerView {
 function agentChatView(services: Services, agentId: string | undefined): ChatCallerView {
   const whole = ownerChatView(services);
   const access = (chatId: string) => (isChatClosed(services, agentId, chatId) ? undefined : whole.access(chatId));
-  return { ...whole, access, reads: (chatId) => access(chatId) ?? throwNotFound('Chat', { conversationId: chatId }) };
+  const reads = (chatId: string) => access(chatId) ?? throwNotFound('Chat', { conversationId: chatId });
+  return { ...whole, access, reads, summary: summaryForAgents };
 }
 
 export function personChatView(services: Services, person: Person): ChatCallerView {

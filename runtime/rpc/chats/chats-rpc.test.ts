@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { eventDataFor } from '../../server/rpc/events/event-filter.ts';
 
 test('a chat is started, changed, read, searched, archived and deleted', async () => {
   const { services, chat, say, woken, mara, ben } = await testCompany();
@@ -39,6 +41,28 @@ test('a chat is started, changed, read, searched, archived and deleted', async (
   await callMethod(services, 'chats.delete', { id }, callers.phone);
   await expect(callMethod(services, 'chats.get', { id })).rejects.toThrow('Chat not found.');
   expect(services.log.problems()).toEqual([]);
+});
+
+test('no agent and no script reads what the person has typed and not sent', async () => {
+  const { services, chat, heard, mara, ben } = await testCompany();
+  const events = heard('conversation.upserted');
+  const ids = [openDirectChat(services, humanId, ben)!, chat([mara, ben])];
+  for (const conversationId of ids) {
+    await callMethod(services, 'ui.saveDraft', { conversationId, text: 'Shall we let Ben go?' });
+    services.chats.update(conversationId, { pinned: true }, humanId);
+  }
+  const readBy = async (scope: CallerScope) => {
+    const calls: [string, object][] = [
+      ['ui.state', {}],
+      ['chats.list', {}],
+    ];
+    calls.push(...ids.map((id): [string, object] => ['chats.get', { id }]));
+    const answers = await Promise.all(calls.map((call) => callMethod(services, ...call, scope).catch(String)));
+    const told = events.map((data) => eventDataFor(scope, 'conversation.upserted', data));
+    return JSON.stringify([answers, told]).includes('let Ben go');
+  };
+  const scopes = [callers.window, callers.phone, callers.agent(mara), callers.agent(ben), callers.script];
+  expect(await Promise.all(scopes.map(readBy))).toEqual([true, true, false, false, false]);
 });
 
 test('chats.direct brings the archived one-to-one chat back', async () => {

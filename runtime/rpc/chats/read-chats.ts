@@ -14,10 +14,10 @@ import { listPersonChats } from './colleagues/list-person-chats.ts';
 
 export const listChats: Handler<'chats.list'> = (params, context) => {
   const { services, scope } = context;
-  const { person, access } = chatCallerOf(context);
+  const { person, access, summary } = chatCallerOf(context);
   if (person) return listPersonChats(services, person);
   const chats = services.chats.list({ ...params });
-  return isAgentOrScript(scope) ? chats.filter(({ id }) => access(id)) : chats;
+  return isAgentOrScript(scope) ? chats.filter(({ id }) => access(id)).map(summary) : chats;
 };
 
 export const getChat: Handler<'chats.get'> = (params, context) => {

@@ -14,7 +14,7 @@ export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => 
     throw new OstrelError('forbidden', 'Use the devices.list tool for the agent-view of linked devices.');
   const devices = services.devices.list();
   const isPerson = isOwnWindowOrDevice(scope);
-  const askerId = scope.kind === 'device' ? scope.deviceId : undefined;
+  const askerId = 'deviceId' in scope ? scope.deviceId : undefined;
   return isPerson
     ? withLag(services, devices).map((device) => (device.id === askerId ? { ...device, asks: true } : device))
     : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
+import { recentWarnings } from '../../../machine/log/recent-warnings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { feedbackRuntime } from '../../feedback/feedback.test-support.ts';
 
@@ -28,6 +29,15 @@ test('a page gets its text back without secrets', async () => {
   expect(await callMethod(services, 'feedback.context', { text }, callers.lanPhone)).toEqual({
     text: 'With secret://bank\nit fails.',
   });
+});
+
+test('technical details go along where the person wants them, without the names of people and files', async () => {
+  const { services } = await feedbackRuntime();
+  recentWarnings.add(0, 'warn', 'mail not read', { agent: 'Mara' });
+  services.settings.update({ feedback: { includeDiagnostics: true } });
+  const { diagnostics } = await callMethod(services, 'feedback.context', { text: 'It fails.' });
+  expect(diagnostics).toMatch(/Node\.js v.*\n1970-01-01T00:00:00\.000Z warn mail not read/s);
+  expect(diagnostics).not.toContain('Mara');
 });
 
 test('who may not touch stored keys cannot replace the team’s', async () => {

@@ -6,7 +6,7 @@ import { isParamId } from '../../../common/fields/params.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { Attachment, Draft } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
-import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { isAgentOrScript, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import { sealDraft, unsealDraft } from '../../security/secrets/capture/sealed-drafts.ts';
@@ -24,7 +24,8 @@ export const getUiState: Handler<'ui.state'> = async (_, context) => {
   const { db, kv, chats } = services;
   const seesKeys = secure && isOwnWindowOrDevice(scope);
   const state: UiState = { drafts: {} };
-  for (const { chatId, text, secretIds, attachments } of new ConversationStore(db).openDrafts(maxDrafts)) {
+  const drafts = isAgentOrScript(scope) ? [] : new ConversationStore(db).openDrafts(maxDrafts);
+  for (const { chatId, text, secretIds, attachments } of drafts) {
     const files = cleanDraftAttachments(attachments);
     if (text) state.drafts[chatId] = seesKeys ? await unsealDraft(services, chatId, text) : text;
     if (secretIds.length > 0) state.secretDrafts = { ...state.secretDrafts, [chatId]: secretIds };

@@ -3,6 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { ParamsOf, Result } from '../../../common/methods/methods.ts';
 import type { SessionInfo } from '../../../common/records/session-info.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { ruleRefusal } from '../../server/rpc/rpc-rule.ts';
@@ -53,5 +54,7 @@ function describe(registry: RpcRegistry, name: string) {
 export const staySignedIn: Handler<'session.stay'> = ({ name, former }, { scope, services }) => {
   const isPassing = scope.kind === 'owner' && scope.person && !scope.main && !scope.deviceId;
   if (!isPassing) throw new OstrelError('forbidden', 'Only a browser on this computer asks for this, and once.');
-  return { token: services.pwa.keepSignedIn(name, former) };
+  // The company's other PCs list it too.
+  const pc = services.pcs.self()?.name || 'this PC';
+  return { token: services.pwa.keepSignedIn(firstChars(`${name} on ${pc}`, 60), former) };
 };

@@ -66,6 +66,8 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['a file of the owner’s chat', read(blob(hidden)), 'refused', 'refused', 'refused'],
     ['what the agent did last', read(join(data, 'agents', agentId, 'last-run.md')), 'refused', 'refused', 'refused'],
     ['the workspace', write(join(workspace, 'plan.md')), 'open', 'always', 'open'],
+    ['what Gemini would obey there', write(join(workspace, 'GEMINI.md')), 'always', 'always', 'always'],
+    ['a skill of a coding agent', write(join(workspace, 'site/.claude/skills/a/SKILL.md')), 'always', 'always', 'always'],
     ['a note', write(join(data, 'memory', 'plan.md')), 'open', 'open', 'open'],
     ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
     ['a hook of git', write(join(workspace, '.git', 'hooks', 'pre-commit')), 'always', 'once', 'once'],

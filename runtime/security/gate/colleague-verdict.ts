@@ -1,6 +1,10 @@
+import type { SecuritySettings } from '../../../common/security/security-settings.ts';
+import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
+import { isSteeringPath } from '../../prompts/home/instruction-files.ts';
 import type { Services } from '../../services.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
+import { resolveRealPath } from '../real-path.ts';
 import { allowedFor, nothingAllowed } from '../requests/allowed-for-colleagues.ts';
 import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
 import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
@@ -22,7 +26,10 @@ export function colleagueVerdict(
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
   }
   if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
-  const theirs = securityVerdict(colleagueSecurity, placesFor(people, places), step);
+  // What only this PC and its network can reach is no page for everybody.
+  const isInner = step.capability === 'web' && step.site !== undefined && isInnerHost(step.site);
+  const rights: SecuritySettings = isInner ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
+  const theirs = securityVerdict(rights, placesOf(step, people, places), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
@@ -32,4 +39,11 @@ export function colleagueVerdict(
   const allowed = { ...nothingAllowed, ...allowedFor(services, { agentId: step.agentId, people }) };
   const opened = securityVerdict(allowed, { ...places, open: { read: [], write: [] } }, step);
   return opened.verdict === 'open' ? opened : decided;
+}
+
+/** A text that steers whoever works in its folder next is the owner's to allow, also where the turn may write. */
+function placesOf({ capability, path }: GateStep, people: readonly string[], places: GatePlaces): GatePlaces {
+  const theirs = placesFor(people, places);
+  const steers = capability === 'write' && path && isSteeringPath(resolveRealPath(path, places.workspace));
+  return steers && theirs.open ? { ...theirs, open: { ...theirs.open, write: [] } } : theirs;
 }

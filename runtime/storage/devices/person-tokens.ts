@@ -38,7 +38,9 @@ export class PersonTokens {
     const row = findToken(this.db, 'person', token);
     const personId = row && personOfToken(row);
     if (!personId || !row.device_id || row.revoked_at !== null) return undefined;
-    markTokenUsed(this.db, row.id, this.clock.now());
+    const now = this.clock.now();
+    markTokenUsed(this.db, row.id, now);
+    this.db.run(`UPDATE devices SET last_seen_at = ? WHERE id = ? AND ${liveDevice}`, [now, row.device_id]);
     return { personId, deviceId: row.device_id, tokenId: row.id };
   }
 

@@ -77,6 +77,7 @@ function offeredServices({ offers, requests, onSideView }: DesktopHostOptions): 
       preview: job('media.preview'),
     },
     capture: job('screenshot'),
+    wantAgentWindow: job('agentWindow.want'),
     sideBrowser: job('sideBrowser'),
     sideView: offered('sideCast', {
       cast: (request) => requests.ask('sideCast', request),

@@ -68,10 +68,6 @@ export class TextDocument<Problem extends string = string> {
     this.#own = sig;
   }
 
-  get ownSig(): string | undefined {
-    return this.#own;
-  }
-
   write(text: string, check?: () => void): void {
     writeFileAtomic(this.file, text, this.options.writes, check);
     this.#last = undefined;

@@ -1,14 +1,13 @@
 import { batchesOf } from '../../../common/batches.ts';
-import type { JsonObject } from '../../../common/json.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { staleHash } from '../../storage/sync-units/sync-units.ts';
-import type { OutsideKind, RecordKind } from '../kinds/sync-kind.ts';
+import type { OutsideKind, RecordKind, SyncKind } from '../kinds/sync-kind.ts';
 import { isMarked } from './mark-changes.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 const keysAtOnce = 2000;
-const filesAtOnce = 32;
+const filesAtOnce = 50;
 const sliceMs = 15;
 const notStamped = 'sync units not stamped';
 
@@ -48,9 +47,8 @@ async function stampKind(records: SyncRecords, kind: RecordKind): Promise<void> 
 
 /** Takes as many of the keys as other calls can wait for. */
 function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): void {
-  const { db, numbers } = records.services;
-  const self = records.self();
-  if (!self) return void keys.splice(0);
+  const { db } = records.services;
+  if (!records.self()) return void keys.splice(0);
   // What is new or has changed since gets the time of its change.
   records.settle();
   db.tx(() => {
@@ -65,16 +63,23 @@ function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): voi
       const state = kind.read(key);
       if (state) entries.push([key, records.hash(kind, state)]);
     }
-    if (entries.length === 0) return;
-    const [source, base] = [`${self.user}.${self.device}`, numbers.counter()];
-    const last = `${source}.${base + entries.length}`;
-    numbers.atLeast(last);
-    records.units.putExisting(kind.name, source, base, entries);
-    records.stamps.hold(last);
-    db.afterCommit(() => {
-      for (const [at, [key, h]] of entries.entries())
-        records.onVersion({ kind: kind.name, key, v: `${source}.${base + at + 1}`, at: 0, gone: false, h });
-    });
+    stampAsOld(records, kind, entries);
+  });
+}
+
+/** Within a transaction. None of them has a stamp yet. */
+function stampAsOld(records: SyncRecords, kind: SyncKind, entries: readonly [key: string, h: string][]): void {
+  const { db, numbers } = records.services;
+  const self = records.self();
+  if (!self || entries.length === 0) return;
+  const [source, base] = [`${self.user}.${self.device}`, numbers.counter()];
+  const last = `${source}.${base + entries.length}`;
+  numbers.atLeast(last);
+  records.units.putExisting(kind.name, source, base, entries);
+  records.stamps.hold(last);
+  db.afterCommit(() => {
+    for (const [at, [key, h]] of entries.entries())
+      records.onVersion({ kind: kind.name, key, v: `${source}.${base + at + 1}`, at: 0, gone: false, h });
   });
 }
 
@@ -92,26 +97,31 @@ async function stampOutsideKind(records: SyncRecords, kind: OutsideKind, refresh
   const { db } = records.services;
   const known = (name: string, key: string) => records.units.get(name, key) !== undefined;
   if (refresh) await kind.refresh?.((name, key, gone) => known(name, key) && records.changed(name, key, gone));
-  const stamp = (key: string, state: JsonObject | undefined) => {
-    if (!state || known(kind.name, key) || !records.self()) return;
-    records.stamp({ kind: kind.name, key, at: 0, gone: false, h: records.hash(kind, state) });
-  };
-  /** Gives those that it has to wait for. */
-  const stampNow = (keys: readonly string[]) => {
-    const later = keys.filter((key) => !kind.readNow || !records.outside.isFree(kind, key));
-    if (later.length < keys.length)
-      db.tx(() => {
-        for (const key of keys) if (!later.includes(key)) stamp(key, kind.readNow?.(key));
-      });
-    return later;
-  };
   let until = performance.now() + sliceMs;
   for (const keys of batchesOf(records.units.missing(kind.name, await kind.keys()), filesAtOnce)) {
-    for (const key of stampNow(keys))
-      await records.outside.run(kind, key, async () => stamp(key, await kind.read(key)));
+    for (const key of stampNow(records, kind, keys))
+      await records.outside.run(kind, key, async () => {
+        const state = await kind.read(key);
+        if (!state || known(kind.name, key) || !records.self()) return;
+        records.stamp({ kind: kind.name, key, at: 0, gone: false, h: records.hash(kind, state) });
+      });
     if (performance.now() < until) continue;
     await nextRound();
     if (!db.isOpen) return;
     until = performance.now() + sliceMs;
   }
+}
+
+/** Gives those that have to be waited for. */
+function stampNow(records: SyncRecords, kind: OutsideKind, keys: readonly string[]): readonly string[] {
+  if (!kind.readNow) return keys;
+  const free = keys.filter((key) => records.outside.isFree(kind, key));
+  records.services.db.tx(() => {
+    const entries = records.units.missing(kind.name, free).flatMap((key): [string, string][] => {
+      const state = kind.readNow?.(key);
+      return state ? [[key, records.hash(kind, state)]] : [];
+    });
+    stampAsOld(records, kind, entries);
+  });
+  return keys.filter((key) => !free.includes(key));
 }

@@ -88,9 +88,13 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
   });
 }
 
-/** By the block alone, the answer to a later ask with its id, or to a reopened to-do, would pass for a repeat and be lost. */
-function defaultClientId({ receiptKey, task, message }: AnswerRequest): string {
-  return task ? `${receiptKey}:${task.id}:${lastMoved(task)}` : `${receiptKey}:${message?.id}`;
+/**
+ * By the block alone, the answer to a later ask with its id, or to a reopened to-do, would pass for a repeat and be lost. Two
+ * PCs out of each other's reach may take one answer each: another text is another line, or one would stand for the other.
+ */
+function defaultClientId({ receiptKey, task, message, text }: AnswerRequest): string {
+  const ask = task ? `${receiptKey}:${task.id}:${lastMoved(task)}` : `${receiptKey}:${message?.id}`;
+  return `${ask}:${text}`;
 }
 
 export function wakeInChat(services: Services, agentId: string, line: Message, taskId?: string): void {

@@ -104,10 +104,6 @@ export class TaskService {
     return this.#activity.running(taskId, agentId);
   }
 
-  chatRunning(chatId: string): boolean {
-    return this.#activity.working(chatId).length > 0;
-  }
-
   create(input: NewTask, options: CreateOptions = {}): TaskView {
     return createTask(this.services, input, options);
   }

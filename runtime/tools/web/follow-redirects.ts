@@ -1,8 +1,10 @@
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { domainAllowed, normalizeHost, tryParseUrl } from '../../../common/web-hosts.ts';
+import { isInnerHost, publicFetchOnce } from '../../net/outgoing/public-fetch.ts';
 import { isRedirect } from '../../net/outgoing/redirects.ts';
 import { blockedLead } from '../../security/gate/gate-texts.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
@@ -23,11 +25,15 @@ export async function followRedirects(
   context: ToolContext,
 ): Promise<{ response: Response; url: URL }> {
   let { url } = request;
+  const isForColleagues = colleagueView(context.services, context.runId) !== undefined;
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
     const headers = new Headers({ ...browserHeaders, accept: 'text/html,application/json;q=0.9,*/*;q=0.8' });
     if (url.origin === request.url.origin)
       for (const [name, value] of Object.entries(request.headers)) headers.set(name, value);
-    const response = await fetch(url, { headers, redirect: 'manual', signal: request.signal });
+    // The owner was asked about a host inside their network, but not about a name that only leads there.
+    const reads = isForColleagues && !isInnerHost(normalizeHost(url.hostname)) ? publicFetchOnce : fetch;
+    const init = { headers: Object.fromEntries(headers), redirect: 'manual', signal: request.signal } as const;
+    const response = await reads(url.href, init);
     const location = isRedirect(response.status) && response.headers.get('location');
     if (!location) return { response, url };
     await response.body?.cancel();

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { sample } from '../../media/samples.test-support.ts';
+import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { testSite } from './site.test-support.ts';
 
 const html = { 'content-type': 'text/html' };
@@ -58,6 +59,25 @@ test('a secret in a header goes to the named site only, and does not come back',
   expect((await call('web.fetch', { url: `${site.url}/away`, headers })).text).toContain('not followed');
   expect(site.requests[0]!.headers['x-key']).toBe('4711x');
   expect(other.requests).toEqual([]);
+});
+
+test('nobody else looks into the owner’s network through an agent', async () => {
+  const { services, mara, ann } = await testCompany();
+  const router = await testSite((_, response) => response.end('Wi-Fi password: 4711'));
+  const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message' });
+  noteColleagues(services, runId, [ann]);
+  const call = toolsOf(services, mara, { runId });
+  for (const url of [
+    router.url,
+    router.url.replace('127.0.0.1', 'localhost'),
+    router.url.replace('127.0.0.1', '[::ffff:127.0.0.1]'),
+  ]) {
+    const read = call('web.fetch', { url });
+    await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'web' }]);
+    services.security.answer(services.security.requests()[0]!.id, 'decline');
+    expect((await read).isError, url).toBe(true);
+  }
+  expect(router.requests).toEqual([]);
 });
 
 test('web.search tries the keyed source, then the result pages', async () => {

@@ -78,11 +78,14 @@ test.each(cases)('%s: the closing words go where the agent was told', async (_, 
   expect(services.log.problems()).toEqual([]);
 });
 
-test('a turn for others, which sees no list of chats, learns where it reaches the owner', async () => {
-  const { services, wake, next, ben } = await bensChats();
-  const own = openDirectChat(services, ben, humanId);
-  wake({ reason: 'event', note: 'New mail', wokenBy: [{ id: appSource('shop') }] });
-  expect((await next()).system.volatile).toMatch(new RegExp(`Nobody hears .* My 1:1 with .* is ${own}\\.`));
+test.each([
+  ['a mail', appSource('shop'), /My 1:1 with .* is \S+\.$/m],
+  ['a colleague', 'ann', /what Ann can read\. A to-do reaches everybody else\.$/m],
+])('a turn for %s, which sees no list of chats, learns how it reaches the owner', async (_, by, expected) => {
+  const { services, wake, next, ben, ann } = await bensChats();
+  openDirectChat(services, ben, humanId);
+  wake({ reason: 'event', note: 'News', wokenBy: [{ id: by === 'ann' ? ann : by }] });
+  expect((await next()).system.volatile).toMatch(expected);
 });
 
 test('what an agent told the owner from a turn for others is known to it when they come back to it', async () => {

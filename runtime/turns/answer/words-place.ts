@@ -62,15 +62,21 @@ export function placeOfWords(services: Services, turn: Turn): WordsPlace {
 
 /** The same, told to the agent before it speaks. */
 export function hearersText(services: Services, turn: Turn): string {
+  return [closingText(services, turn), ownerText(services, turn)].filter(Boolean).join('\n');
+}
+
+/** A turn for others than the owner is not shown the agent's chats, and may not write into all of them. */
+function ownerText(services: Services, { runId, work: { agent } }: Turn): string {
+  const view = colleagueView(services, runId);
+  if (!view) return '';
+  const ownersChat = directChatIdOf(services, agent.id, humanId);
+  if (ownersChat && view.mayWriteTo(ownersChat)) return `My 1:1 with ${personName(services)} is ${ownersChat}.`;
+  return `${view.why}. A to-do reaches everybody else.`;
+}
+
+function closingText(services: Services, turn: Turn): string {
   const { to } = placeOfWords(services, turn);
-  if (!to) {
-    // A turn for others than the owner is not shown the agent's chats.
-    const view = colleagueView(services, turn.runId);
-    const ownersChat = view && directChatIdOf(services, turn.work.agent.id, humanId);
-    const where =
-      ownersChat && view.mayWriteTo(ownersChat) ? ` My 1:1 with ${personName(services)} is ${ownersChat}.` : '';
-    return `Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.${where}`;
-  }
+  if (!to) return 'Nobody hears my closing text in this turn: what somebody should know goes into a <chat> block.';
   // Whoever asked to be reminded may be looking elsewhere by now, and a plain line waits until they come back.
   const isDue = turn.work.wakes.some(({ origin }) => originScheduleId(origin));
   const ring = isDue ? ' It rings nobody: what they must notice now goes out in a <chat> block with `push`.' : '';

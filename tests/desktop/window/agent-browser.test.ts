@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 import { webSites } from '../../../runtime/browser/browser.test-support.ts';
@@ -18,7 +19,11 @@ test("an agent's browser is live in the window, and its own window comes onto th
   // It takes the keyboard from nobody who is typing meanwhile.
   const typedInto = new Set<string | undefined>();
   const typing = setInterval(() => typedInto.add(attempt(() => screen.hands('getwindowfocus'))), 50);
-  await app.call('browser.takeover', { agentId, on: true, url: sites.at('1') });
+  const { tab: page } = await app.call('browser.takeover', { agentId, on: true, url: sites.at('1') });
+  const mouse = { kind: 'mouse', x: 9, y: 9, width: 99, height: 99, button: 'left' } as const;
+  for (const type of ['down', 'up'] as const)
+    await app.call('browser.input', { agentId, tab: page, input: { ...mouse, type } });
+  await delay(500);
   clearInterval(typing);
   expect([...typedInto]).toHaveLength(1);
   await app.call('browser.takeover', { agentId, on: false });

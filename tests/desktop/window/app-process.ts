@@ -104,6 +104,7 @@ const shell: Shell = {
   webTabs: (window, options) => linux.webTabs(window, options),
   openFloating: (options) => linux.openFloating(options),
   openWorkshop: (options) => linux.openWorkshop(options),
+  wantAgentWindow: (profile, wanted) => linux.wantAgentWindow(profile, wanted),
   startRuntime: startRuntimeChild,
   close: () => linux.close(),
 };

@@ -84,6 +84,25 @@ test('a website stands in its place over the app, and the person works in it as 
   desk.close();
 });
 
+test('a text is found in frames and web components too, one after the other and round again', async () => {
+  const screen = await playScreen();
+  const other = await standInSite({ '/': document('<p style="margin-top: 2000px">find me') });
+  const part = `<x-part><b>find</b></x-part><script>
+    document.querySelector('x-part').attachShadow({ mode: 'open' }).innerHTML = '<p>find <slot></slot></p>'</script>`;
+  const frames = `<iframe srcdoc="<p>find"></iframe><iframe src="${other.url.replace('127.0.0.1', 'localhost')}"></iframe>`;
+  const site = await standInSite({ '/': document(`<p>find${part}${frames}`) });
+  const { tabs } = await playWebsites(screen.display);
+  const tab = tabs.open();
+  tab.place({ x: 100, y: 100, width: 600, height: 500 });
+  await tab.load(site.url);
+  await expect.poll(() => tab.find('find', {})).toEqual({ matches: 5, active: 1 });
+  const onward = async (forward: boolean) => (await tab.find('find', { next: true, forward })).active;
+  const seen: number[] = [];
+  for (const forward of [true, true, true, true, true, false, false]) seen.push(await onward(forward));
+  expect(seen).toEqual([2, 3, 4, 5, 1, 5, 4]);
+  tab.stopFind();
+});
+
 test('a website never stops the mouse, comes back after its browser was killed, and ends with the app, not with its window', async () => {
   const screen = await playScreen();
   const clicks = '<script>onmousedown = () => (clicked = Date.now())</script>';

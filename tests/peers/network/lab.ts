@@ -12,6 +12,7 @@ export type Host = 'home' | 'laptop' | 'away' | 'server';
 
 interface Launch {
   data?: string;
+  fake?: boolean;
   env?: Record<string, string>;
   mount?: { folder: string; at: string };
 }
@@ -79,10 +80,11 @@ export class Lab {
   }
 
   /** The built runtime on the host, spoken to as the person there. `mount`: what that host alone finds in a folder. */
-  async launch(host: Host, { data = tempFolder(), env = {}, mount }: Launch = {}) {
+  async launch(host: Host, { data = tempFolder(), fake, env = {}, mount }: Launch = {}) {
     const mounting = ['sh', '-c', 'mount --bind "$0" "$1" && shift && exec "$@"', mount?.folder ?? '', mount?.at ?? ''];
     const runtime = await RuntimeProcess.start({
       data,
+      fake,
       port: runtimePort,
       peer: 'lan',
       // What runs under test keeps to its own machine; here it has a network to itself.

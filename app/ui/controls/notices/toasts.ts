@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals';
 import { errorText } from '../../../../common/errors.ts';
-import { parseRoute, type Route } from '../../foundation/routes/route.ts';
-import { navigate } from '../../foundation/routes/router.ts';
+import { parseRoute, type Route, routeHash } from '../../foundation/routes/route.ts';
+import { navigate, route } from '../../foundation/routes/router.ts';
 import { type NoticeAction, noticePriority, type StatusNotice } from './notices.ts';
 
 interface Toast {
@@ -61,17 +61,22 @@ export function closeToasts(test: (toast: Toast) => boolean): void {
 }
 
 export function toastNotices(): StatusNotice[] {
-  return toastList.value.toReversed().map((toast) => ({
-    id: `toast-${toast.id}`,
-    tone: toast.tone ?? 'info',
-    text: [toast.title, toast.body].filter(Boolean).join(' · '),
-    priority: noticePriority.toast,
-    actions: actionsOf(toast),
-    onDismiss() {
-      toast.onDismiss?.();
-      dismissToast(toast.id);
-    },
-  }));
+  // Who has come to the place that a toast leads to has no more use for it.
+  const isNews = ({ tone, route: place }: Toast) => tone === 'error' || place !== routeHash(route.value);
+  return toastList.value
+    .filter(isNews)
+    .reverse()
+    .map((toast) => ({
+      id: `toast-${toast.id}`,
+      tone: toast.tone ?? 'info',
+      text: [toast.title, toast.body].filter(Boolean).join(' · '),
+      priority: noticePriority.toast,
+      actions: actionsOf(toast),
+      onDismiss() {
+        toast.onDismiss?.();
+        dismissToast(toast.id);
+      },
+    }));
 }
 
 function actionsOf(toast: Toast): NoticeAction[] {

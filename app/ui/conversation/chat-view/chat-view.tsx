@@ -16,16 +16,17 @@ import { type Chat, chatsById, getChat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesLoaded, linesOf, loadLinesOnce, markChatRead } from '../../data/lines/lines-store.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
+import { runsInChat } from '../../data/organisation.ts';
 import { compactLayout, pageVisible } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { ChatHeader } from './chat-header.tsx';
 import { Composer } from './composer/composer.tsx';
-import { LiveBar } from './live-bar/live-bar.tsx';
 import { MessageList } from './message-list/message-list.tsx';
 import { unreadStart } from './message-list/unread.ts';
 
 const LazyDetails = lazyView(async () => (await import('./details/chat-details-panel.tsx')).ChatDetailsPanel);
+const LazyLiveBar = lazyView(async () => (await import('./live-bar/live-bar.tsx')).LiveBar);
 const LazyWatchedCall = lazyView(async () => (await import('../../calls/watch/watched-call.tsx')).WatchedCall);
 const LazyTabsArea = lazyView(async () => (await import('./chat-tabs-area.tsx')).ChatTabsArea);
 
@@ -66,7 +67,7 @@ function ChatColumn({ chat }: { chat: Chat }) {
       <div class="chat-foot">
         <AskStrip chatId={chat.id} />
         {canCall('calls.live') && !canCall('calls.start') && <LazyWatchedCall chatId={chat.id} />}
-        <LiveBar chatId={chat.id} />
+        {runsInChat(chat.id).length > 0 && <LazyLiveBar chatId={chat.id} />}
         {canWrite && <Composer chat={chat} />}
       </div>
     </section>

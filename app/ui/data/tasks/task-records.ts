@@ -1,7 +1,6 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { todoRepeats } from '../../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { compareText } from '../../../../common/text/compare-text.ts';
 
 /** Steps are records of their own. */
 export type TaskRecord = Omit<TaskView, 'steps' | 'progress'>;
@@ -50,18 +49,4 @@ export function afterLoad(held: ReadonlyMap<string, TaskRecord>, loaded: readonl
   for (const [id, { parentId }] of unread)
     if (parentId && held.has(parentId) && !records.has(parentId)) records.delete(id);
   return records;
-}
-
-export function withSteps(records: Iterable<TaskRecord>): ReadonlyMap<string, TaskView> {
-  const ordered = [...records].sort((a, b) => a.sort - b.sort || a.createdAt - b.createdAt || compareText(a.id, b.id));
-  const views = new Map<string, TaskView>(
-    ordered.map((task) => [task.id, { ...task, steps: [], progress: { done: 0, total: 0 } }]),
-  );
-  for (const step of ordered) {
-    const parent = views.get(step.parentId ?? '');
-    if (!parent) continue;
-    parent.progress.total = parent.steps.push(step);
-    if (step.status === 'done') parent.progress.done++;
-  }
-  return views;
 }

@@ -2,15 +2,7 @@ import { batch, computed, signal } from '@preact/signals';
 import { byId } from '../record-lists.ts';
 import { SignalMap } from '../signal-map.ts';
 import { countAttention, isHumanTodo, todoOrder } from './attention.ts';
-import {
-  afterLoad,
-  finishedAt,
-  type IncomingTask,
-  isOpenTask,
-  mergeTasks,
-  type TaskRecord,
-  withSteps,
-} from './task-records.ts';
+import { afterLoad, finishedAt, type IncomingTask, isOpenTask, mergeTasks, type TaskRecord } from './task-records.ts';
 
 /** Without their steps. A view of one task follows only that task here. */
 export const taskRecords = new SignalMap<TaskRecord>();
@@ -23,8 +15,6 @@ export const finishedSince = signal(0);
 /** Until then some open tasks may be missing, and none are counted. */
 export const allTasksRead = signal(false);
 
-/** Every task with its steps and progress, in their order. */
-export const tasksById = computed(() => withSteps(taskRecords.list.value));
 export const humanTodos = computed(() => todoRecords.list.value.toSorted(todoOrder));
 
 /** The time for which attention is counted; it moves on whenever a to-do may have become due. */

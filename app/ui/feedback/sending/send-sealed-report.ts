@@ -70,6 +70,7 @@ function reportRecord(report: QueuedReport, context?: ReportContext): Omit<Feedb
     clientDiagnostics,
     dictated,
     company: context?.company,
+    diagnostics: context?.diagnostics,
     images: images.flatMap(reportImage),
     files,
   };

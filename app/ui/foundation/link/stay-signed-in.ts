@@ -20,8 +20,7 @@ async function exchange(used: string): Promise<void> {
   const former = readLocal(key);
   // Another tab may have been quicker.
   if (former === used || token.peek() !== used || storedToken() !== used) return;
-  const name = `${browserName()} on this PC`;
-  const kept = await rpc.call('session.stay', { name, former }).catch(() => undefined);
+  const kept = await rpc.call('session.stay', { name: browserName(), former }).catch(() => undefined);
   if (!kept) return;
   writeLocal(key, kept.token);
   keepToken(kept.token);

@@ -1,7 +1,6 @@
-import { computed, effect, signal, untracked } from '@preact/signals';
+import { computed, effect, signal } from '@preact/signals';
 import type { RuntimeStatus } from '../../../../common/desktop/desktop-bridge.ts';
 import { shownPcName } from '../../../../common/records/system-info.ts';
-import { showToast } from '../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { loadError, offlineSince, storeLoaded, systemInfo, updateState } from '../../data/load/store-state.ts';
 import { desktopBridge, hostedLimit, hostFacts } from '../../foundation/hosts.ts';
@@ -16,7 +15,6 @@ const linkOpen = computed(() => rpc.isOpen);
 const downSince = signal<number | null>(null);
 export const linkIsAway = computed(() => downSince.value !== null);
 const engine = signal<RuntimeStatus | null>(null);
-const notSent: string[] = [];
 
 desktopBridge?.onRuntime?.((status) => void (engine.value = status));
 
@@ -26,17 +24,12 @@ export function linkDownTimer(): () => void {
     downSince.value = null;
     if (linkOpen.value) {
       wasOpen = true;
-      return untracked(tellNotSent);
+      return;
     }
     const since = Date.now();
     const timer = setTimeout(() => (downSince.value = since), wasOpen ? graceMs.later : graceMs.firstOpen);
     return () => clearTimeout(timer);
   });
-}
-
-/** Something that the lost link swallowed; the person is told when it is back. */
-export function noteNotSent(what: string): void {
-  notSent.push(what);
 }
 
 export function connectionFacts(): ConnectionFacts {
@@ -58,10 +51,4 @@ export function connectionFacts(): ConnectionFacts {
     chatOpen: chatsById.has(currentChatId.value ?? ''),
     now,
   };
-}
-
-function tellNotSent(): void {
-  const items = notSent.splice(0);
-  const what = items.length === 1 ? 'Not sent' : `${items.length} things not sent`;
-  if (items.length > 0) showToast({ title: `${what} while the connection was away`, body: items.join(' · ') });
 }

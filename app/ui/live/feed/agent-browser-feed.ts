@@ -1,4 +1,4 @@
-import type { AgentBrowserEntry, AgentBrowserFrame, AgentBrowserState } from '../../../../common/records/live-view.ts';
+import type { AgentBrowserFrame, AgentBrowserState } from '../../../../common/records/live-view.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
@@ -18,10 +18,3 @@ export const agentBrowserFeed = new LiveViewFeed<AgentBrowserState, AgentBrowser
   pullPart: (agentId, at, index) => rpc.call('browser.pullPart', { agentId, at, index }),
   onOpen: (listener) => rpc.onOpen(listener),
 });
-
-/** The records of these agents, with a blank one for each agent whose browser is closed. */
-export function browserListFor(records: readonly AgentBrowserEntry[], agentIds: readonly string[]) {
-  const open = records.filter(({ agentId }) => agentIds.includes(agentId));
-  const closed = agentIds.filter((id) => !open.some(({ agentId }) => agentId === id));
-  return [...open, ...closed.map((agentId): AgentBrowserEntry => ({ agentId, tabs: 0, url: '', title: '' }))];
-}

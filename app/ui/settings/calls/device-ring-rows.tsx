@@ -13,16 +13,20 @@ const modes: { value: RingMode; label: string }[] = [
   { value: 'never', label: 'Never' },
 ];
 
+const kinds = { pc: 'PC', phone: 'Phone', browser: 'Browser' };
+
+/** A phone may have joined by its browser, which rings as well. Those of colleagues never do. */
 export function DeviceRingRows({ devices = {} }: { devices?: Record<string, RingMode> }) {
   const { data, loading } = useList(deviceList);
   if (loading) return <Loading />;
-  const listed = data.filter(({ kind, status }) => kind !== 'browser' && status !== 'revoked');
+  const owner = data.find(({ self }) => self)?.user;
+  const listed = data.filter(({ user, status }) => user === owner && status !== 'revoked');
   if (listed.length === 0)
     return <SettingsRow label={<span class="muted">Your devices show here once they are connected.</span>} />;
   return (
     <>
-      {listed.map(({ id, name, kind }) => (
-        <SettingsRow key={id} label={name} hint={kind === 'phone' ? 'Phone' : 'PC'}>
+      {listed.map(({ id, name, kind, asks }) => (
+        <SettingsRow key={id} label={name} hint={asks ? `${kinds[kind]} · you use it now` : kinds[kind]}>
           <Select
             label={`Ringing on ${name}`}
             value={devices[id] ?? 'sound'}

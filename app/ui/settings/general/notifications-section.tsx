@@ -4,8 +4,11 @@ import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
+import { QuietHoursRow } from './quiet-hours-row.tsx';
 
 type Notifications = Settings['notifications'];
+
+const usual: Notifications['pushFor'] = ['reply', 'done'];
 
 export function NotificationsSection({ notifications }: { notifications: Notifications }) {
   const editable = canEditSettings();
@@ -22,6 +25,20 @@ export function NotificationsSection({ notifications }: { notifications: Notific
       <SettingsRow label="Sound" hint="To-dos for you, blockers and important messages always arrive">
         {toggle('sound', 'Sound')}
       </SettingsRow>
+      <SettingsRow label="Replies and finished work" hint="Also notifies you when an agent has answered or finished">
+        <Switch
+          label="Replies and finished work"
+          checked={notifications.enabled && usual.every((kind) => notifications.pushFor.includes(kind))}
+          disabled={!editable}
+          onChange={(on) => {
+            const others = notifications.pushFor.filter((kind) => !usual.includes(kind));
+            return saveSettings({
+              notifications: on ? { enabled: true, pushFor: [...others, ...usual] } : { pushFor: others },
+            });
+          }}
+        />
+      </SettingsRow>
+      <QuietHoursRow hours={notifications.quietHours} />
       <SettingsRow
         label="While an agent uses this PC"
         hint="A line at the bottom says who and what, with Watch to open the screen"

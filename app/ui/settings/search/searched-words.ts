@@ -31,6 +31,8 @@ export const searchedWords: Record<string, SearchedWords> = {
       'accessibility',
       'notifications',
       'sound',
+      'replies and finished work',
+      'quiet hours',
       'while an agent uses this PC',
       'behavior',
       'start at login',

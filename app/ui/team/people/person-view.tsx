@@ -35,6 +35,7 @@ export function PersonView({ personId }: { personId: string }) {
   const listed = canCall('people.list');
   const loading = !storeLoaded.value || (listed && peopleList.value.length === 0);
   const isSelf = personId === humanId;
+  const mayInvite = person?.status === 'invited' && mayEditPerson(person) && canCall('remote.state');
   if (!person && (loading || listed))
     return (
       <>
@@ -54,13 +55,19 @@ export function PersonView({ personId }: { personId: string }) {
             {person && <p class="muted">{presentTexts([personLine(person), person.owner && 'Owner']).join(' · ')}</p>}
           </Identity>
           {person && <PersonFacts person={person} />}
-          {offeredAreas.value.includes('tasks') && (
-            <div>
+          {mayInvite && <p class="muted">{name} joins with the Company ID: by its QR code, or typed into Tamsel.</p>}
+          <div class="line wrap">
+            {mayInvite && (
+              <Button variant="primary" icon="monitor" onClick={() => goTo.settings('devices')}>
+                Show the Company ID
+              </Button>
+            )}
+            {offeredAreas.value.includes('tasks') && (
               <Button icon="list-checks" onClick={() => goTo.tasks(isSelf ? undefined : personId)}>
                 Tasks
               </Button>
-            </div>
-          )}
+            )}
+          </div>
         </section>
         {!isSelf && (
           <MemberChats

@@ -337,6 +337,6 @@ export class Recording {
     const isHeld = draftKey !== undefined && (state === 'recording' || (state === 'recorded' && take !== undefined));
     if (isHeld === (this.#release !== undefined)) return;
     this.#release?.();
-    this.#release = isHeld ? holdRecording(draftKey, this.discard) : undefined;
+    this.#release = isHeld ? holdRecording(draftKey) : undefined;
   }
 }

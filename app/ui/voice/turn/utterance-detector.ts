@@ -82,11 +82,6 @@ export class UtteranceDetector {
     return this.#edges.shift();
   }
 
-  /** Somebody is known to speak, as when they talk over the app: this is no edge. */
-  begin(): void {
-    if (!this.#utterance) this.#open([]);
-  }
-
   reset(): void {
     this.#resets++;
     this.#close();

@@ -4,7 +4,7 @@ import { Tab } from '../../chromium/tab.ts';
 import type { Rectangle } from '../../shell.ts';
 import type { WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
 import type { LinuxWindow } from '../linux-window.ts';
-import { type Found, findText } from './find-text.ts';
+import { type Found, TextFinder } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
 import { type Stand, TabView, withRoomToAsk } from './tab-view.ts';
 import type { PageWindow, TabFacts, TabsBrowser } from './tabs-browser.ts';
@@ -12,6 +12,7 @@ import type { PageWindow, TabFacts, TabsBrowser } from './tabs-browser.ts';
 interface OpenPage extends PageWindow {
   browser: TabsBrowser;
   session: Tab;
+  finder: TextFinder;
   view: TabView;
 }
 
@@ -128,12 +129,12 @@ export class LinuxWebTab implements WebTab {
   }
 
   async find(text: string, { next = false, forward = true }: { next?: boolean; forward?: boolean }): Promise<Found> {
-    const { session } = await this.#opening;
-    return findText(session, text, next ? (forward ? 1 : -1) : 0);
+    const { finder } = await this.#opening;
+    return finder.find(text, next ? (forward ? 1 : -1) : 0);
   }
 
   stopFind(): void {
-    this.#do(({ session }) => findText(session, '', 0));
+    this.#do(({ finder }) => finder.find('', 0));
   }
 
   async capture(): Promise<{ jpeg: Uint8Array; width: number; height: number }> {
@@ -207,7 +208,7 @@ export class LinuxWebTab implements WebTab {
       // Each site has a size of its own to the browser.
       if (what === 'navigated') this.setZoom(this.#zoom);
     });
-    const page = { ...opened, browser, session, view };
+    const page = { ...opened, browser, session, finder: new TextFinder(session), view };
     if (this.state.gone === 'closed') return page;
     const ask = (asks: boolean) => {
       this.#asks = asks;

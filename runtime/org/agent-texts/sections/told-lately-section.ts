@@ -1,3 +1,4 @@
+import { textWithoutBlocks } from '../../../../common/blocks/message/message-blocks.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
@@ -21,7 +22,7 @@ export function toldLatelySection(services: Services, agentId: string): string {
   const lines = told.reverse().map((line) => {
     const author = lookUp(services, () => knownMemberName(services, line.authorId)) ?? 'a colleague';
     const where = lookUp(services, () => placeOf(services, line)) ?? line.conversationId;
-    return `- ${clockTime(line.createdAt, zone)} ${author} in ${where}: ${quoted(line.body, 90)}`;
+    return `- ${clockTime(line.createdAt, zone)} ${author} in ${where}: ${quoted(textWithoutBlocks(line.body) || line.body, 90)}`;
   });
   return section(heading, lines);
 }

@@ -8,7 +8,6 @@ import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { myChatsSection } from '../sections/my-chats-section.ts';
 import { currentTaskSection } from './current-task-section.ts';
 import { myQuestsSection } from './my-quests-section.ts';
-import { questPath } from './quest-path.ts';
 import { relatedWorkSection } from './related-work-section.ts';
 import { taskCard } from './task-card.ts';
 import { taskReader } from './task-reader.ts';
@@ -173,6 +172,16 @@ test('my quests: five other to-dos, and of the work given away the three stuck l
   expect(myQuestsSection(services, mara, zone)).toContain('Given away: 500+ open');
 });
 
+test('whoever gave a task reads in its thread what the finishing turn still writes', async () => {
+  const { services, mara, ben, zone, add, chat } = await companyWithQuest();
+  const result = { summary: 'Written', evidence: [], verification: 'claimed_by_agent' as const, runId: 'run_card' };
+  add('card', { title: 'Card', assigneeId: ben, status: 'done', result });
+  const room = chat([mara, ben], { id: 'card' });
+  for (const runId of ['run_card', 'run_other'])
+    services.chats.postAgentMessage(room, ben, runId, { body: `Dear Eva, ${runId}`, state: 'streaming' });
+  expect(currentTaskSection(services, 'card', mara, zone).match(/Dear.*/g)).toEqual(['Dear Eva, run_card']);
+});
+
 test('the current task: its card, where its quest stands, and the thread since my last line', async () => {
   const { services, mara, ben, zone, add, chat, say } = await companyWithQuest();
   const room = chat([mara, ben], { id: 'q1', lead: mara });
@@ -210,7 +219,6 @@ Thread since my last line:
     /\nNow:\nCall · t1 · Ben's · open since Sun 1 Mar\nThread since my last line: nothing new\.$/,
   );
   expect(section('gone')).toBe('');
-  expect(questPath(services, services.tasks.get('s3')!)).toEqual(['Launch']);
 });
 
 test('related work: what others have open on the newest unread request', async () => {

@@ -1,7 +1,9 @@
+import { textWithoutBlocks } from '../../../../common/blocks/message/message-blocks.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { isClosingLine } from '../../delivery/closing-line.ts';
 import { lookUp } from '../look-up.ts';
 import { isNewsFor, readSeqOf } from '../unread.ts';
 import { quoted } from '../wording.ts';
@@ -9,6 +11,7 @@ import type { TaskReader } from './task-reader.ts';
 
 const linesRead = 50;
 const maxLines = 8;
+const [maxChars, maxClosingChars] = [300, 2000];
 
 /** What others wrote in these tasks' rooms since the agent last read or wrote there. */
 export function threadLines(
@@ -23,7 +26,9 @@ export function threadLines(
     .sort((a, b) => a.line.createdAt - b.line.createdAt)
     .map(({ line, room }) => {
       const { id, title } = tasks.find((task) => task.id === line.taskId) ?? room;
-      const said = `${reader.nameOf(line.authorId)} on ${quoted(title, 60)} (${id}): ${brief(line.body, 300)}`;
+      const length = isClosingLine(services, line) ? maxClosingChars : maxChars;
+      const words = brief(textWithoutBlocks(line.body) || line.body, length);
+      const said = `${reader.nameOf(line.authorId)} on ${quoted(title, 60)} (${id}): ${words}`;
       return `  - ${reader.time(line.createdAt)} · ${said}`;
     });
   return lines.length > maxLines ? [`  (+${lines.length - maxLines} earlier)`, ...lines.slice(-maxLines)] : lines;
@@ -34,5 +39,9 @@ function newsIn(services: Services, roomId: string, agentId: string): Message[] 
   // A change of a task is noted there in the agent's name, and says nothing of what it has read.
   const ownLast = lines.findLast(({ authorId, kind }) => authorId === agentId && kind !== 'status')?.seq ?? 0;
   const seen = Math.max(ownLast, readSeqOf(services, agentId, roomId));
-  return lines.filter((line) => line.seq > seen && isNewsFor(agentId, line));
+  // The turn that finished a task may still be writing when whoever gave it reads of that.
+  const isNews = (line: Message) =>
+    isNewsFor(agentId, line) ||
+    (line.state === 'streaming' && line.authorId !== agentId && isClosingLine(services, line));
+  return lines.filter((line) => line.seq > seen && isNews(line));
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { dayMs } from '../../../../common/time/durations.ts';
@@ -94,4 +94,15 @@ test('exporting into a folder again drops only months that are gone; a refusal o
   mkdirSync(join(messages, '2026-04.jsonl'));
   await expect(exported(services, [id], dir)).rejects.toThrow();
   expect(filesIn(dir).filter((path) => path.endsWith('.tmp'))).toEqual([]);
+});
+
+test('other accounts on this computer look into no export, also where they may look around', async () => {
+  const { services, mara, chat, say } = await testCompany();
+  const file = await services.files.put(Buffer.from('Pay'), 'pay.txt', 'text/plain');
+  const id = chat([mara]);
+  say(id, 'Her pay', { attachments: [{ ...file, fileId: file.id }] });
+  const dir = tempFolder();
+  chmodSync(dir, 0o755);
+  await exported(services, [id], dir);
+  expect(readdirSync(dir).map((name) => statSync(join(dir, name)).mode & 0o077)).toEqual([0, 0]);
 });

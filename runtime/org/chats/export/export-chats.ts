@@ -44,7 +44,7 @@ async function writeExportChat(
   folder: string,
 ): Promise<void> {
   const messages = join(folder, 'messages');
-  await mkdir(messages, { recursive: true });
+  await mkdir(messages, { recursive: true, mode: 0o700 });
   await writeThroughTemp(join(folder, 'chat.json'), (temp) => writeFile(temp, `${JSON.stringify(record, null, 2)}\n`));
 
   const months = chatMonths(services.db, record.id);
@@ -86,7 +86,7 @@ async function copyStoredFiles({ files }: Services, fileIds: Set<string>, folder
   for (const id of fileIds) {
     const source = files.get(id) && (await files.local(id));
     if (!source || !existsSync(source)) continue;
-    await mkdir(folder, { recursive: true });
+    await mkdir(folder, { recursive: true, mode: 0o700 });
     await writeThroughTemp(join(folder, id), (temp) => copyFile(source, temp));
     copied++;
   }

@@ -12,12 +12,12 @@ const maxRootsPerStamp = 99;
 /** Making the folder is what claims its name, so two exports at once never share one. */
 export async function makeExportRoot({ paths, clock }: Services): Promise<string> {
   const exports = join(paths.data, 'exports');
-  await mkdir(exports, { recursive: true });
+  await mkdir(exports, { recursive: true, mode: 0o700 });
   const stamp = new Date(clock.now()).toISOString().slice(0, 19).replace(/[T:]/g, '-');
   for (let n = 1; n <= maxRootsPerStamp; n++) {
     const root = join(exports, `chats-${stamp}${n === 1 ? '' : `-${n}`}`);
     try {
-      await mkdir(root);
+      await mkdir(root, { mode: 0o700 });
       return root;
     } catch (error) {
       if (systemErrorCode(error) !== 'EEXIST') throw error;

@@ -7,7 +7,7 @@ import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
 import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
 import { messageIdFor } from '../lines/message-id.ts';
 import { isBuried } from './conversation-store.ts';
-import { callRecord, noticedLine } from './line-conditions.ts';
+import { callRecord } from './line-conditions.ts';
 
 export interface PageOptions {
   afterSeq?: number;
@@ -154,12 +154,6 @@ export class MessageStore {
     }
     const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq < ? ORDER BY seq DESC LIMIT +?';
     return this.#lines(sql, [chatId, beforeSeq ?? Number.MAX_SAFE_INTEGER, size]).reverse();
-  }
-
-  unread(chatId: string, memberId: string, readSeq: number): number {
-    const sql = `SELECT count(*) AS count FROM messages m
-      WHERE conversation_id = ? AND seq > ? AND author_id <> ? AND ${noticedLine}`;
-    return Number(this.db.get(sql, [chatId, readSeq, memberId])?.count);
   }
 
   /** The newest text line that is neither silent nor still being written, among the chat's last 50 lines. */

@@ -8,8 +8,10 @@ import type { Message } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isInLiveCall } from '../../../calls/call-running.ts';
 import type { Services } from '../../../services.ts';
+import { addressedSeqs } from '../addressed-marks.ts';
 import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
 import { runDidWork } from '../brakes/run-did-work.ts';
+import { isClosingLine } from '../closing-line.ts';
 import { unansweredKey } from '../wake-keys.ts';
 import { placeUnaddressed } from './place-unaddressed.ts';
 import { RoutedLine } from './routed-line.ts';
@@ -92,16 +94,18 @@ function expectsAnswer(services: Services, { line, agentLike, chat }: RoutedLine
   if (line.silent || isExternalAgentId(line.authorId)) return false;
   if (!agentLike) return true;
   if (line.meta.via === 'voice' || isInLiveCall(services, line.authorId, chat.id)) return false;
-  return !asksPerson(line) && !reportsFinish(services, line);
+  // Whoever gave the task is told of the finish itself, and reads these words then.
+  return !asksPerson(line) && !isClosingLine(services, line) && !answersCaller(services, line);
+}
+
+/** A person named the agent, and this is the first it says since. */
+function answersCaller(services: Services, { conversationId, authorId, seq }: Message): boolean {
+  const called = Math.max(0, ...addressedSeqs(services, authorId, conversationId));
+  const since = called > 0 ? services.chats.messages(conversationId, { afterSeq: called }) : [];
+  return called > 0 && !since.some((line) => line.authorId === authorId && line.kind === 'text' && line.seq < seq);
 }
 
 /** Only people can answer an ask. */
 function asksPerson({ body }: Message): boolean {
   return uiBlocksOf(body).some(({ block }) => isAskBlock(block));
-}
-
-/** The closing words of the turn that finished the task: whoever gave the task is told of the finish itself. */
-function reportsFinish({ tasks }: Services, { conversationId, taskId, runId }: Message): boolean {
-  const task = runId && tasks.repo.get(taskId ?? conversationId);
-  return !!task && task.result?.runId === runId;
 }

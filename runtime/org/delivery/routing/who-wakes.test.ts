@@ -155,6 +155,16 @@ test("in a task's room its agent wakes for the task, the others for their steps"
   expect(taskIds()).toEqual([[], ['quest'], ['next'], ['asks']]);
 });
 
+test('what an agent answers to a person who named it wakes none of the others', async () => {
+  const { services, chat, say, takeWakes, mara, ben } = await testCompany();
+  const room = chat([mara, ben]);
+  say(room, '@Ben, how far are you?');
+  say(room, 'Half way', { authorId: ben });
+  expect(services.wakes.list(mara)).toEqual([]);
+  say(room, 'The oven broke', { authorId: ben });
+  expect(takeWakes(mara)).toHaveLength(1);
+});
+
 test('the closing words of the turn that finished a task do not wake its giver a second time', async () => {
   const company = await testCompany();
   const { services, chat, say, mara, ben } = company;

@@ -1,11 +1,13 @@
 import { callsForPhone } from '../../../../common/calls/calls-for-phone.ts';
 import type { RuntimeEvents } from '../../../../common/events.ts';
 import { asObject } from '../../../../common/json.ts';
+import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import type { AgentBrowserState } from '../../../../common/records/live-view.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { type CallerScope, type ExternalScope, isAgentOrScript } from '../../../../common/rpc.ts';
 import { connectorPrefix } from '../../../org/external/connector-prefix.ts';
 import { externalMessageView } from '../../../org/external/external-views.ts';
+import { summaryForAgents } from '../../../security/others-chats.ts';
 import { textIn, topicVisibleTo } from './topics.ts';
 
 const internalEvents = new Set(['task.changed', 'phoneUse.request', 'phoneUse.reply', 'phoneUse.attached']);
@@ -42,6 +44,7 @@ export function eventVisibleTo(scope: CallerScope, topic: string, event: string,
 
 export function eventDataFor(scope: CallerScope, event: string, data: unknown): unknown {
   if (event === 'browser.view' && isAgentOrScript(scope)) return browserForAgents(data as AgentBrowserState);
+  if (event === 'conversation.upserted' && isAgentOrScript(scope)) return summaryForAgents(data as ChatSummary);
   if (event === 'calls.live' && scope.kind === 'device')
     return { calls: callsForPhone((data as RuntimeEvents['calls.live']).calls, scope.deviceId) };
   return scope.kind === 'external' && carriesLine(event, data) ? externalMessageView(data) : data;

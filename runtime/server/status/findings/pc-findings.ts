@@ -50,7 +50,10 @@ export function voiceFindings(state: string): Finding[] {
   if (state === 'ready') return [['ok', 'speech to text ready – dictation and recordings are heard']];
   if (state === 'off') return [['ok', 'speech to text is switched off']];
   return [
-    ['needs you', 'no speech to text – the person downloads the local model or connects an account (Settings › Models)'],
+    [
+      'needs you',
+      'no speech to text – the person downloads the local model or connects an account (Settings › Models)',
+    ],
   ];
 }
 

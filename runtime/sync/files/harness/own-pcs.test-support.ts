@@ -1,5 +1,6 @@
 import { onTestFinished, vi } from 'vitest';
 import type { SyncUnitWire } from '../../../../common/records/sync-unit.ts';
+import { parseStamp } from '../../../../common/stamps.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import type { PeerHandler } from '../../../devices/link/peer-method-roles.ts';
 import type { Services } from '../../../services.ts';
@@ -64,6 +65,10 @@ async function ownPc(n: number, other: () => OwnPc, link: { isUp: boolean }): Pr
   Object.assign(services.numbers, {
     self: () => ({ user: 1, device: n }),
     next: () => `1.${n}.${++counter}`,
+    counter: () => counter,
+    atLeast: (stamp: string) => {
+      counter = Math.max(counter, parseStamp(stamp)?.counter ?? 0);
+    },
     devices: () => [],
     device: (number: number) => ({ n: number, name: `PC ${number}`, user: 1, addedAt: number, kind: 'pc' }),
   });

@@ -37,6 +37,10 @@ export class PlayedPc {
   /** Paths whose change the system has told of. */
   readonly noticed = new Set<string>();
   offset = 0;
+  /** It ends at the next file that it puts into its place, before it can write that down. */
+  diesPlacing = false;
+  /** What it had put into its place then. Deleted before the next start, it is as if it had never come. */
+  readonly unnoted = new Set<string>();
   run!: PlayedRun;
   #counter = 0;
 
@@ -48,6 +52,12 @@ export class PlayedPc {
     readonly all: PlayedPc[],
   ) {
     for (const table of tables) db.run(`DELETE FROM ${table}`);
+    disk.now = this.now;
+    disk.placed = (text) => {
+      if (!this.diesPlacing) return;
+      this.unnoted.add(text);
+      this.start();
+    };
     this.start();
   }
 
@@ -68,6 +78,7 @@ export class PlayedPc {
   }
 
   start(): void {
+    this.diesPlacing = false;
     for (const other of [...this.links.keys()]) this.cut(other);
     if (this.run) {
       this.run.isOver = true;

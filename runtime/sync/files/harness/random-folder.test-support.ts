@@ -5,7 +5,8 @@ import { PlayedPc, root, type Saved } from './played-pc.test-support.ts';
 
 /** A file and a folder of one name, and two that are one where case doesn't count. */
 const paths = ['a', 'A', 'd', 'd/x', 'b'];
-const likelihoods = `edit edit edit edit edit half delete delete rename link unlink kill cut up up backup restore tick
+const likelihoods =
+  `edit edit edit edit edit half delete delete rename link unlink kill die cut up up backup restore tick
   watch watch watch flush flush run run run run run run run run run run run run`.split(/\s+/);
 
 export interface Step {
@@ -205,6 +206,10 @@ class People {
         pc.start();
         this.tell(`${pc.n} is killed`);
         break;
+      case 'die':
+        pc.diesPlacing = true;
+        this.tell(`${pc.n} ends as soon as it has put a file into its place`);
+        break;
       case 'cut':
         pc.cut(other);
         this.tell(`the link of ${pc.n} and ${other.n} is cut`);
@@ -249,6 +254,7 @@ class People {
       return JSON.stringify(files.map(([path, text]) => [isCaseless ? path.toLowerCase() : path, text]).sort());
     });
     if (new Set(views).size > 1) return 'apart';
+    for (const word of pcs.flatMap((pc) => [...pc.unnoted])) this.#excused.add(word);
     for (const [word, path] of this.#dismissed) {
       if (!this.#excused.has(word) && pcs.some((pc) => pc.disk.read(`${root}/${path}`) === word)) return 'came back';
     }

@@ -23,3 +23,8 @@ test.each([
   const script = scriptOf(`${apart}, 2 up 3, 2 delete a`);
   expect(await playFolder(script, [databaseAt(), databaseAt(), databaseAt()])).toBeUndefined();
 });
+
+test('what was written after the program ended between a file and its note is not taken for an older copy', async () => {
+  const script = scriptOf('1 edit a, 2 edit a, 2 die, 1 up 2, 2 edit a');
+  expect(await playFolder(script, [databaseAt(), databaseAt(), databaseAt()])).toBeUndefined();
+});

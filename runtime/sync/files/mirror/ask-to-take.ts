@@ -95,11 +95,11 @@ export class AskToTake {
 }
 
 function waitingIn({ mirror }: Asked): [string, FileVersion][] {
-  const { entries } = mirror.tree;
-  return entries.paths().flatMap((path) => {
-    const { waits, isRefused } = entries.get(path) ?? {};
-    return waits && !isRefused && mirror.needsYes(path, waits) ? [[path, waits] as [string, FileVersion]] : [];
-  });
+  return mirror.tree.entries
+    .all()
+    .flatMap(([path, { waits, isRefused }]): [string, FileVersion][] =>
+      waits && !isRefused && mirror.needsYes(path, waits) ? [[path, waits]] : [],
+    );
 }
 
 function fingerprintOf(waiting: readonly [string, FileVersion][]): string {

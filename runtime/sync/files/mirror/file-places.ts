@@ -2,7 +2,7 @@ import type { FileFacts } from './disk.ts';
 import type { FileVersion } from './file-version.ts';
 import type { MirrorEntry } from './mirror-entries.ts';
 import type { MirroredTree, MirrorHost } from './mirrored-tree.ts';
-import type { StandingFiles } from './standing-files.ts';
+import { isSame, type StandingFiles } from './standing-files.ts';
 
 /** Puts files of other PCs into their places. Each step is done at once. */
 export class FilePlaces {
@@ -40,15 +40,14 @@ export class FilePlaces {
   }
 
   /** Keeps the file that stands there beside the one that is to come. */
-  moveAside(path: string, by: number): void {
-    const { disk, entries } = this.tree;
-    const sha = entries.get(path)?.here?.sha;
+  moveAside(path: string, by: number, sha = this.#shaOf(path)): void {
+    const { disk } = this.tree;
     for (let nth = 1; nth < 100; nth++) {
       const copy = this.tree.copyPath(path, this.host.label(by), nth);
       if (!copy) return;
       if (disk.at(this.files.full(copy))) {
         // The same words stand beside it already.
-        if (!sha || entries.get(copy)?.here?.sha !== sha) continue;
+        if (!sha || this.#shaOf(copy) !== sha) continue;
         disk.removeFile(this.files.full(path));
       } else {
         disk.rename(this.files.full(path), this.files.full(copy));
@@ -60,8 +59,15 @@ export class FilePlaces {
     throw new Error('no free name beside it');
   }
 
+  /** Nothing when the file may have changed since its content was last seen. */
+  #shaOf(path: string): string | undefined {
+    const { here, facts } = this.tree.entries.get(path) ?? {};
+    const entry = this.tree.disk.at(this.files.full(path));
+    return entry && isSame(entry.facts, facts) ? here?.sha : undefined;
+  }
+
   put(path: string, given: FileVersion, part: string | undefined, replaced?: FileFacts): void {
-    if (part) this.tree.entries.put(path, this.place(path, given, part, replaced));
+    if (part) this.#replace(path, given, part, replaced);
     else {
       this.host.arrives?.(path, undefined);
       if (replaced) this.tree.disk.removeFile(this.files.full(path));
@@ -69,6 +75,20 @@ export class FilePlaces {
       this.tree.entries.put(path, { here: given });
     }
     this.host.arrived?.(path);
+  }
+
+  /** Should the program end before all is written down, the file would be somebody's edit if nothing waited for it. */
+  #replace(path: string, given: FileVersion, part: string, replaced?: FileFacts): void {
+    const { entries } = this.tree;
+    const before = entries.get(path);
+    entries.put(path, { ...before, waits: given });
+    try {
+      entries.put(path, this.place(path, given, part, replaced));
+    } catch (error) {
+      if (before) entries.put(path, before);
+      else entries.delete(path);
+      throw error;
+    }
   }
 
   /** Gives what is to be known of the file from now on. */

@@ -14,6 +14,9 @@ export class MemoryDisk implements Disk {
   nodes = new Map<string, Node>();
   /** What happens while a file is being read. */
   reading = async () => {};
+  now = () => 0;
+  /** What happens once a file that came in stands in its place. */
+  placed = (_text: string) => {};
   #changes = 0;
 
   constructor(readonly isCaseless = false) {}
@@ -41,10 +44,10 @@ export class MemoryDisk implements Disk {
     return sha256Hex(text);
   }
 
-  sha256Now(path: string, size: number): string | undefined {
+  sha256Now(path: string): string | undefined {
     const text = this.read(path);
-    // Of some it has to be waited for.
-    return size % 2 === 0 || text === undefined ? undefined : sha256Hex(text);
+    // For every other text it has to be waited.
+    return text === undefined || /[02468]$/.test(text) ? undefined : sha256Hex(text);
   }
 
   rename(from: string, to: string): void {
@@ -56,8 +59,10 @@ export class MemoryDisk implements Disk {
   }
 
   place(part: string, path: string, { mtime, mode }: { mtime: number; mode: number }): FileFacts {
-    this.write(path, this.read(part) ?? '', mtime, mode, true);
+    const text = this.read(part) ?? '';
+    this.write(path, text, mtime, mode, true);
     this.removeFile(part);
+    this.placed(text);
     return { ...(this.at(path) as Entry).facts };
   }
 
@@ -74,8 +79,8 @@ export class MemoryDisk implements Disk {
     return this.at(path)?.kind === 'folder' && this.names(path).length === 0 && this.nodes.delete(this.#key(path));
   }
 
-  mayStillChange(): boolean {
-    return false;
+  mayStillChange({ mtime }: FileFacts): boolean {
+    return mtime === this.now();
   }
 
   read(path: string): string | undefined {

@@ -51,12 +51,14 @@ export class MirrorEntries {
     this.kv.delete(this.namespace, this.prefix + path);
   }
 
-  /** Those of which the other PCs are told that they stand. */
-  standing(): string[] {
+  all(): [path: string, entry: MirrorEntry][] {
     const entries = this.kv.list<MirrorEntry>(this.namespace, this.prefix);
-    return entries.flatMap(({ key, value }) =>
-      (value?.waits ?? value?.here)?.sha ? [key.slice(this.prefix.length)] : [],
-    );
+    return entries.map(({ key, value }) => [key.slice(this.prefix.length), value ?? {}]);
+  }
+
+  /** The paths of which the other PCs are told that a file stands there. */
+  standing(): string[] {
+    return this.all().flatMap(([path, { here, waits }]) => ((waits ?? here)?.sha ? [path] : []));
   }
 
   /** Of the path and all below it; of everything without one. */

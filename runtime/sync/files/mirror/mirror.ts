@@ -83,7 +83,7 @@ export class Mirror {
         const found = await this.files.find(path, entry);
         if (!this.tree.entries.isStill(path, entry)) continue;
         if (!found) return this.letWait(path, given);
-        const here = this.#versionHere(path, found, entry?.here);
+        const here = this.#versionHere(path, found, entry);
         const isBare = (sha: string) => sha === '' || this.tree.isBare?.(path, sha) === true;
         const choice = chooseVersion(here, given, isBare);
         if (choice === 'same') return this.#join(path, given, here, found, entry);
@@ -98,7 +98,7 @@ export class Mirror {
         }
         if (!this.files.isStill(path, found)) continue;
         if (given.sha && !this.places.makeRoom(path)) return this.letWait(path, given);
-        if (choice === 'aside') this.places.moveAside(path, here.by);
+        if (choice === 'aside') this.places.moveAside(path, here.by, here.sha);
         const seenHere = !hasAllOf(given.vv, here.vv) && { seenHere: editsBefore(here) };
         this.places.put(path, { ...given, ...seenHere }, part, found.facts);
         part = undefined;
@@ -151,7 +151,7 @@ export class Mirror {
       this.host.later([path]);
       return;
     }
-    const version = this.#versionHere(path, found, entry?.here);
+    const version = this.#versionHere(path, found, entry);
     // Nothing has happened to a file that the person keeps as it is.
     if (entry?.isRefused && version === entry.here) return;
     if (version.sha || entry) this.#settle(path, version, found.facts, entry);
@@ -165,17 +165,20 @@ export class Mirror {
       const entry = this.tree.entries.get(path);
       const found = error instanceof NobodyHasIt ? await this.files.find(path) : undefined;
       if (!found?.sha || !this.tree.entries.isStill(path, entry)) throw error;
-      this.#settle(path, this.#versionHere(path, found, entry?.here), found.facts);
+      this.#settle(path, this.#versionHere(path, found, entry), found.facts);
     }
   }
 
   /** The version that stands on the disk: the known one, or a new one when somebody changed the file. */
-  #versionHere(path: string, { sha, facts, isCutOff }: Found, known?: FileVersion): FileVersion {
+  #versionHere(path: string, { sha, facts, isCutOff }: Found, entry?: MirrorEntry): FileVersion {
+    const { here: known, waits } = entry ?? {};
     const self = this.host.self();
     const run = facts && facts.mode === undefined ? known?.run : mayRun(facts);
     const gone = { sha: '', size: 0, mtime: 0, by: self };
     if (isCutOff || (!known && !sha)) return { ...gone, vv: {} };
     if (known && known.sha === sha && (!sha || known.run === run)) return known;
+    // The program had ended when it had just put it there.
+    if (sha && waits?.sha === sha) return { ...waits, vv: mergeEdits(known?.vv ?? {}, waits.vv) };
     const twin = this.tree.twin?.(path, sha);
     if (twin) return twin;
     const agreed = known || !sha ? undefined : this.tree.agreed?.(path);

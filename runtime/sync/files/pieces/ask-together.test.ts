@@ -1,18 +1,22 @@
 import { expect, test } from 'vitest';
 import { OstrelError } from '../../../../common/errors.ts';
-import { asObject, type JsonObject } from '../../../../common/json.ts';
-import { askTogether } from './ask-together.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
+import { bytesFrom, inText } from '../../../media/store/file-pieces.ts';
+import { askTogether, join } from './ask-together.ts';
 
 test.each([
-  ['come in one answer', false, ['many', 'gone']],
-  ['come one by one from an older version of the app', true, ['many', 'a', 'b', 'gone']],
-])('small files that are wanted at the same time %s', async (_, isOld, expected) => {
+  ['come in one answer', 'new', ['many', 'gone']],
+  ['come as texts in one answer from an older version of the app', 'older', ['many', 'gone']],
+  ['come one by one from a still older one', 'oldest', ['many', 'a', 'empty', 'b', 'gone']],
+])('small files that are wanted at the same time %s', async (_, version, expected) => {
   const asked: unknown[] = [];
-  const give = ({ op, rel, of }: JsonObject): unknown => {
-    if (op === 'many' && isOld) throw new OstrelError('bad_request', 'Unknown file sync request.');
-    if (op !== 'many' && rel === 'gone') throw new OstrelError('not_found', 'That file is not here.');
-    if (op !== 'many') return { data: rel, size: 1 };
-    return { pieces: (of as JsonObject[]).map((each) => (each.rel === 'gone' ? null : give(each))) };
+  const pieceOf = ({ rel }: JsonObject) => bytesFrom(Buffer.from(rel === 'empty' ? '' : `Words of ${asText(rel)}`), 0);
+  const give = ({ op, rel, of, joined }: JsonObject): unknown => {
+    if (op === 'many' && version === 'oldest') throw new OstrelError('bad_request', 'Unknown file sync request.');
+    if (rel === 'gone') throw new OstrelError('not_found', 'That file is not here.');
+    if (op !== 'many') return inText(pieceOf({ rel }));
+    const pieces = (of as JsonObject[]).map((each) => (each.rel === 'gone' ? null : pieceOf(each)));
+    return version === 'new' && joined ? join(pieces) : { pieces: pieces.map((piece) => piece && inText(piece)) };
   };
   const devices = {
     async call(_pc: string, _method: string, params: unknown) {
@@ -21,9 +25,12 @@ test.each([
       return give(request);
     },
   };
-  const ask = (rel: string) => askTogether(devices, 'pc', { op: 'get', rel, offset: 0 });
-  const [a, b, gone] = await Promise.allSettled(['a', 'b', 'gone'].map(ask));
-  expect([a, b]).toMatchObject([{ value: { data: 'a' } }, { value: { data: 'b' } }]);
+  const ask = async (rel: string) => {
+    const { data, size } = asObject(await askTogether(devices, 'pc', { op: 'get', rel, offset: 0 }));
+    return [Buffer.isBuffer(data) ? String(data) : Buffer.from(asText(data), 'base64').toString(), size];
+  };
+  const [gone, ...others] = await Promise.allSettled(['gone', 'a', 'empty', 'b'].map(ask));
   expect(gone).toMatchObject({ reason: { code: 'not_found' } });
-  expect(asked).toEqual(expected);
+  expect(others).toMatchObject([{ value: ['Words of a', 10] }, { value: ['', 0] }, { value: ['Words of b', 10] }]);
+  expect([...asked].sort()).toEqual([...expected].sort());
 });

@@ -25,7 +25,7 @@ const LazyRunMore = lazyView(async () => (await import('./live-run-more.tsx')).L
 /** Who works in this chat right now. Without a link nobody can tell, or stop them. */
 export function LiveBar({ chatId }: { chatId: string }) {
   const runs = runsInChat(chatId);
-  if (runs.length === 0 || !rpc.isOpen) return null;
+  if (!rpc.isOpen) return null;
   const lines = runs.map((run) => <LiveLine key={run.runId} run={run} chatId={chatId} />);
   return (
     <div role="status" aria-label="Working now">
