@@ -172,7 +172,7 @@ export class MeetingServer {
       .filter(({ findable }) => findable)
       .flatMap((guest) => {
         const company = guest.cert?.company;
-        const as = company && guest.users.find((user) => codeOfUser(company, Number(user)) === code);
+        const as = company && guest.users.find((user) => codeOfUser(company, user) === code);
         const isMeant = as || codeOfKey(company ?? guest.pub) === code;
         return isMeant ? { ...guest.entry(), as } : [];
       });
