@@ -46,3 +46,8 @@ test('who says nothing does not keep a place', async () => {
   vi.advanceTimersByTime(10_000);
   await closed;
 });
+
+test('a port that is taken is told, and ends nothing', async () => {
+  const port = Number(new URL(await running()).port);
+  await expect(new MeetingServer().listen(port, '127.0.0.1')).rejects.toThrow('EADDRINUSE');
+});

@@ -42,6 +42,8 @@ export class MeetingServer {
   #lastNumber = 0;
 
   constructor() {
+    // It repeats what `listen` says of a port that is taken, and would end the process before.
+    this.sockets.on('error', () => {});
     this.sockets.on('connection', (socket, request) => {
       if (this.sockets.clients.size > maxConnections) socket.terminate();
       else this.#welcome(socket, addressOf(request));
