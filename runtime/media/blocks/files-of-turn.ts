@@ -10,19 +10,23 @@ interface HandingOver {
   chatId?: string;
 }
 
-/** The files that an agent hands over in a turn. A colleague whom it works for gets none that they may not see. */
-export function filesOfTurn(
+/** The files that an agent hands over in a turn. */
+export function filesOfTurn(services: Services, handing: HandingOver, refs: string[]): Promise<Attached> {
+  const folder = folderOfRun(services, handing.runId);
+  return attachmentsFromRefs(services, handing.agentId, refs, { folder, maySee: handsOver(services, handing) });
+}
+
+/** Says of a stored file whether it may go there: a colleague whom the agent works for gets none that they may not see. */
+export function handsOver(
   services: Services,
-  { agentId, runId, chatId }: HandingOver,
-  refs: string[],
-): Promise<Attached> {
+  { runId, chatId }: Pick<HandingOver, 'runId' | 'chatId'>,
+): (fileId: string) => boolean {
   const view = colleagueView(services, runId);
   const isForThem = view !== undefined && (chatId === undefined || view.readsFrom(chatId) !== undefined);
-  const maySee = (fileId: string) => {
+  return (fileId) => {
     if (!isForThem || view.seesFile(fileId)) return true;
     // What the agent made in a chat of theirs stands in no line yet.
     const { conversationId, createdAt } = services.media.library.get(fileId) ?? {};
     return conversationId !== undefined && createdAt !== undefined && view.reads({ conversationId, createdAt });
   };
-  return attachmentsFromRefs(services, agentId, refs, { folder: folderOfRun(services, runId), maySee });
 }

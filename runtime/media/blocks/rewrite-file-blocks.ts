@@ -11,9 +11,14 @@ import { SlotResolver } from './slot-resolver.ts';
 /** Stores the files that the blocks of an agent's line name, and points the blocks at them. `files` are those stored. */
 export async function rewriteFileBlocks(
   services: FileServices,
-  { body, agentId, folder }: { body: string; agentId: string; folder?: string },
+  {
+    body,
+    agentId,
+    folder,
+    maySee,
+  }: { body: string; agentId: string; folder?: string; maySee?: (fileId: string) => boolean },
 ): Promise<{ body: string; notes: string[]; files: StoredFile[] }> {
-  const resolver = new SlotResolver(services, agentId, folder);
+  const resolver = new SlotResolver(services, agentId, folder, maySee);
   const replacements: { fence: Fence; text: string }[] = [];
   let block = 0;
   for (const fence of splitFences(body)) {
