@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { importOutputs } from '../../org/chats/files/import-outputs.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { filesOfTurn } from './files-of-turn.ts';
 
@@ -22,13 +21,4 @@ test('a colleague gets what they see and what was made for them, and nothing of 
   expect(await handed(shared)).toEqual(['plan.txt', 'made.txt']);
   expect(await handed()).toEqual(['plan.txt', 'made.txt']);
   expect(await handed(own)).toEqual(['pay.txt', 'plan.txt', 'made.txt']);
-
-  const blocks = [pay, plan, made].map(({ id }) => JSON.stringify({ type: 'file', fileId: id }));
-  const shown = async (chatId: string) => {
-    const line = say(chatId, `\`\`\`ui\n${blocks.join('\n')}\n\`\`\``, { authorId: ben, runId });
-    const body = (await importOutputs(services, line, []))?.body ?? '';
-    return [pay, plan, made].filter(({ id }) => body.includes(id)).map(({ name }) => name);
-  };
-  expect(await shown(shared)).toEqual(['plan.txt', 'made.txt']);
-  expect(await shown(own)).toEqual(['pay.txt', 'plan.txt', 'made.txt']);
 });

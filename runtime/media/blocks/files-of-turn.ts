@@ -10,23 +10,19 @@ interface HandingOver {
   chatId?: string;
 }
 
-/** The files that an agent hands over in a turn. */
-export function filesOfTurn(services: Services, handing: HandingOver, refs: string[]): Promise<Attached> {
-  const folder = folderOfRun(services, handing.runId);
-  return attachmentsFromRefs(services, handing.agentId, refs, { folder, maySee: handsOver(services, handing) });
-}
-
-/** Says of a stored file whether it may go there: a colleague whom the agent works for gets none that they may not see. */
-export function handsOver(
+/** The files that an agent hands over in a turn. A colleague whom it works for gets none that they may not see. */
+export function filesOfTurn(
   services: Services,
-  { runId, chatId }: Pick<HandingOver, 'runId' | 'chatId'>,
-): (fileId: string) => boolean {
+  { agentId, runId, chatId }: HandingOver,
+  refs: string[],
+): Promise<Attached> {
   const view = colleagueView(services, runId);
   const isForThem = view !== undefined && (chatId === undefined || view.readsFrom(chatId) !== undefined);
-  return (fileId) => {
+  const maySee = (fileId: string) => {
     if (!isForThem || view.seesFile(fileId)) return true;
     // What the agent made in a chat of theirs stands in no line yet.
     const { conversationId, createdAt } = services.media.library.get(fileId) ?? {};
     return conversationId !== undefined && createdAt !== undefined && view.reads({ conversationId, createdAt });
   };
+  return attachmentsFromRefs(services, agentId, refs, { folder: folderOfRun(services, runId), maySee });
 }

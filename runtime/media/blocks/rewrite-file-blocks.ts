@@ -11,14 +11,9 @@ import { SlotResolver } from './slot-resolver.ts';
 /** Stores the files that the blocks of an agent's line name, and points the blocks at them. `files` are those stored. */
 export async function rewriteFileBlocks(
   services: FileServices,
-  {
-    body,
-    agentId,
-    folder,
-    maySee,
-  }: { body: string; agentId: string; folder?: string; maySee?: (fileId: string) => boolean },
+  { body, agentId, folder }: { body: string; agentId: string; folder?: string },
 ): Promise<{ body: string; notes: string[]; files: StoredFile[] }> {
-  const resolver = new SlotResolver(services, agentId, folder, maySee);
+  const resolver = new SlotResolver(services, agentId, folder);
   const replacements: { fence: Fence; text: string }[] = [];
   let block = 0;
   for (const fence of splitFences(body)) {

@@ -23,8 +23,6 @@ export class SlotResolver {
     private readonly services: FileServices,
     private readonly agentId: string,
     private readonly folder = services.paths.workspace,
-    /** Asked of files that are stored already. */
-    private readonly maySee: (fileId: string) => boolean = () => true,
   ) {}
 
   /** `block` counts from 0. */
@@ -62,8 +60,7 @@ export class SlotResolver {
   }
 
   #visibleFile(id: string, block: number): StoredFile | undefined {
-    const own = [...this.stored.values()].find((stored) => stored.id === id);
-    const file = own ?? (this.maySee(id) ? fileSeenBy(this.services, this.agentId, id) : undefined);
+    const file = [...this.stored.values()].find((own) => own.id === id) ?? fileSeenBy(this.services, this.agentId, id);
     const hint = 'I use a file from this chat or a workspace path.';
     return file ?? this.note(block, `file ${id.slice(0, 12)}… is not available to me`, hint);
   }
