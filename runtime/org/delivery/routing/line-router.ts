@@ -96,7 +96,10 @@ function expectsAnswer(services: Services, { line, agentLike, chat, candidates }
   if (!agentLike) return true;
   if (line.meta.via === 'voice' || isInLiveCall(services, line.authorId, chat.id)) return false;
   // Whoever gave the task is told of the finish itself, and reads these words then, unless that turn has begun.
-  const isNewsToCome = () => services.wakes.waiting(candidates).some(({ reason }) => reason === 'child');
+  const isNewsToCome = () =>
+    services.wakes
+      .waiting(candidates)
+      .some(({ reason, taskId }) => reason === 'child' && [line.taskId, line.conversationId].includes(taskId));
   return !asksPerson(line) && !(isClosingLine(services, line) && isNewsToCome()) && !answersCaller(services, line);
 }
 
