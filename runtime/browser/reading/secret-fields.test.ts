@@ -23,8 +23,8 @@ const bank = `<style>input { font-size: 30px }</style>
     };
   </script>`;
 
-async function bankCustomer() {
-  const { at } = await webSites(() => bank);
+async function bankCustomer(page = bank) {
+  const { at } = await webSites(() => page);
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
   services.settings.update({ security: { mode: 'trust', money: 'yes', message: 'yes', publish: 'yes' } });
@@ -34,7 +34,7 @@ async function bankCustomer() {
     const { id } = await services.secrets.save({ label: kind, kind, value, source: '127.0.0.1', createdBy: 'human' });
     return `secret://${id}`;
   };
-  await call('browser.open', { url: at('1') });
+  await call('browser.open', { url: at('1', '/?token=k7Qz') });
   return { services, mara, call, act, save };
 }
 
@@ -93,3 +93,29 @@ test('an agent reads nothing of what it filled in, whatever it or the page does 
   );
   for (const light of brightest) expect(light).toBeLessThan(40);
 }, 90_000);
+
+test('an agent guesses no letter of a password or a sign-in token by what it finds with it', async () => {
+  const page = `<input id="code" type="password" oninput="this.setAttribute('value', this.value)">`;
+  const { call, act, save } = await bankCustomer(page);
+  await act({ action: 'fill', css: 'input#code[type="password"]', value: await save('password', password) });
+  const guess = async (letters: string) => {
+    const ways = [
+      `secret-field=values >> text=/${letters}/`,
+      `//input[starts-with(@value,"${letters}")]`,
+      `input[value^="${letters}"]`,
+      `b, :is(input[ *|VALUE ^= ${letters} ])`,
+      `input[v\\61 lue*=${letters}]`,
+      `input[/**/value^=${letters}]`,
+    ];
+    const found: string[] = [];
+    for (const css of ways) found.push((await call('browser.extract', { css })).text);
+    found.push(await act({ action: 'hover', css: `input[value*=${letters}]` }));
+    return found.map((text) => text.replaceAll(letters, ''));
+  };
+  expect(await guess('corr')).toEqual(await guess('xyz'));
+  const wait = async (url: string) => (await call('browser.wait', { url, timeoutMs: 100 })).text;
+  expect([await wait('token='), await wait('token=k7')]).toEqual([
+    expect.stringContaining('it came'),
+    expect.stringContaining('did not come'),
+  ]);
+}, 200_000);
