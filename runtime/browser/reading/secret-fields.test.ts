@@ -94,25 +94,39 @@ test('an agent reads nothing of what it filled in, whatever it or the page does 
   for (const light of brightest) expect(light).toBeLessThan(40);
 }, 90_000);
 
-test('an agent guesses no letter of a password or a sign-in token by what it finds with it', async () => {
-  const page = `<input id="code" type="password" oninput="this.setAttribute('value', this.value)">`;
+test('an agent guesses no letter of a secret or a sign-in token by what it finds with it', async () => {
+  const page = `<table><tr><td>Password</td><td><input id="code" type="password"
+    oninput="this.setAttribute('value', this.value)"></td></tr></table><div id="editor" contenteditable></div>`;
   const { call, act, save } = await bankCustomer(page);
-  await act({ action: 'fill', css: 'input#code[type="password"]', value: await save('password', password) });
-  const guess = async (letters: string) => {
-    const ways = [
+  await act({ action: 'fill', css: 'input#code[type="password"]', value: await save('password', `zq${password}`) });
+  await act({ action: 'fill', css: '#editor', value: await save('api_key', `zq${key}`) });
+  const found = async (letters: string) => {
+    const selectors = [
       `secret-field=values >> text=/${letters}/`,
       `//input[starts-with(@value,"${letters}")]`,
       `input[value^="${letters}"]`,
       `b, :is(input[ *|VALUE ^= ${letters} ])`,
       `input[v\\61 lue*=${letters}]`,
       `input[/**/value^=${letters}]`,
+      `div:has-text("${letters}")`,
     ];
-    const found: string[] = [];
-    for (const css of ways) found.push((await call('browser.extract', { css })).text);
-    found.push(await act({ action: 'hover', css: `input[value*=${letters}]` }));
-    return found.map((text) => text.replaceAll(letters, ''));
+    const named = [{ role: 'cell', name: letters }, { text: letters }];
+    const texts: string[] = [];
+    for (const css of selectors) texts.push((await call('browser.extract', { css })).text);
+    for (const target of named) texts.push(await act({ action: 'hover', ...target }));
+    for (const wait of ['text', 'gone']) {
+      const { text } = await call('browser.act', {
+        action: 'hover',
+        css: 'td',
+        waitFor: { [wait]: letters, timeoutMs: 1000 },
+      });
+      texts.push(/it came|did not come/.exec(text)?.[0] ?? text);
+    }
+    return texts.map((text) => text.replaceAll(letters, ''));
   };
-  expect(await guess('corr')).toEqual(await guess('xyz'));
+  expect(await found('zq')).toEqual(await found('zx'));
+  expect(await act({ action: 'hover', role: 'cell', name: 'Password' })).toContain('done');
+
   const wait = async (url: string) => (await call('browser.wait', { url, timeoutMs: 100 })).text;
   expect([await wait('token='), await wait('token=k7')]).toEqual([
     expect.stringContaining('it came'),

@@ -29,11 +29,14 @@ function locate(page: Page, { ref, role, name, label, placeholder, text, css, ex
   if (role) {
     const known = role.toLowerCase();
     if (!roles.includes(known)) throwBadRequest(`Unknown ARIA role "${role}".`);
-    return page.getByRole(known as Role, name ? { name, exact } : {});
+    // What lies in an element is part of its name, a password too.
+    return name
+      ? without(page, 'inside', page.getByRole(known as Role, { name, exact }))
+      : page.getByRole(known as Role);
   }
   if (label) return page.getByLabel(label, { exact });
   if (placeholder) return page.getByPlaceholder(placeholder, { exact });
-  if (text) return page.getByText(text, { exact });
+  if (text) return without(page, 'held', page.getByText(text, { exact }));
   if (css) return locateCss(page, css);
   throwBadRequest('Say which element: ref (from browser.snapshot), role+name, label, placeholder, text or css.');
 }
@@ -45,7 +48,13 @@ export function locateCss(page: Page, css: string): Locator {
   if (/\[\s*(?:[^\s\]|=]*\|)?\s*value\s*[~|^$*]?=/i.test(withoutEscapes(css))) {
     throwBadRequest('css finds nothing by its value: I name the element by ref, role+name, label or text.');
   }
-  return page.locator(`css=${css}`);
+  const found = page.locator(`css=${css}`);
+  return /:(?:has-)?text/i.test(withoutEscapes(css)) ? without(page, 'held', found) : found;
+}
+
+/** Without the elements whose words may be a secret's. */
+function without(page: Page, fields: 'inside' | 'held', found: Locator): Locator {
+  return found.filter({ hasNot: page.locator(`secret-field=${fields}`) });
 }
 
 function withoutEscapes(css: string): string {
