@@ -6,6 +6,7 @@ import { secondMs } from '../../common/time/durations.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
 import { runningCompany } from '../../machine/companies/runtime-json.ts';
 import { linkedPcs } from '../devices/linked-pcs.ts';
+import { titleAtFirm } from '../org/people/title-at-firm.ts';
 import type { Services } from '../services.ts';
 import { callCompany } from './call-company.ts';
 
@@ -19,16 +20,10 @@ export function companiesHere(services: Services): CompanyView[] {
 }
 
 function factsHere(services: Services): CompanyFacts {
-  const role = services.pcs.hasEmployer() ? 'employee' : 'owner';
-  const title = role === 'employee' ? `${titleHere(services)} · ${services.settings.get().profile.name}` : undefined;
+  const there = titleAtFirm(services);
+  const title = there && `${there} · ${services.settings.get().profile.name}`;
+  const role = there ? 'employee' : 'owner';
   return dropUndefined({ role, title, linkedPcs: linkedPcs(services), start: services.host.app.start });
-}
-
-/** As the firm calls the person. Until it has said who they are there, they still count as the head of their own. */
-function titleHere({ numbers }: Services): string {
-  const self = numbers.self();
-  const person = self && numbers.user(self.user);
-  return (person?.role === 'member' && person.title) || 'Employee';
 }
 
 /** The company's facts as its own runtime tells them. */

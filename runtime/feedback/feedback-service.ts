@@ -1,9 +1,11 @@
+import { release } from 'node:os';
 import { dropUndefined } from '../../common/columns.ts';
 import type { FeedbackStatus, ReceiverSetup, ReportContext } from '../../common/methods/feedback.ts';
 import { SerialQueue } from '../../common/serial-queue.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
+import { recentWarnings } from '../../machine/log/recent-warnings.ts';
 import type { Services } from '../services.ts';
 import { companyLabel } from './company-label.ts';
 import { FeedbackInbox } from './inbox/feedback-inbox.ts';
@@ -11,7 +13,6 @@ import { type SetupRequest, setupFeedbackReceiver } from './inbox/setup-feedback
 import { readReceiver, receiverPath } from './receiver.ts';
 import { redactForMaker } from './redact-for-maker.ts';
 import { FeedbackOutbox } from './sending/feedback-outbox.ts';
-import { technicalDetails } from './technical-details.ts';
 import { RecentReports } from './tool/recent-reports.ts';
 
 const firstFetchMs = 15 * secondMs;
@@ -71,4 +72,14 @@ export class FeedbackService {
   setup(request: SetupRequest): Promise<ReceiverSetup> {
     return this.#setups.run(() => setupFeedbackReceiver(this.services, request));
   }
+}
+
+/** For the maker, when the person has them added. Without the warnings' fields, which may name people and files. */
+function technicalDetails({ settings }: Pick<Services, 'settings'>): string | undefined {
+  if (!settings.get().feedback.includeDiagnostics) return undefined;
+  const system = `${process.platform} ${process.arch} (${release()}), Node.js ${process.version}`;
+  const warnings = recentWarnings
+    .list()
+    .map(({ at, level, message }) => `${new Date(at).toISOString()} ${level} ${message}`);
+  return [system, ...warnings].join('\n');
 }

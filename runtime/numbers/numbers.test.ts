@@ -1,12 +1,16 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { isId, newId } from '../../common/ids.ts';
 import { databaseAt } from '../../tests/support/database-at.ts';
 import { insertRows, lookUp } from '../../tests/support/insert-rows.ts';
 import { numberedPc, testDevice } from '../../tests/support/numbered-pc.ts';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testServices } from '../../tests/support/test-services.ts';
+import { currentSchema } from '../storage/data-file/schema-version.ts';
 import { ensureUserNumber } from './ensure-user-number.ts';
 import { giveNumbers } from './give-numbers.ts';
 import { newRecordId } from './new-record-id.ts';
+import { countOn } from './stores/given-before.ts';
 
 test('a new company makes stamps from its first start, and knows its owner by the profile name', async () => {
   const { db, numbers, settings } = await testServices();
@@ -40,6 +44,15 @@ test('a number is announced only when it is there for good', () => {
   expect(() => db.tx(undone)).toThrow();
   expect([1, 2].map(() => ensureUserNumber(db, 'per_ann', 'human', 1))).toEqual([2, 2]);
   expect(announced).toEqual(['users 2']);
+});
+
+test('after a restore, nobody new gets the number of somebody whom other PCs still know', () => {
+  const file = join(tempFolder(), 'replaced.db');
+  const [replaced, restored] = [numberedPc('home', 0, databaseAt(currentSchema, file)), numberedPc('home')];
+  for (const name of ['Mia', 'Tom']) replaced.hire(name, 1);
+  restored.hire('Mia', 1);
+  countOn(restored.db, file, 0);
+  expect(restored.numbers.userOf(restored.hire('Eva', 2))?.n).toBe(4);
 });
 
 test('devices are numbered PCs first, by the time in their ids, and never with a removed one’s number', () => {

@@ -27,13 +27,13 @@ export function checkOthersChats(
   params: JsonObject,
 ): void {
   const { chats, runs } = services;
-  const { conversationId, conversationIds, id, runId } = params;
+  const { conversationId, conversationIds, messageId, messageIds, id, runId } = params;
   if (journals.includes(method) && id !== agentId)
     throw new OstrelError('forbidden', 'What another agent did, I read with my tool agents.log.');
   const ofRun = typeof runId === 'string' ? runs.get(runId)?.conversationId : undefined;
-  const ofLine =
-    method.startsWith('messages.') && typeof id === 'string' ? chats.message(id)?.conversationId : undefined;
-  const named = [conversationId, conversationIds, ofRun, method.startsWith('chats.') ? id : ofLine].flat();
+  const lines = [messageId, messageIds, method.startsWith('messages.') ? id : undefined].flat();
+  const ofLines = lines.map((line) => (typeof line === 'string' ? chats.message(line)?.conversationId : undefined));
+  const named = [conversationId, conversationIds, ofRun, ofLines, method.startsWith('chats.') ? id : undefined].flat();
   for (const chatId of named) {
     if (typeof chatId !== 'string' || !isChatClosed(services, agentId, chatId)) continue;
     const reason = agentId

@@ -6,7 +6,6 @@ import { together } from '../controls/listen.ts';
 import type { PageEvents } from '../foundation/link/protocol.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
-import { demandHolder } from './demand-holder.ts';
 import { removeFromList, upsertInList } from './record-lists.ts';
 
 interface Identified {
@@ -99,4 +98,17 @@ export function liveList<Name extends Method, Item extends Identified = ItemOf<R
   }
 
   return { method, items, loaded, error, reload, put, drop, hold, use };
+}
+
+/** Runs `start` for the first holder and its stop function after the last. A holder lets go only once. */
+function demandHolder(start: () => () => void): () => () => void {
+  const holders = new Set<symbol>();
+  let stop = () => {};
+  return () => {
+    const holder = Symbol();
+    if (holders.add(holder).size === 1) stop = start();
+    return () => {
+      if (holders.delete(holder) && holders.size === 0) stop();
+    };
+  };
 }

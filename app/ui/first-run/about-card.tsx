@@ -1,23 +1,29 @@
 import { useState } from 'preact/hooks';
 import { paidUseBlocked } from '../../../common/models/accounts/team-readiness.ts';
-import type { Settings } from '../../../common/settings/settings.ts';
+import { topManager } from '../../../common/org/top-manager.ts';
+import { modeCards } from '../../../common/security/security-modes.ts';
+import { type SecurityMode, securityModes } from '../../../common/security/security-settings.ts';
+import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
 import { Button } from '../controls/button.tsx';
-import { Checkbox } from '../controls/choices/checkbox.tsx';
+import { Checkbox, RadioRow } from '../controls/choices/checkbox.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
+import { useLoad } from '../controls/hooks/use-load.ts';
 import { DialogActions } from '../controls/layers/dialog-actions.tsx';
-import { chatList } from '../data/chats/chat-store.ts';
+import { chatList, getChat } from '../data/chats/chat-store.ts';
 import { systemInfo } from '../data/load/store-state.ts';
-import { accountList } from '../data/models.ts';
+import { accountList, modelList } from '../data/models.ts';
+import { agentList } from '../data/organisation.ts';
+import { settingsValue, takeSettings } from '../data/settings.ts';
 import { feedbackAvailable } from '../feedback/feedback-receiver.ts';
-import type { AboutEntries } from './about-entries.ts';
-import { aboutDefaults, profilePatch, startPatch, typedEntries } from './about-entries.ts';
+import { rpc } from '../foundation/link/rpc.ts';
+import { canCall } from '../foundation/link/session.ts';
+import { goTo } from '../foundation/routes/router.ts';
+import { startSpotlight } from '../tour/spotlight/start-spotlight.tsx';
+import { type AboutEntries, aboutDefaults, profilePatch, startPatch, typedEntries } from './about-entries.ts';
 import { AboutFields } from './about-fields.tsx';
 import { paidUseMissing } from './ai-readiness.ts';
 import { goToStep } from './go-to-step.ts';
-import { ModeChoice } from './mode-choice.tsx';
 import { SetupCard } from './setup-card.tsx';
-import { startCompany } from './start-company.ts';
-import { useManagerModel } from './use-manager-model.ts';
 
 export function AboutCard({ settings }: { settings: Settings }) {
   const [goingBack, runBack] = useBusyAction();
@@ -73,4 +79,47 @@ export function AboutCard({ settings }: { settings: Settings }) {
       </DialogActions>
     </SetupCard>
   );
+}
+
+function ModeChoice({ chosen, onChange }: { chosen: SecurityMode; onChange(mode: SecurityMode): void }) {
+  return (
+    <div class="stack modes" role="radiogroup" aria-label="How far may your team go?">
+      <div>
+        <b>How far may your team go?</b>
+        <small>You can change this later in Settings › Security.</small>
+      </div>
+      {securityModes.map((mode) => (
+        <RadioRow
+          key={mode}
+          name="mode"
+          label={modeCards[mode].title}
+          hint={modeCards[mode].summary}
+          checked={mode === chosen}
+          onChange={() => onChange(mode)}
+        />
+      ))}
+    </div>
+  );
+}
+
+/** Saves what the person said, and ends the first run in the Manager's chat. */
+async function startCompany(patch: SettingsPatch): Promise<true> {
+  if (Object.keys(patch).length > 0) takeSettings(await rpc.call('settings.update', patch));
+  const { conversationId } = await rpc.call('onboarding.start', {});
+  await getChat(conversationId).catch(() => {});
+  goTo.chat(conversationId);
+  typedEntries.value = {};
+  void startSpotlight();
+  return true;
+}
+
+/** The name of the model that the Manager would answer with now. */
+function useManagerModel(): string | undefined {
+  const agentId = topManager(agentList.value)?.id;
+  const models = modelList.value;
+  const { data } = useLoad(
+    async () => (agentId && canCall('routing.preview') ? rpc.call('routing.preview', { agentId }) : undefined),
+    [agentId, models, settingsValue.value?.routing.allowPaidFallback],
+  );
+  return data && (models.find(({ id }) => id === data.modelId)?.name ?? data.modelId);
 }

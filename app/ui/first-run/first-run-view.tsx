@@ -1,13 +1,16 @@
 import { useEffect, useState } from 'preact/hooks';
 import { isMadeToJoin } from '../companies/company-list.ts';
 import { Page } from '../controls/layout/page.tsx';
-import { usePairing } from '../data/devices.ts';
 import { settingsValue } from '../data/settings.ts';
 import { AboutCard } from './about-card.tsx';
 import { AiCard } from './ai-card.tsx';
-import { ConnectCard } from './connect-card.tsx';
 import { WelcomeCard } from './welcome-card.tsx';
 import './first-run.css';
+import { Button } from '../controls/button.tsx';
+import { Rows } from '../controls/layout/rows.tsx';
+import { usePairing } from '../data/devices.ts';
+import { JoinRow } from '../settings/devices/pairing/join-row.tsx';
+import { SetupCard } from './setup-card.tsx';
 
 /** Asked once: whoever goes back from the connect card has other plans. */
 let askedToJoin = false;
@@ -33,5 +36,22 @@ export function FirstRunView() {
       {step === 'tour' && !isJoining && <WelcomeCard onConnect={() => setConnecting(true)} />}
       {step !== 'tour' && <Step settings={settings} />}
     </Page>
+  );
+}
+
+/** Ends with the first run: this PC then has the settings of the company that it joined. */
+function ConnectCard({ onBack }: { onBack(): void }) {
+  const outgoing = usePairing()?.outgoing;
+  return (
+    <SetupCard id="first-run-connect" title="Connect to an existing company" plain busy={false}>
+      <Rows>
+        <JoinRow outgoing={outgoing} />
+      </Rows>
+      <div>
+        <Button large onClick={onBack}>
+          Back
+        </Button>
+      </div>
+    </SetupCard>
   );
 }

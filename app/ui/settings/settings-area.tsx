@@ -1,9 +1,11 @@
+import { Button } from '../controls/button.tsx';
+import { useContextMenu } from '../controls/menus/use-context-menu.ts';
 import { canCall } from '../foundation/link/session.ts';
 import type { Route } from '../foundation/routes/route.ts';
 import { backToWorkspace } from '../foundation/routes/workspace-route.ts';
 import { backButton } from '../frame/header/cells.ts';
 import type { Area } from '../frame/views/view.ts';
-import { OpenFileButton } from './open-file-button.tsx';
+import { entryMenu, openDataEntry } from './open-data-entry.ts';
 import { settingsHeader } from './search/settings-header.ts';
 import { SettingsNav } from './settings-nav.tsx';
 import { pageForSection, type SettingsPage } from './settings-pages.ts';
@@ -35,4 +37,15 @@ export const area: Area = {
 
 function pageOf(route: Route): SettingsPage | undefined {
   return pageForSection(route.view === 'settings' ? route.section : undefined);
+}
+
+/** What the page shows is a file that a person or an agent can also edit. */
+function OpenFileButton({ path, base, label }: NonNullable<SettingsPage['file']>) {
+  const menu = useContextMenu(() => entryMenu(path, base));
+  const icon = path.includes('.') ? 'file' : 'folder';
+  return (
+    <Button variant="ghost" icon={icon} onClick={() => openDataEntry(path, base)} {...menu}>
+      {label}
+    </Button>
+  );
 }

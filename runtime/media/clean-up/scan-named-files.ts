@@ -23,8 +23,11 @@ interface Texts {
 /** No text: the file is gone. */
 export function noteNamedFiles(db: Database, ns: string, path: string, text: string | undefined, now: number): void {
   const ids = [...new Set(text?.match(/\b[a-f0-9]{64}\b/g))];
-  if (ids.length === 0) new KvStore(db).delete(ns, path);
-  else {
+  if (ids.length === 0) {
+    const kv = new KvStore(db);
+    // Most texts name none, and to look takes less time than to delete nothing.
+    if (kv.has(ns, path)) kv.delete(ns, path);
+  } else {
     const sql = 'INSERT OR REPLACE INTO kv (ns, key, value, updated_at) VALUES (?, ?, ?, ?)';
     db.run(sql, [ns, path, ids.join(' '), now]);
   }

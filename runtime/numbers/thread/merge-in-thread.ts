@@ -36,7 +36,10 @@ export async function mergeInThread<Done>(
     });
     if (hasGivenWay) return 'gave way';
     db.beforeWrite = undefined;
-    return result && commits(db, phase) ? { done: merged(result) } : 'failed';
+    if (!result || !commits(db, phase)) return 'failed';
+    // Nothing that was read before still holds.
+    db.writes++;
+    return { done: merged(result) };
   } finally {
     db.beforeWrite = undefined;
   }

@@ -19,6 +19,7 @@ import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
 import { isActivePerson, PeopleStore } from './people-store.ts';
 import { applyPersonEdit, newPerson, type PersonInput } from './person-edit.ts';
+import { titleAtFirm } from './title-at-firm.ts';
 
 interface Adopted extends Pick<Person, 'name'> {
   ref: string;
@@ -246,7 +247,7 @@ export class PeopleService {
 
   #shown(person: Person): Person {
     return person.owner
-      ? { ...person, name: this.ownerName() }
+      ? { ...person, name: this.ownerName(), title: titleAtFirm(this.services) ?? person.title }
       : { ...person, devices: this.tokens.devices(person.id) };
   }
 }

@@ -106,6 +106,9 @@ test('an agent reaches no chat that two others have alone', async () => {
     ['chats.export', { conversationIds: [id] }],
     ['notes.get', { conversationId: id }],
     ['runs.items', { runId: run.id }],
+    // What an agent has put into a line there: it would read it, and answer it in the person's name.
+    ['blocks.appHtml', { messageId: line.id, blockIndex: 0 }],
+    ['blocks.answer', { messageId: line.id, blockIndex: 0, answer: 'yes' }],
   ];
   for (const [method, params] of calls)
     await expect(callMethod(services, method as never, params as never, callers.agent(mara)), method).rejects.toThrow(

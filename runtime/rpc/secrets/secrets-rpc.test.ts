@@ -143,9 +143,7 @@ test('a key that is typed into a draft becomes a secret only when it is sent, an
   await draft(`Deploy key: ${key.slice(0, 26)}`);
   await draft(`Deploy key: ${key}`);
   expect([await drafts(), secrets.list()]).toEqual([{ [chatId]: `Deploy key: ${key}` }, []]);
-  expect((await callMethod(services, 'ui.state', {}, callers.agent(mara))).drafts[chatId]).toBe(
-    'Deploy key: ‹secret:github-token›',
-  );
+  expect((await callMethod(services, 'ui.state', {}, callers.agent(mara))).drafts).toEqual({});
   expect(await send(`Deploy key: ${key}`)).toMatchObject({ body: 'Deploy key: secret://sec_deploy-key' });
 
   await Promise.all([draft(`${key}more`), draft('')]);

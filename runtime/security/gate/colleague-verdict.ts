@@ -9,7 +9,7 @@ import { allowedFor, nothingAllowed } from '../requests/allowed-for-colleagues.t
 import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
 import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
 import type { GateStep } from './gate-request.ts';
-import { seesStoredFile } from './hidden-from-colleagues.ts';
+import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
@@ -29,7 +29,7 @@ export function colleagueVerdict(
   // What only this PC and its network can reach is no page for everybody.
   const isInner = step.capability === 'web' && step.site !== undefined && isInnerHost(step.site);
   const rights: SecuritySettings = isInner ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
-  const theirs = securityVerdict(rights, placesOf(step, people, places), step);
+  const theirs = securityVerdict(rights, placesOf(services, view, places, step), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
@@ -41,9 +41,15 @@ export function colleagueVerdict(
   return opened.verdict === 'open' ? opened : decided;
 }
 
-/** A text that steers whoever works in its folder next is the owner's to allow, also where the turn may write. */
-function placesOf({ capability, path }: GateStep, people: readonly string[], places: GatePlaces): GatePlaces {
-  const theirs = placesFor(people, places);
-  const steers = capability === 'write' && path && isSteeringPath(resolveRealPath(path, places.workspace));
-  return steers && theirs.open ? { ...theirs, open: { ...theirs.open, write: [] } } : theirs;
+/**
+ * Others' notes are no open place, nor is a text that steers whoever works in its folder next: that is the owner's to
+ * allow.
+ */
+function placesOf(services: Services, view: ColleagueView, places: GatePlaces, step: GateStep): GatePlaces {
+  const { capability, path } = step;
+  const theirs = placesFor(view.people, places);
+  if (!path) return theirs;
+  const steers = capability === 'write' && isSteeringPath(resolveRealPath(path, places.workspace));
+  const isClosed = steers || isOthersNote(services, view, path, capability);
+  return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }

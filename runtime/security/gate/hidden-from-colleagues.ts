@@ -1,4 +1,5 @@
 import { join, relative, sep } from 'node:path';
+import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
 import type { Services } from '../../services.ts';
 import { seesMemory, writesMemory } from '../../visibility/colleague-memory.ts';
@@ -18,18 +19,26 @@ export function hiddenFromColleagues(services: Services, { path, capability, run
   const liesIn = (folder: string) => realPathWithin(resolveRealPath(folder), real);
   const touchesData = liesIn(data) || realPathWithin(real, resolveRealPath(data));
   if (!touchesData || [workspace, temp].some(liesIn)) return undefined;
-  const memory = join(data, 'memory');
-  const isOpen = liesIn(memory)
-    ? isNoteOpen(services, view, relative(resolveRealPath(memory), real), capability === 'write')
+  const isOpen = liesIn(join(data, 'memory'))
+    ? !isOthersNote(services, view, path, capability)
     : seesStoredFile(services, view, path);
   return isOpen ? undefined : `${view.why}. Not ${path}.`;
 }
 
-/** A folder that holds those of all agents or chats is closed: a search in it would read them. */
-function isNoteOpen(services: Services, view: ColleagueView, path: string, writes: boolean): boolean {
-  const route = path.replaceAll(sep, '/');
-  if (/^(agents|branches|chats)?$/i.test(route)) return false;
-  return writes ? writesMemory(services, view, route) : seesMemory(services, view, route);
+/** Whether the path is a place of the memory that is none of theirs. */
+export function isOthersNote(
+  services: Services,
+  view: ColleagueView,
+  path: string,
+  capability: GateCapability,
+): boolean {
+  const { data, workspace } = services.paths;
+  const [memory, real] = [resolveRealPath(join(data, 'memory')), resolveRealPath(path, workspace)];
+  if (!realPathWithin(memory, real)) return false;
+  const route = relative(memory, real).replaceAll(sep, '/');
+  // A search in a folder that holds those of all agents or chats would read them.
+  if (/^(agents|branches|chats)?$/i.test(route)) return true;
+  return !(capability === 'write' ? writesMemory : seesMemory)(services, view, route);
 }
 
 /** Whether the path leads to a file of a line that they read. */

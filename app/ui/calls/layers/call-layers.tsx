@@ -1,4 +1,5 @@
 import './call-layers.css';
+import { computed } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import type { LiveCallState } from '../../../../common/records/call.ts';
@@ -6,16 +7,16 @@ import { together } from '../../controls/listen.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { compactLayout } from '../../foundation/layout.ts';
 import { closeCover, missedCalls } from '../../foundation/page-signals.ts';
+import { isVoiceActive, liveConversation, voiceConversations } from '../../voice/talk/talk-state.ts';
 import { endCallVoice } from '../enter/call-voice.ts';
 import { InCallView } from '../in-call/in-call-view.tsx';
 import { followRecentCalls, unseenMissedCount } from '../recent/recent-calls.ts';
 import { watchCallShares } from '../share/watch-call-shares.ts';
-import { openCallView } from '../state/call-store.ts';
+import { callStateList, openCallView } from '../state/call-store.ts';
 import { takeAcceptedCalls } from './accepted-on-phone.ts';
 import { CallPill } from './call-pill.tsx';
 import { IncomingCall } from './incoming-call.tsx';
 import { keepBesideView } from './keep-beside-view.ts';
-import { shownCall } from './shown-call.ts';
 
 /** The calls that have opened their view by themselves, once each. */
 const opened = new Set<string>();
@@ -92,3 +93,13 @@ function PillRow({ call }: { call: LiveCallState }) {
 function PillOf({ call }: { call: LiveCallState }) {
   return <CallPill call={call} onOpen={() => (openCallView.value = call.callId)} />;
 }
+
+/** Of the calls that this window's voice is in, the one whose view or pill it shows. */
+const shownCall = computed(() => {
+  const calls = callStateList.value.filter(
+    ({ state, conversationId }) => state === 'running' && isVoiceActive(conversationId),
+  );
+  const inChat = (chatId?: string) => calls.find(({ conversationId }) => conversationId === chatId);
+  const heard = voiceConversations.value.find(({ listening }) => listening)?.conversationId;
+  return inChat(liveConversation.value) ?? inChat(heard) ?? calls[0];
+});

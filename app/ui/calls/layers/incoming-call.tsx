@@ -18,7 +18,6 @@ import { RoundButton } from '../round-button.tsx';
 import { CallAvatar } from '../sheet/call-avatar.tsx';
 import { liveCalls } from '../state/call-store.ts';
 import { acceptCall, answerByText, declineCall } from './answer-ring.ts';
-import { incomingTexts } from './incoming-texts.ts';
 
 /** An agent rings. Of several, the first that was not answered here. */
 export function IncomingCall() {
@@ -94,4 +93,14 @@ function TakeItOverHttps() {
       {url ? <a href={url}>Open {url}</a> : 'Open the HTTPS address'} to talk: browsers allow the microphone only there.
     </p>
   );
+}
+
+function incomingTexts({ agentName = 'An agent', why, also = [], say, alert }: Partial<ListedCall>) {
+  return {
+    title: `${agentName} calls`,
+    reason: why,
+    others: also.length > 0 ? `With: ${also.join(', ')}` : undefined,
+    opening: say && `${agentName} will start with: “${say}”`,
+    quiet: alert === 'display' ? 'Display only – no sound' : undefined,
+  };
 }

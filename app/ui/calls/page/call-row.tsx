@@ -1,12 +1,16 @@
 import './call-row.css';
 import type { ComponentChildren } from 'preact';
+import { humanId } from '../../../../common/ids.ts';
+import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
+import { Avatar } from '../../controls/avatars/avatar.tsx';
+import { ChatAvatar } from '../../controls/avatars/chat-avatar.tsx';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
+import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { chatCallable } from '../enter/call-voice.ts';
 import { callAgain, openCall } from './call-chat.ts';
-import { ChatFaces } from './chat-faces.tsx';
 
 interface CallRowProps {
   chatId: string;
@@ -54,5 +58,22 @@ export function CallChatButton({ chat, title, again }: { chat?: Chat; title: str
       title={again ? 'Call again' : 'Call'}
       onClick={() => callAgain(chat.id)}
     />
+  );
+}
+
+/** Of a group, its first two members. `title` stands in for a chat that this page does not know. */
+function ChatFaces({ chat, title }: { chat?: Chat; title: string }) {
+  const others = chat ? activeMembers(chat).filter(({ memberId }) => memberId !== humanId) : [];
+  const pair = chat?.settings.image ? [] : others.slice(0, 2);
+  return (
+    <span class="call-faces">
+      {!chat ? (
+        <Avatar name={title} size={40} />
+      ) : pair.length < 2 ? (
+        <ChatAvatar chat={chat} size={40} />
+      ) : (
+        pair.map(({ memberId }) => <AgentAvatar key={memberId} agentId={memberId} size={28} />)
+      )}
+    </span>
   );
 }

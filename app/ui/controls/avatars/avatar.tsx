@@ -1,10 +1,13 @@
-import { agentLooks } from './agent-looks.ts';
 import './avatar.css';
 import { signal } from '@preact/signals';
 import type { FunctionComponent } from 'preact';
 import { shellAddress } from '../../../../common/desktop/shell-addresses.ts';
-import { avatarColorCount, nameInitials } from '../../../../common/org/avatars.ts';
+import { avatarColorCount, nameInitials, sameAvatar } from '../../../../common/org/avatars.ts';
+import { type ShownInitials, spreadAvatars } from '../../../../common/org/spread-avatars.ts';
 import type { Avatar as AvatarValue } from '../../../../common/records/agent.ts';
+import { activeAgentList } from '../../data/organisation.ts';
+import { SignalMap } from '../../data/signal-map.ts';
+import { steadyList } from '../../data/steady-list.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { token } from '../../foundation/link/token.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
@@ -77,3 +80,18 @@ function storedFileUrl(fileId: string): string {
   if (isPcWindow) return shellAddress('ot-file', fileId);
   return `/files/${encodeURIComponent(fileId)}?token=${encodeURIComponent(token.value ?? '')}`;
 }
+
+/** The letters and colours that tell the agents apart. An avatar is drawn again only when its own change. */
+const agentLooks = new SignalMap<ShownInitials>();
+
+steadyList(
+  () => activeAgentList.value,
+  (a, b) => a.id === b.id && a.name === b.name && sameAvatar(a.avatar, b.avatar),
+).subscribe((agents) => {
+  const looks = spreadAvatars(agents);
+  for (const [id, { text, color }] of looks) {
+    const old = agentLooks.peek(id);
+    if (old?.text === text && old.color === color) looks.set(id, old);
+  }
+  agentLooks.replace(looks);
+});

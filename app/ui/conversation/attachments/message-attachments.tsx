@@ -2,16 +2,19 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { useNearScreen } from '../../controls/hooks/use-near-screen.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { useFileUrl } from '../../data/files/use-file-url.ts';
-import type { Line } from '../../data/lines/line.ts';
 import { FileChip } from './file-chip.tsx';
 import { isAudioAttachment, isImageAttachment } from './media-facts.ts';
 import { openAttachment } from './open-attachment.ts';
 import { playAlone } from './playing-audio.ts';
-import { RetranscribeButton, retryDictationFile } from './retranscribe-button.tsx';
 import { useMediaFacts } from './use-media-facts.ts';
 import './message-attachments.css';
 import type { ComponentChildren } from 'preact';
 import { useRef, useState } from 'preact/hooks';
+import { IconButton } from '../../controls/button.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { isOwnLine, type Line } from '../../data/lines/line.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
 
 const thumbHeight = 180;
 
@@ -90,5 +93,23 @@ export function AudioAttachment({ attachment, children }: { attachment: Attachme
       )}
       {children}
     </div>
+  );
+}
+
+/** The recording of the reader's own line that could not be heard. */
+function retryDictationFile(line: Line): string | undefined {
+  const { dictation } = line.meta;
+  return dictation?.failed && isOwnLine(line) && canCall('voice.retranscribe') ? dictation.fileId : undefined;
+}
+
+function RetranscribeButton({ messageId }: { messageId: string }) {
+  const [busy, run] = useBusyAction();
+  return (
+    <IconButton
+      icon="arrow-clockwise"
+      label={busy ? 'Transcribing' : 'Transcribe again'}
+      busy={busy}
+      onClick={() => run(() => rpc.call('voice.retranscribe', { messageId }), 'Dictation not transcribed')}
+    />
   );
 }

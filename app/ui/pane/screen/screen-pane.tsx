@@ -6,9 +6,10 @@ import { timeOfDay } from '../../controls/time-texts.ts';
 import { computerActivity, computerUseText, resumeComputerUse, stopComputerUse } from '../../data/computer-activity.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { useScreenPicture } from './use-screen-picture.ts';
-import { useWindowLive } from './use-window-live.ts';
 import '../browsers/live-browser.css';
 import './screen-pane.css';
+import { useEffect, useState } from 'preact/hooks';
+import { listen, together } from '../../controls/listen.ts';
 
 /** This PC's screen, with what agents do there and the person's Stop. */
 export function ScreenPane() {
@@ -59,4 +60,20 @@ function SwitchButton({ label, run }: { label: 'Stop' | 'Resume'; run(): Promise
       {label}
     </Button>
   );
+}
+
+const isLive = () => !document.hidden && document.hasFocus();
+
+/** Whether the person looks at this window now. */
+function useWindowLive(): boolean {
+  const [live, setLive] = useState(isLive);
+  useEffect(() => {
+    const look = () => setLive(isLive());
+    return together(
+      listen(window, 'focus', look),
+      listen(window, 'blur', look),
+      listen(document, 'visibilitychange', look),
+    );
+  }, []);
+  return live;
 }

@@ -1,4 +1,5 @@
 import type { CalendarSourceView, SourceKind } from '../../../../common/records/calendar-source.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
@@ -6,6 +7,7 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { Tag } from '../../controls/tag.tsx';
+import { relativeTime } from '../../controls/time-texts.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { isRoom } from '../../data/calendar/calendar-window.ts';
 import { setSourceVisible } from '../../data/calendar/set-source-visible.ts';
@@ -13,7 +15,6 @@ import { calendarSourceList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { connectCalendar, connectMethods } from './connect-calendar.ts';
-import { syncStatus } from './sync-status.ts';
 
 const removalNotes: Record<SourceKind, string> = {
   google: 'Nothing is deleted in Google.',
@@ -81,4 +82,25 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
 function kindWord({ kind, writable }: CalendarSourceView): string {
   if (kind === 'google') return writable ? 'Google · two-way' : 'Google · read only on this PC';
   return { ics: 'Link (ICS)', microsoft: 'Outlook / Microsoft 365', caldav: 'CalDAV' }[kind];
+}
+
+/** How the last read of a calendar went. */
+function syncStatus(
+  { status, error, lastSyncAt }: Pick<CalendarSourceView, 'status' | 'error' | 'lastSyncAt'>,
+  now: number,
+): { text: string; problem?: true } {
+  const last = lastSyncAt !== undefined && relativeTime(lastSyncAt, now);
+  switch (status) {
+    case 'syncing':
+      return { text: 'Syncing…' };
+    case 'reconnect':
+      return { text: error ?? 'Sign-in expired. Connect again.', problem: true };
+    case 'error':
+      return {
+        text: presentTexts([error ?? 'The last sync failed', last && `Last synced ${last}`]).join(' · '),
+        problem: true,
+      };
+    case 'ok':
+      return { text: last ? `Synced ${last}` : 'Not synced yet' };
+  }
 }

@@ -6,11 +6,11 @@ import { systemInfo } from '../../data/load/store-state.ts';
 import { desktopBridge, phoneHostPort } from '../../foundation/hosts.ts';
 import { osNameOf } from '../../foundation/os-name.ts';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
+import { phoneAudioOption, setPhoneAudio } from '../../voice/phone/phone-audio.ts';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings } from '../settings-lock.ts';
 import { BrokerRow } from './broker-row.tsx';
 import { BubbleNote, SandboxNote, ShellNote } from './pc-notes.tsx';
-import { PhoneAudioRow } from './phone-audio-row.tsx';
 import { PointerSpeedRow } from './pointer-speed-row.tsx';
 
 type PreferenceSwitch = 'openAtLogin' | 'keepPcAwake' | 'memoryAwareTurns' | 'enterSends';
@@ -63,5 +63,17 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
       {desktopBridge?.broker && <BrokerRow broker={desktopBridge.broker} />}
       <ShellNote />
     </SettingsGroup>
+  );
+}
+
+/** Only in the Android app, which says what it can do. */
+function PhoneAudioRow() {
+  const option = phoneAudioOption();
+  if (!option) return null;
+  const { on, available, title, text } = option;
+  return (
+    <SettingsRow label={title} hint={text} disabled={!available}>
+      <Switch label={title} checked={on && available} disabled={!available} onChange={setPhoneAudio} />
+    </SettingsRow>
   );
 }

@@ -1,14 +1,21 @@
+import { useEffect } from 'preact/hooks';
+import { splitMessageParts } from '../../../../common/blocks/message/split-message-parts.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { Button } from '../../controls/button.tsx';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { Spinner } from '../../controls/spinner.tsx';
+import { MiniAppFrame } from '../../conversation/mini-apps/mini-app-frame.tsx';
+import { showMessage } from '../../conversation/show-message.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import { holdLines, linesOf, loadLinesOnce } from '../../data/lines/lines-store.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { pageNow } from '../board/page-clock.ts';
 import { doneText } from '../task-texts.ts';
 import { DeclineForm } from './decline-form.tsx';
-import { TodoAppFrame } from './todo-app-frame.tsx';
 import { TodoBrowser } from './todo-browser.tsx';
 import { TodoWidget } from './todo-widget.tsx';
 
@@ -27,5 +34,20 @@ export function TodoTools({ task }: { task: Task }) {
       <TodoBrowser task={task} />
       <TodoWidget task={task} said={[task.title, task.notes]} />
     </>
+  );
+}
+
+/** The mini-app stays in its message; when that is not among the loaded lines, a button leads there. */
+function TodoAppFrame({ chatId, messageId, index }: { chatId: string; messageId: string; index: number }) {
+  useEffect(() => holdLines(chatId), [chatId]);
+  const { loading } = useLoad(() => loadLinesOnce(chatId), [chatId]);
+  const body = linesOf(chatId).find(({ id }) => id === messageId)?.body ?? '';
+  const app = splitMessageParts(body).find((part) => part.kind === 'app' && part.index === index);
+  if (app?.kind === 'app')
+    return <MiniAppFrame messageId={messageId} index={index} attrs={app.attrs} html={app.html} />;
+  return (
+    <div>
+      {loading ? <Spinner size={16} /> : <Button onClick={() => showMessage(chatId, messageId)}>Open in chat</Button>}
+    </div>
   );
 }

@@ -1,16 +1,21 @@
 import type { ComponentChildren, Ref } from 'preact';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
+import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Page } from '../../controls/layout/page.tsx';
 import { scrollKeeper } from '../../controls/layout/scroll-keeper.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { Spinner } from '../../controls/spinner.tsx';
+import { storeLoaded } from '../../data/load/store-state.ts';
+import { agentRecords } from '../../data/organisation.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { failedWith } from '../../foundation/link/rpc-error.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import type { Cell } from '../../frame/header/cells.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
 import { agentMenu } from '../menus/agent-menu.ts';
 import { TitleMenu } from '../title-menu.tsx';
-import { useAgent } from './use-agent.ts';
 
 interface AgentFrameProps {
   agentId: string;
@@ -60,4 +65,21 @@ export function AgentColumn({ agent, menu: builder, class: extra, scroller, chil
       {children}
     </Page>
   );
+}
+
+/** The store's record, or else the runtime's: the address of a new agent may be ahead of the store. */
+function useAgent(id: string): { agent?: Agent; missing: boolean } {
+  const stored = agentRecords.get(id);
+  const asks = !stored && storeLoaded.value && rpc.isOpen;
+  const { data } = useLoad(async () => (asks ? readAgent(id) : undefined), [id, asks]);
+  return { agent: stored ?? data ?? undefined, missing: data === null };
+}
+
+async function readAgent(id: string): Promise<Agent | null> {
+  try {
+    return canCall('agents.get') ? await rpc.call('agents.get', { id }) : null;
+  } catch (error) {
+    if (failedWith(error, 'not_found', 'bad_request')) return null;
+    throw error;
+  }
 }

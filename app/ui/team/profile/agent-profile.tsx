@@ -6,7 +6,6 @@ import { EmptyState, Loading } from '../../controls/empty-state.tsx';
 import { Group } from '../../controls/layout/group.tsx';
 import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
 import { spaceList } from '../../data/lists.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { AgentStatusAvatar } from '../agent-status-avatar.tsx';
 import { AiTag } from '../ai-tag.tsx';
 import { Identity } from '../identity.tsx';
@@ -15,8 +14,12 @@ import { AgentStatusLine } from './agent-status-line.tsx';
 import { AgentEditor } from './editor/agent-editor.tsx';
 import { editorForm } from './editor/agent-patch.ts';
 import { openForms } from './editor/open-forms.ts';
-import { useAgentInstructions } from './use-agent-instructions.ts';
 import './agent-profile.css';
+import { useEffect } from 'preact/hooks';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { together } from '../../controls/listen.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
 
 export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boolean }) {
   const instructions = useAgentInstructions(agent.id);
@@ -104,4 +107,22 @@ function Instructions({ text }: { text: string }) {
       </div>
     </Group>
   );
+}
+
+/** The text of the agent's SYSTEM.md, kept current; empty for somebody who may not read it. */
+function useAgentInstructions(id: string) {
+  const readable = canCall('agents.instructions');
+  const text = useLoad(
+    async () => (readable ? (await rpc.call('agents.instructions', { id })).text : ''),
+    [id, readable],
+  );
+  useEffect(
+    () =>
+      together(
+        rpc.on('agentCore.changed', ({ agentId }) => agentId === id && text.reload()),
+        rpc.onOpen(text.reload),
+      ),
+    [id],
+  );
+  return text;
 }

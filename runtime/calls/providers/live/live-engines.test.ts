@@ -27,7 +27,7 @@ async function caller(door: 'plan' | 'key') {
     outside: emptyMachine(home, { TAMSEL_CHAT_GPT: baseUrl, TAMSEL_OPEN_AI_API: baseUrl }),
     accounts: { apiKey: async () => secret },
     engines: { has: () => false },
-    sync: {},
+    sync: { renewals: { once: (_: unknown, renew: () => Promise<boolean>) => renew() } },
   } as unknown as Services;
   const mute = vi.fn();
   const engine =

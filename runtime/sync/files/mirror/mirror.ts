@@ -164,7 +164,7 @@ export class Mirror {
     } catch (error) {
       const entry = this.tree.entries.get(path);
       const found = error instanceof NobodyHasIt ? await this.files.find(path) : undefined;
-      if (!found?.sha || !this.tree.entries.isStill(path, entry)) throw error;
+      if (!found || !this.tree.entries.isStill(path, entry)) throw error;
       this.#settle(path, this.#versionHere(path, found, entry), found.facts);
     }
   }

@@ -38,7 +38,7 @@ test('a file that the person says yes to is taken by the numbers that its PCs ha
   const version = (by: number) => ({ sha: 'a', size: 1e9, mtime: 1, vv: { [by]: 1 }, by }) as FileVersion;
   let waits = version(2);
   const take = vi.fn(async () => {});
-  const entries = { paths: () => ['app.js'], get: () => ({ waits }) };
+  const entries = { all: () => [['app.js', { waits }]], get: () => ({ waits }) };
   const mirror = { tree: { entries }, needsYes: () => true, take } as unknown as Mirror;
   const security = {
     check: () => 'ask',

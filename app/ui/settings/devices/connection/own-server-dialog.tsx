@@ -3,7 +3,6 @@ import { Button } from '../../../controls/button.tsx';
 import { CopyBox } from '../../../controls/copy-box.tsx';
 import { Dialog } from '../../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
-import { meetCommand } from './meet-command.ts';
 
 interface DialogProps {
   open: boolean;
@@ -45,4 +44,11 @@ export function OwnServerDialog({ open, meet, onClose }: DialogProps) {
       </DialogActions>
     </Dialog>
   );
+}
+
+/** The line for a terminal of the PC on which the meeting server lies. */
+function meetCommand({ program, file }: NonNullable<RelayState['meet']>): string {
+  if (program.includes('\\')) return `$env:RELAY_PORT='8787'; & "${program}" "${file}"`;
+  const quoted = (path: string) => `'${path.replaceAll("'", "'\\''")}'`;
+  return `RELAY_PORT=8787 ${quoted(program)} ${quoted(file)}`;
 }

@@ -6,9 +6,9 @@ import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { hostedShell, phoneHostPort } from '../../../foundation/hosts.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall, session } from '../../../foundation/link/session.ts';
 import { turnNotificationsOff, turnNotificationsOn } from '../../../web-app/push-switch.ts';
-import { type PushStatus, readPushStatus } from './push-status.ts';
 
 const label = 'Notifications';
 
@@ -66,4 +66,20 @@ function hintOf(status: PushStatus): string | undefined {
     default:
       return undefined;
   }
+}
+
+type PushStatus = 'on' | 'off' | 'blocked' | 'unsupported' | 'insecure';
+
+/** Whether notices reach this browser. */
+async function readPushStatus(): Promise<PushStatus> {
+  if (!isSecureContext) return 'insecure';
+  if (!('serviceWorker' in navigator && 'PushManager' in globalThis && 'Notification' in globalThis))
+    return 'unsupported';
+  if (Notification.permission === 'denied') return 'blocked';
+  const registration = await navigator.serviceWorker.getRegistration();
+  const subscription = await registration?.pushManager.getSubscription();
+  if (!subscription) return 'off';
+  // The browser keeps a subscription that the PC may have dropped.
+  const { subscribed } = await rpc.call('pwa.pushConfig', { endpoint: subscription.endpoint });
+  return subscribed ? 'on' : 'off';
 }
