@@ -31,6 +31,7 @@ import {
 import { actionError } from './steps/action-error.ts';
 import type { BrowserStep, StepOptions } from './steps/browser-step.ts';
 import { checkPageUrl } from './steps/page-url.ts';
+import { locateCss } from './steps/resolve-target.ts';
 import { runSteps } from './steps/run-steps.ts';
 import { noteSiteUse } from './steps/site-use.ts';
 import { BrowserTakeovers, takenOverText } from './takeover/browser-takeovers.ts';
@@ -174,7 +175,7 @@ export class BrowserManager {
     const { session, page } = found;
     await this.refreshHidden(session, page);
     const limit = clamp(maxChars, 500, 100_000);
-    const element = page.locator(css ?? 'body').first();
+    const element = locateCss(page, css ?? 'body').first();
     const redact = (given: string) => session.hidden.redact(given, page.url());
     const read = await element.innerText({ timeout: this.timeoutMs }).catch((error: unknown) => {
       throw actionError(new Error(redact(errorText(error))), css === undefined ? undefined : { css: redact(css) });

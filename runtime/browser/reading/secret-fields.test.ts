@@ -23,8 +23,8 @@ const bank = `<style>input { font-size: 30px }</style>
     };
   </script>`;
 
-async function bankCustomer() {
-  const { at } = await webSites(() => bank);
+async function bankCustomer(page = bank) {
+  const { at } = await webSites(() => page);
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
   services.settings.update({ security: { mode: 'trust', money: 'yes', message: 'yes', publish: 'yes' } });
@@ -34,7 +34,7 @@ async function bankCustomer() {
     const { id } = await services.secrets.save({ label: kind, kind, value, source: '127.0.0.1', createdBy: 'human' });
     return `secret://${id}`;
   };
-  await call('browser.open', { url: at('1') });
+  await call('browser.open', { url: at('1', '/?token=k7Qz') });
   return { services, mara, call, act, save };
 }
 
@@ -93,3 +93,43 @@ test('an agent reads nothing of what it filled in, whatever it or the page does 
   );
   for (const light of brightest) expect(light).toBeLessThan(40);
 }, 90_000);
+
+test('an agent guesses no letter of a secret or a sign-in token by what it finds with it', async () => {
+  const page = `<table><tr><td>Password</td><td><input id="code" type="password"
+    oninput="this.setAttribute('value', this.value)"></td></tr></table><div id="editor" contenteditable></div>`;
+  const { call, act, save } = await bankCustomer(page);
+  await act({ action: 'fill', css: 'input#code[type="password"]', value: await save('password', `zq${password}`) });
+  await act({ action: 'fill', css: '#editor', value: await save('api_key', `zq${key}`) });
+  const found = async (letters: string) => {
+    const selectors = [
+      `secret-field=values >> text=/${letters}/`,
+      `//input[starts-with(@value,"${letters}")]`,
+      `input[value^="${letters}"]`,
+      `b, :is(input[ *|VALUE ^= ${letters} ])`,
+      `input[v\\61 lue*=${letters}]`,
+      `input[/**/value^=${letters}]`,
+      `div:has-text("${letters}")`,
+    ];
+    const named = [{ role: 'cell', name: letters }, { text: letters }];
+    const texts: string[] = [];
+    for (const css of selectors) texts.push((await call('browser.extract', { css })).text);
+    for (const target of named) texts.push(await act({ action: 'hover', ...target }));
+    for (const wait of ['text', 'gone']) {
+      const { text } = await call('browser.act', {
+        action: 'hover',
+        css: 'td',
+        waitFor: { [wait]: letters, timeoutMs: 1000 },
+      });
+      texts.push(/it came|did not come/.exec(text)?.[0] ?? text);
+    }
+    return texts.map((text) => text.replaceAll(letters, ''));
+  };
+  expect(await found('zq')).toEqual(await found('zx'));
+  expect(await act({ action: 'hover', role: 'cell', name: 'Password' })).toContain('done');
+
+  const wait = async (url: string) => (await call('browser.wait', { url, timeoutMs: 100 })).text;
+  expect([await wait('token='), await wait('token=k7')]).toEqual([
+    expect.stringContaining('it came'),
+    expect.stringContaining('did not come'),
+  ]);
+}, 200_000);

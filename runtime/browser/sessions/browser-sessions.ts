@@ -283,6 +283,9 @@ export class BrowserSessions {
     const profile = profileFolder(paths.data, agentId);
     mkdirSync(profile, { recursive: true, mode: 0o700 });
     const program = requireBrowser({ outside });
+    const want = async (wanted: boolean) => void (await host.wantAgentWindow?.({ profile, wanted }).catch(() => {}));
+    // The last one may have ended while a person had it on the screen.
+    await want(false);
     const { context, place } = await openWindow(program, profile, outside).catch((error: unknown) => {
       log.warn('browser launch failed', { agentId, browser: program.name, error: firstLine(errorText(error)) });
       throw launchError(errorText(error), program);
@@ -291,7 +294,7 @@ export class BrowserSessions {
     const session = newSession(agentId, context, this.options.personHas);
     this.#windows.set(session, {
       async show(shown) {
-        await host.wantAgentWindow?.({ profile, wanted: shown }).catch(() => {});
+        await want(shown);
         await place.show(shown);
       },
     });

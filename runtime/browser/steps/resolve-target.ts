@@ -29,13 +29,38 @@ function locate(page: Page, { ref, role, name, label, placeholder, text, css, ex
   if (role) {
     const known = role.toLowerCase();
     if (!roles.includes(known)) throwBadRequest(`Unknown ARIA role "${role}".`);
-    return page.getByRole(known as Role, name ? { name, exact } : {});
+    // What lies in an element is part of its name, a password too.
+    return name
+      ? without(page, 'inside', page.getByRole(known as Role, { name, exact }))
+      : page.getByRole(known as Role);
   }
   if (label) return page.getByLabel(label, { exact });
   if (placeholder) return page.getByPlaceholder(placeholder, { exact });
-  if (text) return page.getByText(text, { exact });
-  if (css) return page.locator(css);
+  if (text) return without(page, 'held', page.getByText(text, { exact }));
+  if (css) return locateCss(page, css);
   throwBadRequest('Say which element: ref (from browser.snapshot), role+name, label, placeholder, text or css.');
+}
+
+/** Whether a selector finds anything must not tell what stands in a field: a password could be guessed letter by letter. */
+export function locateCss(page: Page, css: string): Locator {
+  // The driver has ways to find that are no CSS, and some of them read fields.
+  if (css.includes('>>') || css.includes('/*')) throwBadRequest('css is one plain CSS selector, without ">>" or "/*".');
+  if (/\[\s*(?:[^\s\]|=]*\|)?\s*value\s*[~|^$*]?=/i.test(withoutEscapes(css))) {
+    throwBadRequest('css finds nothing by its value: I name the element by ref, role+name, label or text.');
+  }
+  const found = page.locator(`css=${css}`);
+  return /:(?:has-)?text/i.test(withoutEscapes(css)) ? without(page, 'held', found) : found;
+}
+
+/** Without the elements whose words may be a secret's. */
+function without(page: Page, fields: 'inside' | 'held', found: Locator): Locator {
+  return found.filter({ hasNot: page.locator(`secret-field=${fields}`) });
+}
+
+function withoutEscapes(css: string): string {
+  return css.replace(/\\(?:([\da-f]{1,6})\s?|(.))/gi, (_, code, sign) =>
+    code ? String.fromCodePoint(Math.min(Number.parseInt(code, 16), 0x10ffff)) : sign,
+  );
 }
 
 /** How messages speak of it. */

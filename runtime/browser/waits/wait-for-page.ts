@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { addressMatcher } from '../../../common/browser/address-matcher.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
@@ -6,6 +7,7 @@ import { shownText } from '../../../common/in-page/shown-text.ts';
 import { stopWaiting, waitForText } from '../../../common/in-page/wait-for-text.ts';
 import type { BrowserManager } from '../browser-manager.ts';
 import type { BrowserUse, PageReview } from '../reading/page-state.ts';
+import type { BrowserSession } from '../sessions/browser-session.ts';
 import { actionError } from '../steps/action-error.ts';
 
 /** One of them. */
@@ -55,12 +57,34 @@ export async function waitForPage(
       return matches(page.url()) || (await Promise.race([succeeds(moved), stopped]));
     }
     if (idle) return Promise.race([succeeds(page.waitForLoadState('networkidle', { timeout })), stopped]);
-    return waitInPage(page, { text, gone }, timeout, signal);
+    const isHidden = () => hidesText(browsers, session, page, text || gone);
+    if (gone && (await isHidden())) return true;
+    const until = performance.now() + timeout;
+    const isMet = await waitInPage(page, { text, gone }, timeout, signal);
+    if (!isMet || !text || !(await isHidden())) return isMet;
+    await Promise.race([sleep(until - performance.now()), stopped]);
+    return false;
   };
   const met = await wait();
   // Nobody hears of it any more, so what changed stays news for the agent's next look.
   signal.throwIfAborted();
   return { ...(await browsers.reader.review(session, page, mark, full)), met };
+}
+
+/** Whether the page shows the text only in what is hidden from the agent, who could guess it letter by letter. */
+async function hidesText(
+  browsers: BrowserManager,
+  session: BrowserSession,
+  page: Page,
+  text: string,
+): Promise<boolean> {
+  const wanted = text.toLowerCase();
+  if (!wanted) return false;
+  await browsers.refreshHidden(session, page);
+  const read = pageScript((textOf: typeof shownText) => textOf(document), shownText);
+  const shown = await page.evaluate<string>(read).catch(() => '');
+  const isIn = (whole: string) => whole.toLowerCase().includes(wanted);
+  return isIn(shown) && !isIn(session.hidden.redact(shown, page.url()));
 }
 
 /** A page that moves on takes the wait with it: that is a change, and a text is looked for again in the next one. */
