@@ -3,6 +3,8 @@ import type { WebSocket } from 'ws';
 import { type Cert, certOf, type Fields, fingerprintOf, isSigned } from './proofs.ts';
 
 const busyBytes = 4 * 1024 * 1024;
+/** Each is compared with whatever anybody looks for. */
+const maxUsers = 256;
 
 export type Said = Fields | Buffer | string;
 
@@ -18,7 +20,7 @@ export class Guest {
   /** The devices that it was told are here. */
   readonly sees = new Set<Guest>();
   cert?: Cert;
-  users: unknown[] = [];
+  users: number[] = [];
   #box: Fields = {};
   #peers = new Set<unknown>();
   #removed = new Set<unknown>();
@@ -48,7 +50,7 @@ export class Guest {
     this.findable = findable === true;
     this.#port = typeof port === 'number' ? port : undefined;
     this.cert = certOf(cert, this.pub);
-    this.users = listOf(users);
+    this.users = listOf(users).filter(isNumber).slice(0, maxUsers);
     this.#removed = new Set(listOf(removed));
   }
 
@@ -83,6 +85,8 @@ export class Guest {
     return this.socket.readyState === this.socket.OPEN && this.socket.bufferedAmount >= busyBytes;
   }
 }
+
+const isNumber = (value: unknown) => typeof value === 'number';
 
 function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];

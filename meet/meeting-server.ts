@@ -42,6 +42,8 @@ export class MeetingServer {
   #lastNumber = 0;
 
   constructor() {
+    // It repeats what `listen` says of a port that is taken, and would end the process before.
+    this.sockets.on('error', () => {});
     this.sockets.on('connection', (socket, request) => {
       if (this.sockets.clients.size > maxConnections) socket.terminate();
       else this.#welcome(socket, addressOf(request));
@@ -172,7 +174,7 @@ export class MeetingServer {
       .filter(({ findable }) => findable)
       .flatMap((guest) => {
         const company = guest.cert?.company;
-        const as = company && guest.users.find((user) => codeOfUser(company, Number(user)) === code);
+        const as = company && guest.users.find((user) => codeOfUser(company, user) === code);
         const isMeant = as || codeOfKey(company ?? guest.pub) === code;
         return isMeant ? { ...guest.entry(), as } : [];
       });

@@ -250,6 +250,18 @@ test('an order that waits for the person outlives a long absence, and the next e
   expect(tabs).toMatchObject([{ url: at('1', '/order') }, { url: at('2'), active: true }]);
 }, 60_000);
 
+test('a browser that was closed in the person’s sight starts out of it again', async () => {
+  const asked: [wanted: boolean, open: number][] = [];
+  const wantAgentWindow = async ({ wanted }: { wanted: boolean }) => asked.push([wanted, manager.agents().length]);
+  const { manager } = agentBrowsers({ host: { wantAgentWindow } });
+  await manager.open(agent, { url: 'about:blank' });
+  await manager.viewOf(agent)?.onScreen(true);
+  await manager.close(agent);
+  asked.length = 0;
+  await manager.open(agent, { url: 'about:blank' });
+  expect(asked[0]).toEqual([false, 0]);
+}, 60_000);
+
 test('a step under which the tab closes may have had its effect', async () => {
   const { manager } = agentBrowsers();
   await manager.open(agent, { url: 'about:blank' });

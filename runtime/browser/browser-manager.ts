@@ -270,6 +270,11 @@ export class BrowserManager {
     return this.#sessions.agents();
   }
 
+  /** Closes all, and opens none before the step is done. */
+  closedDuring<Result>(step: () => Promise<Result>): Promise<Result> {
+    return this.#sessions.closedDuring(step);
+  }
+
   /** The keeper takes care of all profiles from now on, to the end of the runtime. */
   keepProfiles(keeper: ProfileKeeper): void {
     this.#sessions.keeper = keeper;

@@ -14,7 +14,11 @@ import type { SessionOptions } from './sessions/browser-sessions.ts';
 const quiet = () => {};
 
 /** A browser manager with a folder of its own, and no screen. */
-export function agentBrowsers({ rules, ...options }: Partial<Pick<SessionOptions, 'rules' | 'idleMs'>> = {}) {
+export function agentBrowsers({
+  rules,
+  host = {},
+  ...options
+}: Partial<Pick<SessionOptions, 'rules' | 'idleMs'>> & { host?: Partial<HostAdapter> } = {}) {
   const data = mkdtempSync(join(tmpdir(), 'browsers-'));
   const workspace = join(data, 'workspace');
   mkdirSync(workspace);
@@ -24,7 +28,7 @@ export function agentBrowsers({ rules, ...options }: Partial<Pick<SessionOptions
       log: { debug: quiet, info: quiet, warn: quiet, error: quiet },
       clock: systemClock,
       outside: outsideOf({}, data),
-      host: {} as HostAdapter,
+      host: host as HostAdapter,
     },
     { rules: rules ?? { active: () => false, open: () => true }, ...options, settleMs: 50 },
   );

@@ -84,6 +84,7 @@ test('an agent of the owner’s private space tells colleagues nothing of what i
   const { services, annsChat, ownersChat, say, ann, mara, next, toolsOfTurn } = await withColleague();
   const { id: home } = services.org.spaces.save({ name: 'Home', kind: 'private' });
   services.org.update(mara, { spaceId: home });
+  services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
   const folders = [`agents/${mara}`, `branches/${home}`];
   for (const folder of folders) {
     services.knowledge.memoryWrite({ folder: `${folder}/pinned`, title: 'Safe', text: 'It opens with 4711.' });
@@ -95,6 +96,9 @@ test('an agent of the owner’s private space tells colleagues nothing of what i
     const call = toolsOfTurn(runId);
     const found = [await call('knowledge.find', { query: 'opens sees' })];
     for (const folder of folders) found.push(await call('memory.read', { path: `${folder}/health.md` }));
+    // Windows opens the same folder by this name.
+    const { text: dotted } = await call('memory.read', { path: `branches/${home}./health.md` });
+    expect(dotted.includes('I see and write only')).toBe(authorId === ann);
     await end('');
     return [JSON.stringify([system, input]), ...found.map(({ text }) => text)].map((text) => /4711|Safe/.test(text));
   };

@@ -365,3 +365,10 @@ test('a task’s turn is told its task, and in its room answers the words that a
   await turn.end('It leaves at six.');
   expect(answers(id)).toMatchObject([{ body: 'It leaves at six.' }]);
 });
+
+test('while ids change, nobody opens a browser in a profile that is about to be another agent’s', async () => {
+  const { services, ben } = await testTurns();
+  const { browsers, dispatcher } = services;
+  const open = () => browsers.openForPerson(ben, 'about:blank');
+  await dispatcher.betweenTurns(() => expect(open()).rejects.toThrow('ids change'));
+});

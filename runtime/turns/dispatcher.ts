@@ -69,11 +69,10 @@ export class Dispatcher {
     try {
       await this.#cutTurns('The ids of records changed while this run was under way.');
       await waitAtMost(movesMs, this.services.sync.moves.atRest());
-      // Their profiles are folders named by id.
-      const { browsers } = this.services;
-      await Promise.all(browsers.agents().map((id) => browsers.close(id)));
-      this.services.turns.runner.idsMoved++;
-      return await step();
+      return await this.services.browsers.closedDuring(async () => {
+        this.services.turns.runner.idsMoved++;
+        return step();
+      });
     } finally {
       this.#pauses--;
       this.takeUpAll();

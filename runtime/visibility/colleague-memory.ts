@@ -18,7 +18,8 @@ export function seesMemory(services: Services, view: ColleagueView, path: string
   if (top === 'agents') return id === agentId && !keepsForOwner(services, view);
   if (top === 'chats') return view.readsFrom(id) !== undefined;
   if (top !== 'branches') return true;
-  if (isPrivateSpace(services, id)) return false;
+  // Some file systems open a folder by other spellings of its name too.
+  if (!services.org.spaces.get(id) || isPrivateSpace(services, id)) return false;
   if (id === spaceOfAgent(db, agentId)) return true;
   return view.people.every((person) => {
     const entry = people.repo.get(person);

@@ -3,7 +3,7 @@ import type { BrowserContext, Download, Page, Response } from 'playwright-core';
 import { heldSiteText } from '../../../common/browser/held-site.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
-import { errorText, OstrelError } from '../../../common/errors.ts';
+import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
@@ -57,6 +57,7 @@ export class BrowserSessions {
   readonly #downloading = new Map<string, number>();
   readonly #windows = new WeakMap<BrowserSession, WindowPlace>();
   readonly #processes = new WeakMap<BrowserSession, number>();
+  #holds = 0;
   readonly #watchers = new Set<(agentId: string, change: BrowserChange) => void>();
 
   constructor(
@@ -70,6 +71,7 @@ export class BrowserSessions {
 
   /** Starts the browser when it is not open. */
   async session(agentId: string): Promise<BrowserSession> {
+    if (this.#holds > 0) throwUnavailable('No agent has a browser while the company’s ids change. Try again soon.');
     const session = this.#open.get(agentId) ?? (await this.#launchOnce(agentId));
     this.touch(session);
     await this.#guard(session);
@@ -78,6 +80,17 @@ export class BrowserSessions {
 
   agents(): string[] {
     return [...this.#open.keys()];
+  }
+
+  /** For a step that changes ids, after which the profiles are named: one that is in use would stay behind, or go to another agent. */
+  async closedDuring<Result>(step: () => Promise<Result>): Promise<Result> {
+    this.#holds++;
+    try {
+      await Promise.all([...this.#launches.keys(), ...this.#open.keys()].map((agentId) => this.close(agentId)));
+      return await step();
+    } finally {
+      this.#holds--;
+    }
   }
 
   isOpen(agentId?: string): boolean {
@@ -270,6 +283,9 @@ export class BrowserSessions {
     const profile = profileFolder(paths.data, agentId);
     mkdirSync(profile, { recursive: true, mode: 0o700 });
     const program = requireBrowser({ outside });
+    const want = async (wanted: boolean) => void (await host.wantAgentWindow?.({ profile, wanted }).catch(() => {}));
+    // The last one may have ended while a person had it on the screen.
+    await want(false);
     const { context, place } = await openWindow(program, profile, outside).catch((error: unknown) => {
       log.warn('browser launch failed', { agentId, browser: program.name, error: firstLine(errorText(error)) });
       throw launchError(errorText(error), program);
@@ -278,7 +294,7 @@ export class BrowserSessions {
     const session = newSession(agentId, context, this.options.personHas);
     this.#windows.set(session, {
       async show(shown) {
-        await host.wantAgentWindow?.({ profile, wanted: shown }).catch(() => {});
+        await want(shown);
         await place.show(shown);
       },
     });

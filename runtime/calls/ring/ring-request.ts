@@ -12,7 +12,7 @@ import { keepWaiting, takeWaiting } from './waiting-rings.ts';
 
 /** So long after, such as when the app was closed meanwhile, the person would be rung about old news. */
 const waitsMs = 5 * minuteMs;
-const tooLate = { state: 'refused', note: 'The app was closed meanwhile. I write in the chat instead.' } as const;
+const tooLate = { state: 'refused', note: 'Too much time has passed since. I write in the chat instead.' } as const;
 
 export interface RingWanted {
   conversationId: string;

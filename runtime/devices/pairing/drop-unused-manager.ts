@@ -11,9 +11,15 @@ const untouched = `SELECT id, space_id AS space FROM agents WHERE updated_at = c
  * A PC's first start hires a Manager. When that PC joins a company before anybody had a word with it, the company would have
  * one Manager more for each PC. No other device has heard of it yet, so it goes without a trace.
  */
-export function dropUnusedManager({ db, bus, paths }: Pick<Services, 'db' | 'bus' | 'paths'>): void {
+export function dropUnusedManager({
+  db,
+  bus,
+  paths,
+  agentCore,
+}: Pick<Services, 'db' | 'bus' | 'paths' | 'agentCore'>): void {
   const found = db.get<{ id: string; space: string | null }>(untouched);
-  if (!found) return;
+  // What the person has told it about themselves is in no chat.
+  if (!found || agentCore.human(found.id)) return;
   const { id, space } = found;
   const chats = db.all<{ id: string }>('SELECT conversation_id AS id FROM members WHERE member_id = ?', [id]);
   db.tx(() => {

@@ -62,17 +62,19 @@ test('a PC that went down while it took over the company’s lists is in as soon
 });
 
 test.each([
-  ['that nobody had a word with stays behind', false],
-  ['with a task comes along', true],
-])('the first Manager of a PC that joins, %s', async (_, hasTask) => {
+  ['that nobody had a word with stays behind', undefined],
+  ['with a task comes along', 'task'],
+  ['who knows something about the person comes along', 'fact'],
+])('the first Manager of a PC that joins, %s', async (_, has) => {
   const { home, laptop, answer } = await accepted();
   const { services, island } = laptop;
-  const manager = services.org.ensureSeed()?.id;
-  services.chats.create({ title: '', agentIds: [manager ?? ''], createdBy: 'human' });
-  if (hasTask) services.tasks.create({ title: 'Plan the week', createdBy: 'human' });
+  const manager = services.org.ensureSeed()?.id ?? '';
+  services.chats.create({ title: '', agentIds: [manager], createdBy: 'human' });
+  if (has === 'fact') services.agentCore.setHuman(manager, 'I work from noon on.');
+  if (has === 'task') services.tasks.create({ title: 'Plan the week', createdBy: 'human' });
   const joining = new CompanyJoining({ services, island, joinedCompany: () => {} });
   await joining.offer({ answer, from: home.info }).take();
   const { org, chats } = services;
   const left = [org.list(), org.spaces.list(), chats.list().filter(({ id }) => id !== 'ch_default_company_room')];
-  expect(left.map(({ length }) => length)).toEqual(hasTask ? [1, 1, 1] : [0, 0, 0]);
+  expect(left.map(({ length }) => length)).toEqual(has ? [1, 1, 1] : [0, 0, 0]);
 });

@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -10,6 +11,8 @@ import { numberedPc } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { Database } from '../../storage/database.ts';
+import { mergeInThread } from './merge-in-thread.ts';
+import { phases } from './phases.ts';
 
 const lines = 20_000;
 
@@ -68,4 +71,27 @@ test('what is written while ids move stays, and its ids follow', async () => {
   await joining;
   expect(linesByChat()).toEqual({ '1.2.1': lines + 1 });
   expect(log.entries).toContainEqual(expect.objectContaining({ fields: { outcome: 'gave way' } }));
+});
+
+test('what is written here is stored, however long the thread takes to hear that it has to stop', async () => {
+  const folder = tempFolder();
+  const [db, workerFile] = [databaseAt(undefined, join(folder, 'company.db')), join(folder, 'worker.mjs')];
+  db.raw.pragma('busy_timeout = 0');
+  const slow = `
+    import { workerData } from 'node:worker_threads';
+    import Sqlite from '${import.meta.resolve('better-sqlite3')}';
+    const db = new Sqlite(workerData.file);
+    Atomics.store(workerData.phase, 0, ${phases.works});
+    db.exec('BEGIN IMMEDIATE; DELETE FROM kv');
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2500);
+    db.exec('ROLLBACK');
+    Atomics.store(workerData.phase, 0, ${phases.hasEnded});
+    Atomics.notify(workerData.phase, 0);`;
+  writeFileSync(workerFile, slow);
+  const lists = { users: [], devices: [] };
+  const merging = mergeInThread(db, workerFile, { lists, hasVersions: false, at: 1 }, () => {});
+  while (attempt(() => db.raw.exec('BEGIN IMMEDIATE; ROLLBACK'))) await sleep(1);
+  insertRows(db, 'conversations', { id: '1.1.1', title: 'Launch' });
+  expect(await merging).toBe('gave way');
+  expect(lookUp(db, 'SELECT id, title FROM conversations')).toEqual({ '1.1.1': 'Launch' });
 });

@@ -6,7 +6,7 @@ import type { NumberingResult } from '../merge/numbering-result.ts';
 import { idMoves } from '../restamp/id-moves.ts';
 import { phases, type ThreadStart, turn } from './phases.ts';
 
-const waitMs = 5000;
+const waitMs = 1000;
 
 /**
  * Merges on a connection of its own, while this thread goes on answering from what the database said before. Whatever is
@@ -24,7 +24,7 @@ export async function mergeInThread<Done>(
   db.beforeWrite = () => {
     db.beforeWrite = undefined;
     hasGivenWay = true;
-    giveWay(phase);
+    giveWay(db, phase);
   };
   try {
     const workerStart: ThreadStart = { file: db.raw.name, merge, phase };
@@ -45,11 +45,14 @@ export async function mergeInThread<Done>(
   }
 }
 
-function giveWay(phase: Int32Array): void {
+/** Returns once the thread has taken back what it had written: until then, nobody else could write. */
+function giveWay(db: Database, phase: Int32Array): void {
   const before = Atomics.exchange(phase, 0, phases.givesWay);
   Atomics.notify(phase, 0);
-  // Until the thread has taken back what it had written.
-  if (before === phases.works || before === phases.asks) Atomics.wait(phase, 0, phases.givesWay, waitMs);
+  if (before !== phases.works && before !== phases.asks) return;
+  // It hears of it between two statements, and one may go on for long. Should it be gone, the database is free.
+  const isFree = () => attempt(() => db.tx(() => true)) === true;
+  while (Atomics.wait(phase, 0, phases.givesWay, waitMs) === 'timed-out' && !isFree());
 }
 
 function commits(db: Database, phase: Int32Array): boolean {

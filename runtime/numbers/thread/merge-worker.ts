@@ -13,6 +13,8 @@ db.raw.pragma('wal_autocheckpoint = 0');
 
 function mergeHere(): void {
   const result = mergeLists(db, merge, true);
+  // From here on the phase is asked by itself, and what was written may have to be undone.
+  db.beforeWrite = undefined;
   if (!turn(phase, 'works', 'asks')) throw new Error('Something else is written.');
   parentPort?.postMessage(result);
   Atomics.wait(phase, 0, phases.asks);

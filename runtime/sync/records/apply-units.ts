@@ -132,15 +132,18 @@ async function takeNext(
   taken: Taken[],
   failed: Failure[],
 ): Promise<void> {
+  const { epoch } = records;
   const kind = records.kind(waiting[0]?.k ?? '') as OutsideKind;
   const next = waiting.splice(0, kind.together ? countAtOnce(waiting) : 1);
   const { taken: news, left } = await takeNewOutside(records, kind, next, from);
   taken.push(...news);
+  if (records.epoch !== epoch) return;
   const take = async (unit: SyncUnitWire) => {
     try {
       taken.push(...(await takeOutside(records, kind, unit, from)));
     } catch (error) {
-      failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
+      // Of numbers that have moved meanwhile, nothing is noted: all of it comes again.
+      if (records.epoch === epoch) failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
     }
   };
   await Promise.all(left.map(take));

@@ -67,7 +67,7 @@ function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): voi
   });
 }
 
-/** Within a transaction. None of them has a stamp yet. */
+/** Within a transaction. One that was changed meanwhile has its stamp already: that is the version the links must send. */
 function stampAsOld(records: SyncRecords, kind: SyncKind, entries: readonly [key: string, h: string][]): void {
   const { db, numbers } = records.services;
   const self = records.self();
@@ -75,11 +75,10 @@ function stampAsOld(records: SyncRecords, kind: SyncKind, entries: readonly [key
   const [source, base] = [`${self.user}.${self.device}`, numbers.counter()];
   const last = `${source}.${base + entries.length}`;
   numbers.atLeast(last);
-  records.units.putExisting(kind.name, source, base, entries);
+  const stamped = records.units.putExisting(kind.name, source, base, entries);
   records.stamps.hold(last);
   db.afterCommit(() => {
-    for (const [at, [key, h]] of entries.entries())
-      records.onVersion({ kind: kind.name, key, v: `${source}.${base + at + 1}`, at: 0, gone: false, h });
+    for (const unit of stamped) records.onVersion(unit);
   });
 }
 

@@ -3,6 +3,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { PlayedNetwork } from '../harness/played-network.test-support.ts';
 import { PlayedPc } from '../harness/played-pc.test-support.ts';
+import { stampRecords } from './first-stamps.ts';
 import { renumberVersions } from './renumber-versions.ts';
 import { sweepTombstones } from './tombstones.ts';
 
@@ -134,6 +135,17 @@ test('a removal outlives the backups in which the record still is', async () => 
   expect(rows('SELECT id FROM tasks')).toEqual([[], [], []]);
   clock.time += 200 * dayMs;
   expect(pcs.map(({ records }) => sweepTombstones(records))).toEqual([1, 1, 1]);
+});
+
+test('what is written while a link comes up goes out in the version that it has here', async () => {
+  const [, { db, records }] = company().pcs;
+  await records.stamped();
+  const sent = new Map<string, string>();
+  records.onVersion = ({ key, v }) => sent.set(key, v);
+  records.fullyStamped.clear();
+  insertRows(db, 'tasks', { id: 't1', title: 'Call Ann' });
+  await stampRecords(records);
+  expect(sent.get('t1')).toBe(records.units.get('tasks', 't1')?.v);
 });
 
 test('numbers that move while records get their first stamps leave none without one', async () => {

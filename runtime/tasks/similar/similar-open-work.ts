@@ -1,5 +1,6 @@
 import { dropUndefined, orUndefined } from '../../../common/columns.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { idMoves } from '../../numbers/restamp/id-moves.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { ChangedWork } from '../store/changed-work.ts';
@@ -15,6 +16,8 @@ interface Root {
 
 /** The open work as it stood at the last search. */
 interface WorkCopy {
+  /** The latest move of ids that it has seen: each may stand for another task by then. */
+  idMove: string | undefined;
   changed: ChangedWork;
   roots: Map<string, Root>;
   index: SimilarWorkIndex;
@@ -43,9 +46,14 @@ export function similarOpenWork(
 
 /** Every turn that a person begins searches, so only what was written since is read again. */
 function currentCopy(db: Database): WorkCopy {
-  const copy = copies.get(db) ?? { changed: new ChangedWork(db), roots: new Map(), index: new SimilarWorkIndex() };
+  const idMove = idMoves(db).at(-1)?.id;
+  const last = copies.get(db);
+  const { changed: writes } = last ?? { changed: new ChangedWork(db) };
+  const written = writes.take();
+  const anew = () => ({ idMove, changed: writes, roots: new Map<string, Root>(), index: new SimilarWorkIndex() });
+  const copy = last && last.idMove === idMove ? last : anew();
   copies.set(db, copy);
-  const changed = copy.changed.take();
+  const changed = copy === last ? written : undefined;
   const ids = changed ?? [...copy.roots.keys()];
   const fresh = rootsOf(changed ? workOutlinesOf(db, changed) : workOutlines(db));
   for (const id of ids) copy.roots.delete(id);

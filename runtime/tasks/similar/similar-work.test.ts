@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Task } from '../../../common/records/task.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { restampIds } from '../../numbers/restamp/restamp-ids.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { keyTerms } from './key-terms.ts';
 import { idLikeTokens, matchQuery } from './match-query.ts';
@@ -47,6 +48,18 @@ test('finds open work across languages, compounds, steps and notes, and follows 
   expect(() => services.db.tx(undone)).toThrow('undone');
   new TasksRepo(services.db).delete('party');
   expect(['garden', 'Steuer', 'getraenke'].map(found)).toEqual([[], ['tax'], []]);
+});
+
+test('after ids have moved, open work is found by the id that it has now', async () => {
+  const { services } = await companyWith({ '2.1.7': { title: 'Invoice' }, '3.1.7': { title: 'Garden' } });
+  const found = () => similarOpenWork(services, 'garden').map(({ id, title }) => [id, title]);
+  expect(found()).toEqual([['3.1.7', 'Garden']]);
+  const swap = new Map([
+    [2, 3],
+    [3, 2],
+  ]);
+  restampIds(services.db, swap, new Map());
+  expect(found()).toEqual([['2.1.7', 'Garden']]);
 });
 
 test('a duplicate has a close title and the same owner or quest, and is never private', async () => {

@@ -18,6 +18,9 @@ import { mailOriginJson, originFromRow } from './wake-origin.ts';
 export interface WakeScope {
   taskId?: string;
   conversationId?: string;
+  reason?: WakeReason;
+  /** Of its origin. */
+  source?: string;
 }
 
 const waiting = 'claimed_at IS NULL';
@@ -83,10 +86,12 @@ export class WakeStore {
     this.db.run('DELETE FROM wakes WHERE id = ?', [id]);
   }
 
-  deleteWaiting(agentId: string, { taskId, conversationId }: WakeScope): boolean {
-    const sql = `DELETE FROM wakes WHERE agent_id = :agentId AND ${waiting}
-      AND (:taskId IS NULL OR task_id = :taskId) AND (:chatId IS NULL OR conversation_id = :chatId)`;
-    return this.db.run(sql, { agentId, taskId: orNull(taskId), chatId: orNull(conversationId) }).changes > 0;
+  deleteWaiting(agentId: string, { taskId, conversationId, reason, source }: WakeScope): boolean {
+    const scope = { task_id: taskId, conversation_id: conversationId, reason, source };
+    const conditions = Object.keys(scope).map((column) => `AND (:${column} IS NULL OR ${column} = :${column})`);
+    const sql = `DELETE FROM wakes WHERE agent_id = :agentId AND ${waiting} ${conditions.join(' ')}`;
+    const values = Object.fromEntries(Object.entries(scope).map(([column, value]) => [column, orNull(value)]));
+    return this.db.run(sql, { agentId, ...values }).changes > 0;
   }
 
   hasKeyId(agentId: string, id: string): boolean {

@@ -9,15 +9,10 @@ export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId'
   key?: string;
 }
 
-/** What became of others' work on which an agent's own task hangs. */
-export function workNewsKey(taskId: string): string {
-  return `task:${taskId}`;
-}
-
 /** The one way to tell somebody about work: a wake reaches a live agent, a notice a person, and nobody else. */
 export function wakeOrNotify(services: Services, memberId: string, item: WorkWake | Notice): void {
   if ('reason' in item) {
-    const { key = item.taskId && workNewsKey(item.taskId), ...wake } = item;
+    const { key = item.taskId && `task:${item.taskId}`, ...wake } = item;
     if (isLiveAgentId(services, memberId)) services.wakes.wake({ ...wake, agentId: memberId, coalesceKey: key });
   } else if (memberId === humanId) {
     services.db.afterCommit(() => services.notifications.notify(item));

@@ -4,6 +4,7 @@ import type { Services } from '../../services.ts';
 import type { Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
 
 const coalesceKey = 'check-in';
+const reason = 'schedule';
 
 export function isCheckIn({ origin }: Pick<Wake, 'origin'>): boolean {
   return origin?.source === origins.checkIn.source;
@@ -13,14 +14,15 @@ export function nextCheckIn(services: Services, agentId: string): Wake | undefin
   return attempt(() => services.wakes.list(agentId))?.find((wake) => isCheckIn(wake) && wake.claimedAt === undefined);
 }
 
+/** Not by its key, under which it is not found any more once ids have moved. */
 export function cancelCheckIn(services: Services, agentId: string): void {
-  services.wakes.cancelKey(agentId, coalesceKey);
+  services.wakes.cancel(agentId, { reason, source: origins.checkIn.source });
 }
 
 /** An agent has one check-in at most: this one takes the place of the last. */
 export function armCheckIn(services: Services, wake: Omit<WakeRequest, 'reason' | 'origin' | 'coalesceKey'>): void {
   services.db.tx(() => {
     cancelCheckIn(services, wake.agentId);
-    services.wakes.wake({ ...wake, reason: 'schedule', origin: origins.checkIn, coalesceKey });
+    services.wakes.wake({ ...wake, reason, origin: origins.checkIn, coalesceKey });
   });
 }

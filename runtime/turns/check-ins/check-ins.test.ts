@@ -4,12 +4,13 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
+import { restampIds } from '../../numbers/restamp/restamp-ids.ts';
 import { reconcile } from '../../start/reconcile.ts';
 import { checkInCounts } from './agent-work-state.ts';
 import { armOpenWorkCheckIn } from './arm-open-work-check-in.ts';
 import { checkInBookkeeping } from './check-in-bookkeeping.ts';
 import { checkInNote } from './check-in-note.ts';
-import { nextCheckIn } from './check-in-wake.ts';
+import { armCheckIn, nextCheckIn } from './check-in-wake.ts';
 import { openWork } from './open-loops.ts';
 import { teamNowSection } from './team-now-section.ts';
 
@@ -149,4 +150,14 @@ test('a check-in is set also when the chat cannot be read', async () => {
   };
   checkInBookkeeping(services, { ...workedCheckIn, agentId: ben, conversationId, unanswered: true });
   expect(nextCheckIn(services, ben)?.note).toContain('Someone');
+});
+
+test('an agent whose id has moved is not looked in on twice', async () => {
+  const { services, ben } = await testCompany();
+  const arm = (agentId: string) => armCheckIn(services, { agentId, dueAt: services.clock.now() + 1 });
+  arm(ben);
+  const { ids } = restampIds(services.db, new Map(), new Map([[1, 2]]));
+  const moved = new Map(ids).get(ben) ?? '';
+  arm(moved);
+  expect(services.wakes.list(moved)).toHaveLength(1);
 });

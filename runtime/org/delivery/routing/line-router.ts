@@ -8,6 +8,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isInLiveCall } from '../../../calls/call-running.ts';
 import type { Services } from '../../../services.ts';
+import { readSeqOf } from '../../agent-texts/unread.ts';
 import { addressedSeqs } from '../addressed-marks.ts';
 import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
 import { runDidWork } from '../brakes/run-did-work.ts';
@@ -90,19 +91,24 @@ function wakeForAgent(routed: RoutedLine, important: boolean): boolean {
   return true;
 }
 
-function expectsAnswer(services: Services, { line, agentLike, chat }: RoutedLine): boolean {
+function expectsAnswer(services: Services, { line, agentLike, chat, candidates }: RoutedLine): boolean {
   if (line.silent || isExternalAgentId(line.authorId)) return false;
   if (!agentLike) return true;
   if (line.meta.via === 'voice' || isInLiveCall(services, line.authorId, chat.id)) return false;
-  // Whoever gave the task is told of the finish itself, and reads these words then.
-  return !asksPerson(line) && !isClosingLine(services, line) && !answersCaller(services, line);
+  // Whoever gave the task is told of the finish itself, and reads these words then, unless that turn has begun.
+  const isNewsToCome = () =>
+    services.wakes
+      .waiting(candidates)
+      .some(({ reason, taskId }) => reason === 'child' && [line.taskId, line.conversationId].includes(taskId));
+  return !asksPerson(line) && !(isClosingLine(services, line) && isNewsToCome()) && !answersCaller(services, line);
 }
 
-/** A person named the agent, and this is the first it says since. */
+/** A person named the agent in a line that it takes up only now, and this is the first it says since. */
 function answersCaller(services: Services, { conversationId, authorId, seq }: Message): boolean {
   const called = Math.max(0, ...addressedSeqs(services, authorId, conversationId));
-  const since = called > 0 ? services.chats.messages(conversationId, { afterSeq: called }) : [];
-  return called > 0 && !since.some((line) => line.authorId === authorId && line.kind === 'text' && line.seq < seq);
+  if (called <= readSeqOf(services, authorId, conversationId)) return false;
+  const since = services.chats.messages(conversationId, { afterSeq: called });
+  return !since.some((line) => line.authorId === authorId && line.kind === 'text' && line.seq < seq);
 }
 
 /** Only people can answer an ask. */

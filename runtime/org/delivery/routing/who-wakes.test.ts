@@ -163,18 +163,27 @@ test('what an agent answers to a person who named it wakes none of the others', 
   expect(services.wakes.list(mara)).toEqual([]);
   say(room, 'The oven broke', { authorId: ben });
   expect(takeWakes(mara)).toHaveLength(1);
+  const thanks = say(room, '@Ben, thanks');
+  services.chats.markRead(room, ben, thanks.seq);
+  say(room, 'The fridge broke too', { authorId: ben });
+  expect(takeWakes(mara)).toHaveLength(1);
 });
 
 test('the closing words of the turn that finished a task do not wake its giver a second time', async () => {
   const company = await testCompany();
-  const { services, chat, say, mara, ben } = company;
+  const { services, chat, say, takeWakes, mara, ben } = company;
   const result = { summary: 'Baked', evidence: [], verification: 'claimed_by_agent' as const, runId: 'run_baked' };
   giveTasks(company, [sampleTask('cake', { assigneeId: ben, status: 'done', result })]);
   const room = chat([mara, ben], { id: 'cake' });
-  say(room, 'The cake is in the fridge', { authorId: ben, runId: 'run_baked' });
-  expect(services.wakes.list(mara)).toEqual([]);
-  say(room, 'The fridge broke', { authorId: ben, runId: 'run_later' });
-  expect(services.wakes.list(mara)).toHaveLength(1);
+  const tell = (runId: string) => say(room, 'The cake is in the fridge', { authorId: ben, runId });
+  services.wakes.wake({ agentId: mara, reason: 'child', taskId: 'cake' });
+  tell('run_baked');
+  expect(takeWakes(mara)).toMatchObject([{ reason: 'child' }]);
+  // She has begun to work with the news, and would never read what comes after it.
+  tell('run_baked');
+  expect(takeWakes(mara)).toHaveLength(1);
+  tell('run_later');
+  expect(takeWakes(mara)).toHaveLength(1);
 });
 
 test('in a one-to-one chat a line answers the one task that waits on its author', async () => {

@@ -9,10 +9,15 @@ export function mirrorHost({
   numbers,
   clock,
   log,
-}: Pick<Services, 'numbers' | 'clock' | 'log'>): Pick<MirrorHost, 'self' | 'now' | 'label' | 'kept' | 'failed'> {
+  sync,
+}: Pick<Services, 'numbers' | 'clock' | 'log' | 'sync'>): Pick<
+  MirrorHost,
+  'self' | 'now' | 'numbering' | 'label' | 'kept' | 'failed'
+> {
   return {
     self: () => numbers.self()?.device ?? 0,
     now: () => clock.now(),
+    numbering: () => sync.records.epoch,
     label: (pc) => deviceLabel({ numbers }, pc),
     kept: (path, copy) => log.warn('two PCs changed one file, so both versions are kept', { path, copy }),
     failed: (path, error) => log.info('synced file not read', { rel: path, error: errorText(error) }),

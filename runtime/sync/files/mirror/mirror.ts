@@ -77,10 +77,12 @@ export class Mirror {
   /** Takes in a version of another PC. "kept": the one here stands, and is news to the others. */
   async take(path: string, given: FileVersion, from?: string, isAllowed = false): Promise<Taken> {
     let part: string | undefined;
+    const checkNumbers = this.numbersCheck();
     try {
       for (let tries = 0; tries < maxTries; tries++) {
         const entry = this.tree.entries.get(path);
         const found = await this.files.find(path, entry);
+        checkNumbers();
         if (!this.tree.entries.isStill(path, entry)) continue;
         if (!found) return this.letWait(path, given);
         const here = this.#versionHere(path, found, entry);
@@ -108,6 +110,14 @@ export class Mirror {
     } finally {
       if (part) this.tree.disk.removeFile(part);
     }
+  }
+
+  /** Gives what fails once PCs have other numbers than now. */
+  numbersCheck(): () => void {
+    const before = this.host.numbering?.();
+    return () => {
+      if (this.host.numbering?.() !== before) throw new Error('the numbers of PCs have changed meanwhile');
+    };
   }
 
   /** One yes is enough for all of the person's PCs. */

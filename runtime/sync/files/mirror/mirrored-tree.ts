@@ -33,6 +33,8 @@ export interface MirrorHost {
   /** This PC's number. */
   self(): number;
   now(): number;
+  /** Grows when PCs get other numbers: a version that was read before names others. */
+  numbering?(): number;
   label(pc: number): string;
   /** Whoever changes such a file here needs the person's yes. */
   asksHere?(path: string): boolean;

@@ -1,9 +1,13 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { databaseAt } from '../../../../tests/support/database-at.ts';
+import { writeFiles } from '../../../../tests/support/folder-files.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../../../tests/support/memory-log.ts';
 import type { Services } from '../../../services.ts';
 import { KvStore } from '../../../storage/kv-store.ts';
+import { ownPcs } from '../harness/own-pcs.test-support.ts';
 import { AskToTake } from './ask-to-take.ts';
 import type { FileVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
@@ -50,4 +54,24 @@ test('a file that the person says yes to is taken by the numbers that its PCs ha
   const services = { security, clock: { now: () => 1 }, log: memoryLog() } as unknown as Services;
   await new AskToTake(services).ask({ id: 'apps', capability: 'apps' as never, mirror });
   expect(take).toHaveBeenCalledWith('app.js', version(3), undefined, true);
+});
+
+test.each([1, 2])('of %i files that come in while numbers move, none is noted under old ones', async (count) => {
+  const { home, laptop, exchange } = await ownPcs();
+  const { devices, db, paths, sync } = laptop.services;
+  const texts = Array.from({ length: count }, (_, n) => [`pages/${n}.html`, 'Hi']);
+  writeFiles(home.services.paths.data, Object.fromEntries(texts));
+  const noted = () => new KvStore(db).keys('sync.files', 'pages/');
+  const call = vi.spyOn(devices, 'call').mockImplementationOnce((...asked) => {
+    call.mockRestore();
+    sync.records.renumbered({ devices: [[1, 3]], users: [], ids: [] } as never, Promise.resolve());
+    return devices.call(...asked);
+  });
+  await expect(exchange()).rejects.toThrow('numbers');
+  expect([noted(), sync.records.holes.lower({ '1.1': 99 })]).toEqual([[], { '1.1': 99 }]);
+  expect(existsSync(join(paths.data, 'pages/0.html'))).toBe(false);
+
+  for (const { id } of [home.peer, laptop.peer]) sync.records.agree({ id });
+  await exchange();
+  expect(noted()).toHaveLength(count);
 });

@@ -31,6 +31,7 @@ export async function takeNewFiles(
   const { host, tree } = mirror;
   const from = records[0]?.arrival.from.id;
   const parts = new Map<string, Come>();
+  const checkNumbers = mirror.numbersCheck();
   const pull = async (file: NewFile) => {
     const part = await host.pull(file.path, file.version, from).catch(() => undefined);
     if (part) parts.set(part, { ...file, part });
@@ -39,6 +40,7 @@ export async function takeNewFiles(
     await Promise.all(freeOnes(mirror, smallFiles(mirror, records, pathOf)).map(pull));
     const pause = pauses();
     for (const come of batchesOf([...parts.values()], atOnce)) {
+      checkNumbers();
       for (const { part } of place(mirror, come, stored)) parts.delete(part);
       await pause();
     }

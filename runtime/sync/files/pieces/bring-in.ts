@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { errorText, OstrelError } from '../../../../common/errors.ts';
+import { errorText, OstrelError, systemErrorCode } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { NoWay } from '../../../../common/try-ways.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
@@ -40,9 +40,9 @@ export async function bringIn(
   }
 }
 
-/** It answered, but has another content or none. */
+/** It answered, but has another content or none. That the disk here is full says nothing of that. */
 function saysNo({ error }: NoWay['misses'][number]): boolean {
   return error instanceof OstrelError
     ? error.code === 'not_found' && error.details?.reachable !== false
-    : error !== undefined;
+    : error !== undefined && systemErrorCode(error) === undefined;
 }

@@ -11,10 +11,10 @@ import { afterWrite } from '../after-write.ts';
 import { followItemTask } from '../structure/checklist-items.ts';
 import { openQuestOf } from '../structure/quest-rules.ts';
 import { closeQuestTodos, openTodosOf } from '../structure/quest-todos.ts';
-import { releaseDependents } from '../structure/release-dependents.ts';
+import { readyKey, releaseDependents } from '../structure/release-dependents.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { questClosedPrefix, quotedTitle } from '../texts.ts';
-import { wakeOrNotify, workNewsKey } from '../wake-or-notify.ts';
+import { wakeOrNotify } from '../wake-or-notify.ts';
 import { tellGiver } from './tell-giver.ts';
 import { reopenWaitingQuest, tellQuestOwner } from './tell-quest-owner.ts';
 
@@ -33,7 +33,7 @@ export function tellFinished(services: Services, task: Task, by: string): void {
     () => !answered && !withdrawn && !task.result?.quiet && postFinishLine(services, task, by),
     () => services.wakes.cancelTask(task.id, workReasons),
     // The owner has finished without that news, and would have a turn with nothing to do.
-    () => by === agentOwnerOf(task) && services.wakes.cancelKey(by, workNewsKey(task.id)),
+    () => by === agentOwnerOf(task) && services.wakes.cancelKey(by, readyKey(task.id)),
     () => stopTaskTurns(services, task, by),
     () => droppedTodo && releaseBlockFiles(services, task.widget),
     () => closeQuestTodos(services, task),

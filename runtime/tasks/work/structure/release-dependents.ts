@@ -69,6 +69,11 @@ function noticeBody(ended: Task, how: Ending): string {
   return ended.result?.summary ? `${title}: ${plainSnippet(ended.result.summary, 200)}` : `${title} is done.`;
 }
 
+/** Of the news that an agent's task can begin, which says nothing more once the task is done. */
+export function readyKey(taskId: string): string {
+  return `ready:${taskId}`;
+}
+
 function releaseWake(ended: Task, how: Ending, released: Task[]): WorkWake {
   const summary = how === 'done' && ended.result?.summary ? `: ${cutText(ended.result.summary, 400)}` : '';
   const news = (which: string) =>
@@ -76,7 +81,9 @@ function releaseWake(ended: Task, how: Ending, released: Task[]): WorkWake {
   const [first] = released;
   if (first && released.length === 1) {
     const note = `${news(`my task ${quotedTitle(first, 80)}`)} Nothing else is ahead of it.`;
-    return { reason: 'child', taskId: first.id, note };
+    // What a person wrote about their part is read all the same.
+    const key = ended.assigneeKind === 'human' ? undefined : readyKey(first.id);
+    return { reason: 'child', key, taskId: first.id, note };
   }
   const list = released.map((task) => titleAndId(task, 80)).join(', ');
   return {

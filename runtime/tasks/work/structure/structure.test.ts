@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { testWork } from '../../../../tests/support/test-work.ts';
+import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { releaseStuckWait } from './release-dependents.ts';
 
 test('work waits until all before it has ended; then an agent gets one wake and a person a notice', async () => {
@@ -40,6 +41,23 @@ test('news of what a task waited on is gone once its owner has finished the task
   done(photo, ida);
   done(layout, ben);
   expect(takeWakes(ben)).toEqual([]);
+});
+
+test('what people answered and noted just before an agent finished its quest still reaches it', async () => {
+  const { services, tasks, add, done, takeWakes, ben } = await testWork();
+  const quest = add('Party', ben, { kind: 'quest' });
+  const forOwner = { parentId: quest, createdBy: ben };
+  const widget = { type: 'choice', question: 'Which colour?', options: ['Red', 'Blue'] };
+  const conversationId = ensureTaskRoom(services, quest, ben).id;
+  const [ask, todo] = [
+    add('Colour', undefined, { ...forOwner, widget, conversationId }),
+    add('Hall', undefined, forOwner),
+  ];
+  takeWakes(ben);
+  tasks.answer({ taskId: ask, answer: { choice: 'Red' }, by: humanId });
+  done(todo, humanId, 'Booked, but who pays?');
+  done(quest, ben);
+  expect(takeWakes(ben)).toMatchObject([{ reason: 'message', note: expect.stringContaining('who pays?') }]);
 });
 
 test('a colleague whose work waits on "Only me" work learns neither its title nor its result', async () => {
