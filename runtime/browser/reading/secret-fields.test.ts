@@ -117,7 +117,7 @@ test('an agent guesses no letter of a secret or a sign-in token by what it finds
     for (const wait of ['text', 'gone']) {
       const { text } = await call('browser.act', {
         action: 'hover',
-        css: 'td',
+        css: 'table',
         waitFor: { [wait]: letters, timeoutMs: 1000 },
       });
       texts.push(/it came|did not come/.exec(text)?.[0] ?? text);
