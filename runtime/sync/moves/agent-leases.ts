@@ -112,13 +112,15 @@ export class AgentLeases {
 
   /** The PC of agents that were taken over has been removed since. */
   #gone(pcId: string): void {
-    const { kv, log, pcs } = this.services;
+    const { db, kv, log, pcs } = this.services;
     const pc = pcs.store.get(pcId);
     guarded(log, 'lines of a removed PC not ended', () => {
       for (const { key: agentId, value } of kv.list<string>(takenNamespace)) {
         if (value !== pcId || !pc) continue;
-        kv.delete(takenNamespace, agentId);
-        this.#endWorkOf(pc, agentId);
+        db.tx(() => {
+          kv.delete(takenNamespace, agentId);
+          this.#endWorkOf(pc, agentId);
+        });
       }
     });
   }
