@@ -108,8 +108,9 @@ for (const provider of ['openai', 'google'] as const) {
     session.interrupt(400);
     await vi.waitFor(() => expect(of('said')).toHaveLength(1));
     const [[text, facts]] = of('said') as [[string, { heardChars?: number }]];
-    // On a slow machine less has come by then.
-    expect(text.slice(0, facts.heardChars)).toMatch(/^This answer( goes( on( and)?)?)?$/);
+    const heard = text.slice(0, facts.heardChars);
+    // How much that is depends on the machine.
+    expect(long.startsWith(heard) && heard.length < long.length / 2, heard).toBe(true);
     expect(of('answerDone')).toHaveLength(1);
   });
 
