@@ -8,7 +8,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { isPortTaken } from '../../net/incoming/listen.ts';
+import { isPortTaken, openOnFirstFree } from '../../net/incoming/listen.ts';
 import type { Services } from '../../services.ts';
 import type { PortMapKeeper } from '../router/port-map-keeper.ts';
 import { advertisedPeerUrls, globalIpv6Addresses, ipv4Addresses } from './own-addresses.ts';
@@ -181,20 +181,11 @@ export class PeerListener {
   async #bindFirst(host: string, configured: number, mode: PeerMode): Promise<{ server: Server; port: number }> {
     const { kv, clock } = this.parts.services;
     const fallback = fallbackPort(kv.get(...remembered), configured);
-    const ports = [...new Set([fallback ?? configured, configured, 0])];
-    let failure: unknown;
-    for (const port of ports) {
-      try {
-        const bound = await this.#tryBind(host, port, mode);
-        if (configured > 0 && ![configured, fallback].includes(bound.port))
-          kv.set(...remembered, { port: bound.port, configured }, clock.now());
-        return bound;
-      } catch (error) {
-        if (!isPortTaken(error)) throw error;
-        failure = error;
-      }
-    }
-    throw failure;
+    const ports = new Set([fallback ?? configured, configured, 0]);
+    const bound = await openOnFirstFree(ports, (port) => this.#tryBind(host, port, mode));
+    if (configured > 0 && ![configured, fallback].includes(bound.port))
+      kv.set(...remembered, { port: bound.port, configured }, clock.now());
+    return bound;
   }
 
   async #tryBind(host: string, port: number, mode: PeerMode): Promise<{ server: Server; port: number }> {

@@ -17,18 +17,25 @@ const allAddresses = '0.0.0.0';
 const loopback = '127.0.0.1';
 const retryDelays = [0, 50, 250, 1000];
 
-/** The first of the ports that is free. */
-export async function listenOnFirstFree(make: () => HttpServer, host: string, ports: number[]): Promise<Bound> {
+/** Opens on the first of the ports that is free. */
+export async function openOnFirstFree<Opened>(
+  ports: Iterable<number>,
+  open: (port: number) => Promise<Opened>,
+): Promise<Opened> {
   let lastError: unknown;
   for (const port of ports) {
     try {
-      return await listenCoveringLoopback(make(), host, port);
+      return await open(port);
     } catch (error) {
       if (!isPortTaken(error)) throw error;
       lastError = error;
     }
   }
   throw lastError;
+}
+
+export function listenOnFirstFree(make: () => HttpServer, host: string, ports: Iterable<number>): Promise<Bound> {
+  return openOnFirstFree(ports, (port) => listenCoveringLoopback(make(), host, port));
 }
 
 /** For a port that was given up a moment ago, and that the system may not have freed yet. */

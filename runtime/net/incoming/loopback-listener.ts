@@ -7,6 +7,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { oauthErrorCode } from '../outgoing/http-json.ts';
+import { openOnFirstFree } from './listen.ts';
 
 /** What the person's browser brought back from a sign-in page. */
 export interface ConsentAnswer {
@@ -123,16 +124,14 @@ function pkcePair(): { verifier: string; challenge: string } {
 }
 
 async function listenOnFirst(ports: readonly number[]): Promise<Server> {
-  for (const port of ports) {
+  const open = async (port: number) => {
     const server = createServer().on('error', () => {});
-    try {
-      await once(server.listen(port, '127.0.0.1'), 'listening');
-      return server;
-    } catch {
-      server.close();
-    }
-  }
-  throw new OstrelError('unavailable', 'Tamsel could not open the sign-in listener on this PC.');
+    await once(server.listen(port, '127.0.0.1'), 'listening');
+    return server;
+  };
+  return openOnFirstFree(ports, open).catch(() => {
+    throw new OstrelError('unavailable', 'Tamsel could not open the sign-in listener on this PC.');
+  });
 }
 
 function showPage(response: ServerResponse, status: number, text: string): void {

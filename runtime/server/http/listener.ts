@@ -34,7 +34,7 @@ export class Listener {
     const remembered = configured > 0 ? this.#rememberedPort() : undefined;
     const preferred = configured === defaultPort ? [remembered, configured] : [configured, remembered];
     const ports = new Set([...preferred.filter((port) => port !== undefined), 0]);
-    const bound = await listenOnFirstFree(this.makeServer, host, [...ports]);
+    const bound = await listenOnFirstFree(this.makeServer, host, ports);
     const { port } = bound;
     if (!this.#adopt(bound)) throw new OstrelError('unavailable', 'The HTTP server was closed while starting.');
     if (configured > 0 && port !== configured) {
