@@ -1,4 +1,3 @@
-import { toDataURL } from 'qrcode';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { PairCode } from '../../../common/records/pairing.ts';
@@ -26,6 +25,8 @@ export const pairCodes: Handler<'remote.qr'> = async (_, { extras, services }) =
   const { island } = extras.network;
   await island.keys.ready();
   const { companyId, myId } = island.ids();
+  // It takes long to load, and each start would wait for it.
+  const { toDataURL } = await import('qrcode');
   const address = services.outside.addresses.pairingPage ?? (await ownPairingPage(services)) ?? '';
   const picture = async (code: string | undefined): Promise<PairCode | undefined> => {
     if (!code) return undefined;
