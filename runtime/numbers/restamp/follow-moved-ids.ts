@@ -51,7 +51,11 @@ export function followMovedIds(db: Database, paths: Paths, log: Log): void {
       }
     }
     for (const file of files.filter((each) => existsSync(each))) {
-      const rewrite = () => writeFileAtomic(file + aside, rewriteReferences(readFileSync(file, 'utf8'), moves));
+      const rewrite = () => {
+        const text = readFileSync(file, 'utf8');
+        const moved = rewriteReferences(text, moves);
+        if (moved !== text) writeFileAtomic(file + aside, moved);
+      };
       warned('a file keeps old ids', rewrite, { file });
     }
     kv.set(...place, { ...pending, aside: true } satisfies Pending, 0);

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { attempt } from '../../../common/attempt.ts';
 import type { Database } from '../../storage/database.ts';
@@ -34,6 +35,9 @@ export async function mergeInThread<Done>(
       worker.once('error', () => resolve(undefined));
       worker.once('exit', () => resolve(undefined));
     });
+    // All that is cached here goes with the commit: better before it, in a step of its own.
+    db.raw.pragma('shrink_memory');
+    await sleep(1);
     if (hasGivenWay) return 'gave way';
     db.beforeWrite = undefined;
     if (!result || !commits(db, phase)) return 'failed';
