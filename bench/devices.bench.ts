@@ -11,6 +11,7 @@ import { mebibyte } from '../common/sizes.ts';
 import { ScriptedDevice } from '../tests/devices/scripted-device.ts';
 import { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { report, timeOf } from './measure.ts';
+import { join as joinCompany, until } from './two-pcs.ts';
 import { withBareServer, withFolder } from './with-runtime.ts';
 
 const calls = 5000;
@@ -89,13 +90,8 @@ function sentFile(): Promise<void> {
       pc(join(folder, 'other'), addresses.split(',').reverse().join()),
     ]);
     try {
-      const { myId } = await found(
-        async () => (await home.call('remote.state')).self,
-        ({ myId }) => Boolean(myId),
-      );
-      await other.call('remote.connect', { code: myId });
-      const [request] = (await home.call('remote.state')).incoming;
-      await home.call('remote.decide', { id: request?.id, accept: true });
+      for (const each of [home, other]) await until(async () => (await each.call('remote.state')).self.findable);
+      await joinCompany(home, other);
       await found(
         () => home.call('devices.list'),
         (list) => list.some(({ self, status }) => !self && status === 'online'),
