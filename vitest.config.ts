@@ -25,7 +25,7 @@ const slowPrograms = { isolate: true, testTimeout: 360_000, expect: { poll: { ti
 
 export default defineConfig({
   test: {
-    reporters: 'minimal',
+    reporters: ['minimal', './tests/support/end-hung-run.ts'],
     globalSetup: 'tests/support/memory-disk.ts',
     projects: [
       {
