@@ -4,9 +4,9 @@ import { systemClock as clock } from '../common/time/clock.ts';
 import { FakeHost } from '../fakes/fake-host.ts';
 import { Numbers } from '../runtime/numbers/numbers.ts';
 import { openCompanyData } from '../runtime/start/open-company-data.ts';
-import { writeSchemaVersion } from '../runtime/storage/data-file/schema-version.ts';
+import { migrateSchema } from '../runtime/storage/data-file/migrate-schema.ts';
 import { databaseFile, makeDataPaths } from '../runtime/storage/data-paths.ts';
-import type { Database } from '../runtime/storage/database.ts';
+import { Database } from '../runtime/storage/database.ts';
 import { EventBus } from '../runtime/storage/event-bus.ts';
 import { memoryLog } from '../tests/support/memory-log.ts';
 import { fillBigCompany } from './big-company.ts';
@@ -28,7 +28,7 @@ async function measure(big: string, empty: string): Promise<void> {
     },
     { label: 'an empty company', value: await medianTime(15, () => withCompany(empty)) },
   );
-  await upgrade(big);
+  await withFolder(upgrade);
   await restamp(big, filling);
 }
 
@@ -47,10 +47,10 @@ async function withCompany(data: string, work?: (db: Database, numbers: Numbers)
 }
 
 async function upgrade(data: string): Promise<void> {
-  await withCompany(data, (db) => {
-    db.exec('ALTER TABLE agents DROP COLUMN look');
-    writeSchemaVersion(db, 134);
-  });
+  const old = new Database(databaseFile({ data }));
+  migrateSchema(old, { until: 134 });
+  fillBigCompany(old);
+  old.close();
   report(
     'ms',
     { label: 'open it with a safety copy and an upgrade', value: await timeOf(() => withCompany(data)) },

@@ -1,3 +1,4 @@
+import { once } from '../once.ts';
 import { seededRandom } from './seeded-random.ts';
 
 /** Sample i of a move stands at the fraction (i / 47)² of its time, so they lie dense at its start. */
@@ -54,12 +55,14 @@ const measured = [
   [770.6, 89.5, 0.702],
 ] as const;
 
-export const handMoves: readonly HandMove[] = measured.map(([distance, targetSize, slowness], index) => ({
-  distance,
-  targetSize,
-  slowness,
-  ...shapeOfMove(slowness, seededRandom(index + 1)),
-}));
+export const handMoves = once((): readonly HandMove[] =>
+  measured.map(([distance, targetSize, slowness], index) => ({
+    distance,
+    targetSize,
+    slowness,
+    ...shapeOfMove(slowness, seededRandom(index + 1)),
+  })),
+);
 
 /** A first reach that ends short of the target or beyond it, a rest, and a correction; slow moves rest longer. */
 function shapeOfMove(slowness: number, random: () => number): Pick<HandMove, 'along' | 'aside'> {

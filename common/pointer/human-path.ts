@@ -24,8 +24,8 @@ export function humanPath({ from, to, targetSize, stepMs, pace, random }: HumanM
   const [dx, dy] = [to.x - from.x, to.y - from.y];
   const distance = Math.hypot(dx, dy);
   const alike = { distance, targetSize, lengths: 0.45, efforts: 0.8 };
-  const first = pickAlike(handMoves, alike, random());
-  const second = pickAlike(handMoves, alike, random(), first);
+  const first = pickAlike(handMoves(), alike, random());
+  const second = pickAlike(handMoves(), alike, random(), first);
   const share = random() < 0.6 ? 1 : random();
   const blend = (read: (move: HandMove) => number) => share * read(first) + (1 - share) * read(second);
   const side = (random() < 0.5 ? -1 : 1) * (0.85 + 0.3 * random());

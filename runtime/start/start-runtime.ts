@@ -118,6 +118,8 @@ async function bringUp(
     const keepAwake = new KeepAwake(services);
     keepAwake.start();
     shutdown.watchers.push(() => keepAwake.stop());
+    // Once whoever started this knows that it is there.
+    setImmediate(() => void network.http.readAddresses());
     log.info('runtime ready', { port, ms: Date.now() - startedAt });
     return {
       services,

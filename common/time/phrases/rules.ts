@@ -1,3 +1,4 @@
+import { once } from '../../once.ts';
 import {
   type Groups,
   type Placed,
@@ -108,11 +109,11 @@ const ruleTable: [pattern: string, read: Read][] = [
   [raw`${start}(?:um|gegen)\s+${hourWord}${end}${clockTail}`, readClock],
 ];
 
-const rules = ruleTable.map(([pattern, read]) => ({ pattern: new RegExp(pattern, 'gu'), read }));
+const rules = once(() => ruleTable.map(([pattern, read]) => ({ pattern: new RegExp(pattern, 'gu'), read })));
 
 /** In text order. Of overlapping tokens the earlier stays, then the longer. */
 export function findTokens(reading: Reading): Placed[] {
-  const found = rules.flatMap(({ pattern, read }) =>
+  const found = rules().flatMap(({ pattern, read }) =>
     [...reading.folded.matchAll(pattern)].flatMap((match) => {
       const place = { start: match.index, end: match.index + match[0].length };
       const token = read(match.groups ?? {}, reading, place);

@@ -48,7 +48,7 @@ export class KeepAwake {
         if (['ac', 'battery', 'resume', 'unlock'].includes(event)) this.#check();
       }),
     ];
-    this.#check();
+    this.#checkSoon();
   }
 
   stop(): void {
@@ -61,10 +61,10 @@ export class KeepAwake {
   #checkSoon(): void {
     if (this.#checkWaits) return;
     this.#checkWaits = true;
-    queueMicrotask(() => {
+    this.timers.set(() => {
       this.#checkWaits = false;
       if (this.#stops.length > 0) this.#check();
-    });
+    }, 0);
   }
 
   #check(): void {

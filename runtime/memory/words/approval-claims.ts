@@ -1,3 +1,5 @@
+import { once } from '../../../common/once.ts';
+
 // A note that says the person approved something would let an agent act as if they had. English and German.
 
 const letter = String.raw`[\p{L}\p{N}_]`;
@@ -6,6 +8,7 @@ const end = `(?!${letter})`;
 
 /** A blank in a source stands for any white space. */
 const pattern = (source: string, flags = '') => new RegExp(source.replaceAll(' ', String.raw`\s+`), `iu${flags}`);
+const patterns = (sources: () => string[]) => once(() => sources().map((source) => pattern(source)));
 const word = (choices: string) => `${start}(?:${choices})${end}`;
 const beginning = (choices: string) => `${start}(?:${choices})`;
 const near = (chars: number) => `[^.;!?\\n]{0,${chars}}`;
@@ -17,18 +20,18 @@ const release = 'post|publish|send|release';
 const goOut = 'go out|go live|be (?:posted|published|sent|released)';
 const waiting = '(?:wait|waits|waiting) (?:for|on)';
 
-const conditions = [
+const conditions = patterns(() => [
   String.raw`(?:^|[,:(\[–—]|\s-\s)\s*(?:(?:but|and|aber|und|doch) )?${word(
     'if|unless|until|before|once|without|wait|wenn|falls|sofern|sobald|bevor|solange|erst|ohne' +
       '|only (?:after|once|if|when)|not (?:before|until|unless)|nur (?:wenn|falls|nach)',
   )}`,
   word(`needs?|requires?|${waiting}|braucht|wartet auf`) + nearInClause(30) + approval,
   approval + nearInClause(25) + word('pending|missing|needed|required|outstanding|fehlt|ausstehend'),
-].map((source) => pattern(source));
+]);
 
 const clauseBreak = pattern(String.raw`,(?!\s*${word('then|dann')})|\s[–—-]\s|${word('but|aber')}`);
 
-const claims = [
+const claims = patterns(() => [
   word('approved'),
   word('gave|given|gives|giving|passed on|passes on|got|gets|received') + near(40) + approval,
   word('after|with') + near(30) + approval,
@@ -44,7 +47,7 @@ const claims = [
   word('(?:schick|sende) (?:es|das|ihn|sie) (?:raus|ab)'),
   approval + nearInClause(25) + word('gegeben|erteilt|bekommen|erhalten|weitergegeben'),
   word('gab|gibt') + nearInClause(30) + approval,
-].map((source) => pattern(source));
+]);
 
 /** "Freigegeben" also means "shared". */
 const place = `${start}${letter}*(?:ordner|laufwerk|verzeichnis|postfach|kalender|bildschirm)${letter}*`;
@@ -62,7 +65,7 @@ export function claimsApproval(text: string): boolean {
   return text
     .split(/(?<=[.;!?\n])/)
     .map((statement) => statement.trim())
-    .filter((statement) => !statement.endsWith('?') && !conditions.some((condition) => condition.test(statement)))
+    .filter((statement) => !statement.endsWith('?') && !conditions().some((condition) => condition.test(statement)))
     .flatMap((statement) => statement.split(clauseBreak))
     .some(clauseClaims);
 }
@@ -74,5 +77,5 @@ export function approvalBacked(text: string, source: string): boolean {
 
 function clauseClaims(clause: string): boolean {
   const rest = clause.replace(sharedPlace, ' ');
-  return !limiting.test(clause) && claims.some((claim) => claim.test(rest));
+  return !limiting.test(clause) && claims().some((claim) => claim.test(rest));
 }

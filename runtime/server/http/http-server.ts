@@ -90,6 +90,12 @@ export class HttpServer {
     return this.#rebinding;
   }
 
+  /** Under which names other devices may ask for pages. Another program is asked for them, which takes a while. */
+  async readAddresses(): Promise<void> {
+    const { pwa, log } = this.options.services;
+    await guardedAsync(log, 'web app addresses not read', async () => this.#guard.setServed(await pwa.urls()));
+  }
+
   close(): Promise<void> {
     this.#closing ??= this.#close();
     return this.#closing;
@@ -97,8 +103,7 @@ export class HttpServer {
 
   async #start(): Promise<Address> {
     const address = await this.#listener.start(this.options.bind());
-    const { bus, pwa, log } = this.options.services;
-    void guardedAsync(log, 'web app addresses not read', async () => this.#guard.setServed(await pwa.urls()));
+    const { bus } = this.options.services;
     this.#unsubscribes = [
       bus.on('device.upserted', ({ id, status }) => {
         if (status === 'revoked') this.#sockets.clients.closeDevice(id);

@@ -4,7 +4,7 @@ import { lstat, mkdir, open, opendir, realpath, rename, rm } from 'node:fs/promi
 import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { ZipFile } from 'yazl';
+import type { ZipFile } from 'yazl';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { dateStamp } from '../../backup/date-stamp.ts';
 import { realPathWithin } from '../../security/real-path.ts';
@@ -33,7 +33,8 @@ export async function exportDataZip(
   const source = await realpath(dataDir);
   const path = join(await folderOutside(source, downloads), zipName(now));
   const part = `${path}.part`;
-  const zip = new ZipFile();
+  const yazl = await import('yazl');
+  const zip = new yazl.ZipFile();
   const output = createWriteStream(part, { flags: 'wx', mode: 0o600, flush: true });
   zip.on('error', (error) => output.destroy(error));
   try {
