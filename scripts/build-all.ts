@@ -64,6 +64,9 @@ async function bundleRuntime(name: string): Promise<void> {
   await bundle('runtime/runtime.ts', name, {
     format: 'cjs',
     sourcemap: false,
+    // Less to read at each start. The lines stay short, so that a trace still leads somewhere.
+    minifyWhitespace: true,
+    lineLimit: 500,
     define: { 'import.meta.url': 'moduleUrl' },
     supported: { 'dynamic-import': false, 'template-literal': false },
   });
