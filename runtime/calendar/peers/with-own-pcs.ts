@@ -11,7 +11,8 @@ interface Asked {
   signal?: AbortSignal;
 }
 
-const waitMs = 8 * secondMs;
+/** Each may have to read its calendars first. */
+const waitMs = 12 * secondMs;
 
 /** The person's time with what their other PCs know of it: each reads the calendars that were connected there. */
 export async function withOwnPcs(services: Services, here: BusyAnswer, asked: Asked): Promise<BusyAnswer> {
