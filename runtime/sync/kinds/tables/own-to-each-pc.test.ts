@@ -117,15 +117,18 @@ test('a new PC lets the Manager go that it hired before it joined, unless somebo
   ]);
 });
 
-test('an agent ends its work on a task that the person drops, gives away or deletes on another PC', async () => {
+test('an agent ends its work on a task that the person drops, gives away, deletes or pauses on another PC', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id) as [
     string,
     string,
   ];
-  const tasks = ['drop', 'give', 'delete'].map(
+  const tasks = ['drop', 'give', 'delete', 'pause'].map(
     (title) => home.tasks.create({ title, assigneeKind: 'agent', assigneeId: mara, createdBy: humanId }).id,
-  ) as [string, string, string];
+  ) as [string, string, string, string];
+  const parts = [{ title: 'A', brief: 'Do A', needs: 'check' }];
+  const caller = { agentId: mara, runId: 'run', thread: 'main', taskId: tasks[2] };
+  const group = home.splits.create(caller, { goal: 'Half of it', parts });
   await meet();
   const turns = tasks.map((taskId) => ({ agentId: mara, runId: taskId, conversationId: taskId, taskId }));
   vi.spyOn(home.turns, 'activity').mockReturnValue(turns as never);
@@ -135,7 +138,11 @@ test('an agent ends its work on a task that the person drops, gives away or dele
   laptop.tasks.finish(tasks[0], { status: 'dropped', summary: 'No need' }, humanId);
   giveTask(laptop, tasks[1], { kind: 'agent', id: ben }, humanId);
   laptop.tasks.remove(tasks[2], humanId);
+  laptop.tasks.pause(tasks[3], humanId);
+  expect(home.wakes.list(mara).map(({ taskId }) => taskId)).toEqual(tasks);
   await meet();
+  expect(home.wakes.list(mara)).toEqual([]);
+  expect(home.splits.list({ groupId: group.id })[0]?.status).toBe('stopped');
   expect(cut.mock.calls.map(([{ taskId }]) => taskId).sort()).toEqual([tasks[0], tasks[1]].sort());
   expect(told).toHaveBeenCalledWith(mara, tasks[2], expect.stringContaining('was removed by'), expect.anything());
 });

@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { taskFromRow } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { doneWithinMs } from '../../../calendar/shown-todos.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
@@ -48,6 +49,7 @@ export function taskRules(services: Services): TableRules {
       if (task) stopTaskTurns(services, task, systemId);
       db.afterCommit(() => {
         services.wakes.cancelTask(id);
+        guarded(services.log, "stopping the task's splits failed", () => services.splits.stop({ taskId: id }, systemId));
         emitArrived(
           services,
           'task.removed',
