@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { accountReady } from '../../../../common/models/accounts/blocked.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
+import { setNextRoute, wishesFor } from '../../../models/next-model.ts';
 import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
 import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
@@ -116,6 +117,43 @@ test('an agent that is archived on another PC stops working', async () => {
   laptop.org.archive(mara);
   await meet();
   expect(stop).toHaveBeenCalledWith(mara);
+});
+
+test('agents on two PCs cannot answer each other for ever, and the person lifts the pause from either', async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const agentIds = [mara, ben] as string[];
+  const conversationId = home.chats.create({ agentIds, humans: false, createdBy: humanId }).id;
+  await meet();
+  home.org.update(ben!, { deviceId: laptop.pcs.self()?.id });
+  await meet();
+  const exchange = async () => {
+    for (let turn = 0; turn < 10; turn++) {
+      const [from, to, authorId = ''] = turn % 2 === 0 ? [home, laptop, mara] : [laptop, home, ben];
+      from.chats.send({ conversationId, authorId, body: 'And you?' });
+      await carry(from, to);
+      await new Promise(setImmediate);
+    }
+    await meet();
+    return home.chats.messages(conversationId).filter(({ meta }) => meta.status?.details?.guard === 'ping_pong').length;
+  };
+  expect(await exchange()).toBe(1);
+  laptop.chats.send({ conversationId, authorId: humanId, body: 'Carry on' });
+  await meet();
+  expect(await exchange()).toBe(2);
+});
+
+test('a model that the person pins on another PC takes the place of what the agent had chosen next', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  await meet();
+  setNextRoute(home.kv, mara, { modelId: 'openai:large', at: home.clock.now() });
+  laptop.org.update(mara, { role: 'Editor' });
+  await meet();
+  expect(wishesFor(home, mara)?.modelId).toBe('openai:large');
+  laptop.org.update(mara, { modelPolicy: { pin: 'openai:small' } });
+  await meet();
+  expect(wishesFor(home, mara)).toBeUndefined();
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
