@@ -5,10 +5,12 @@ import { type IdMove, movedSince } from '../../../common/numbers/id-moves.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
+import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { directChatOf } from '../../org/chats/stores/direct-chat-queries.ts';
 import type { Database } from '../../storage/database.ts';
+import { WakeQueue } from '../../tasks/wakes/wake-queue.ts';
 import { followMovedIds, noteMovedIds } from './follow-moved-ids.ts';
 import { idMoves } from './id-moves.ts';
 import { JournalMoves } from './journal-moves.ts';
@@ -82,6 +84,22 @@ test('two agents who change places in the order of numbers find their one-to-one
   });
   restampIds(db, swap, new Map());
   expect(directChatOf(db, ...pair)?.title).toBe('Theirs');
+});
+
+test('a wake that is no longer needed is found and cancelled after its agent has changed places with another', () => {
+  const db = company(2, 3);
+  db.run('DELETE FROM wakes');
+  const wakes = new WakeQueue(db, new ManualClock());
+  for (const user of [2, 3]) {
+    const agentId = `${user}.1.1`;
+    wakes.wake({ agentId, reason: 'answer', coalesceKey: `security:${user}.1.2:step`, note: `was ${user}` });
+    wakes.wake({ agentId, reason: 'message', conversationId: `${user}.1.2`, note: `was ${user}` });
+  }
+  restampIds(db, swap, new Map());
+  expect(wakes.cancelKey('2.1.1', 'security:2.1.2:step')).toBe(true);
+  wakes.wake({ agentId: '2.1.1', reason: 'message', conversationId: '2.1.2' });
+  expect(wakes.list('2.1.1').map(({ note }) => note)).toEqual(['was 3']);
+  expect(wakes.list('3.1.1').map(({ note }) => note)).toEqual(['was 2', 'was 2']);
 });
 
 test('a client that was away over several moves learns what its ids have become', () => {
