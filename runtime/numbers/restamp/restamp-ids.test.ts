@@ -206,7 +206,12 @@ describe('what is named after ids outside the database', () => {
       for (const [id, name] of Object.entries(owners)) mkdirSync(join(data, parent, id, name), { recursive: true });
     }
     writeFileSync(join(data, 'side-tabs.json'), JSON.stringify(tabs('2.1.1', '3.1.1')));
-    writeFiles(data, { 'connectors/mail.json': JSON.stringify({ inbox: { agent: '2.1.1' } }) });
+    writeFiles(data, {
+      'connectors/mail.json': JSON.stringify({ inbox: { agent: '2.1.1' } }),
+      'connectors/mcp.json': JSON.stringify({ args: ['/w/agents/2.1.1/rates.js', 'rates:2.1.1', '2.1.1'] }),
+      'agents/2.1.1/agent.json': JSON.stringify({ home: '/w/agents/2.1.1/site' }),
+      'agents/3.1.1/agent.json': JSON.stringify({ home: '/w/agents/3.1.1/shop' }),
+    });
     const db = databaseAt();
     noteMovedIds(db, ids, 0);
     const found = (parent: string) =>
@@ -223,6 +228,9 @@ describe('what is named after ids outside the database', () => {
     const read = (file: string) => JSON.parse(readFileSync(join(data, file), 'utf8'));
     expect(read('side-tabs.json')).toEqual(tabs('3.1.1', '2.1.1'));
     expect(read('connectors/mail.json')).toEqual({ inbox: { agent: '3.1.1' } });
+    expect(read('connectors/mcp.json')).toEqual({ args: ['/w/agents/3.1.1/rates.js', 'rates:2.1.1', '2.1.1'] });
+    expect(read('agents/3.1.1/agent.json')).toEqual({ home: '/w/agents/3.1.1/site' });
+    expect(read('agents/2.1.1/agent.json')).toEqual({ home: '/w/agents/2.1.1/shop' });
   });
 
   test('follows at the next start when it was cut off', () => {
