@@ -32,7 +32,12 @@ async function twoPcs() {
   devices.call = async (_, method) => (method === 'agents.handover' ? laptop.handOver() : undefined);
   const handlers = new Map<string, (params: unknown, caller: string) => unknown>();
   devices.register = (method, handler) => void handlers.set(method, handler as never);
-  const after = async (_: string, __: string, { wakes }: { wakes: unknown[] }) => sent.push(...wakes) > 0;
+  const asks: unknown[] = [];
+  const after = async (_: string, __: string, params: { wakes: unknown[]; asks?: unknown[] }) => {
+    sent.push(...params.wakes);
+    asks.push(...(params.asks ?? []));
+    return true;
+  };
   Object.assign(sync, {
     links: { after, flush: async () => {}, join: () => () => {} },
     records: { toDisk() {}, self() {}, units: { get() {} } },
@@ -44,7 +49,7 @@ async function twoPcs() {
   sync.moves.start();
   await sync.moves.steady('laptop');
   const call = (method: string, params: unknown) => handlers.get(method)?.(params, 'laptop');
-  return { ...company, laptop, sent, timers, show, call };
+  return { ...company, laptop, sent, asks, timers, show, call };
 }
 
 test('an agent that moves ends its turn at the step, and its work goes on on the other PC with a note', async () => {
@@ -82,6 +87,26 @@ test('an agent that arrives begins once the other PC has ended its turn, and rea
   const { text } = await next();
   expect(text).toMatch(/moved from Laptop; my record came with me\./);
   expect(text).toContain('The file was too large.');
+});
+
+test('what an agent has asked the person goes along with it, and one yes is enough there', async () => {
+  const { services, ben, asks, call } = await twoPcs();
+  const { security, org } = services;
+  services.settings.update({ security: { mode: 'secure' } });
+  const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
+  await security.gate({ ...step, signal: AbortSignal.abort() });
+  const [question] = security.requests();
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  expect([asks.length, security.requests()]).toEqual([1, []]);
+
+  // As the laptop would have it.
+  org.update(ben, { deviceId: null });
+  await settled();
+  await call('sync.wakes', { wakes: [], asks: JSON.parse(JSON.stringify(asks)) });
+  expect(security.requests()).toEqual([question]);
+  security.answer(question!.id, 'once');
+  expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });
 });
 
 test('an agent that was coming in when the runtime ended goes on where its record ends', async () => {
