@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
@@ -8,6 +9,7 @@ import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { LedgerSync } from '../ledger/ledger-sync.ts';
 import { AgentMoves } from './agent-moves.ts';
+import { wakeFromWire } from './wake-wire.ts';
 
 /** A company with a second PC, the laptop, whose part the test plays. */
 async function twoPcs() {
@@ -87,6 +89,23 @@ test('an agent that arrives begins once the other PC has ended its turn, and rea
   const { text } = await next();
   expect(text).toMatch(/moved from Laptop; my record came with me\./);
   expect(text).toContain('The file was too large.');
+});
+
+test('what an agent’s parts have found goes along, and is not said to stand where the other PC has nothing', async () => {
+  const { services, chat, say, next, ben, sent } = await twoPcs();
+  const room = chat([ben]);
+  say(room, 'Plan the trip');
+  const origin = await next();
+  const parts = ['Hotels', 'Trains'].map((title) => ({ title, brief: `Do ${title}`, needs: 'check' }));
+  const caller = { agentId: ben, runId: origin.runId, thread: 'main', conversationId: room };
+  services.splits.create(caller, { goal: 'The trip', parts });
+  await origin.end('My parts are on it.');
+  await (await next()).end(`The Ritz ${'is fine '.repeat(1000)}and has a pool`);
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  const told = sent.map((wake) => wakeFromWire(wake as JsonObject, 0)?.note).join();
+  expect(told).toMatch(/ended on .*, where I worked until I moved.*The Ritz.*has a pool.*Trains – stopped/s);
+  expect(told).not.toContain("in this turn's input");
 });
 
 test('what an agent has asked the person goes along with it, and one yes is enough there', async () => {
