@@ -64,7 +64,7 @@ test('a wait guesses nothing that the person wrote where only they may read', as
     await evaluate(`${field}.focus()`);
     for (const key of secret) await press(key);
   }
-  expect(await evaluate('document.body.innerText + location')).toMatch(/hunter-2-x[^]*battery-4-y[^]*of=hunter-2-x/);
+  expect(await evaluate('document.body.innerText + location')).toMatch(/hunter-2-x.*battery-4-y.*of=hunter-2-x/s);
   expect(await guess).toMatchObject({ ok: false });
   const guesses = [{ text: 'hunter' }, { text: 'batte' }, { text: 'within-f' }, { url: '?of=hunt' }];
   expect(await Promise.all(guesses.map(isThere))).toEqual([false, false, false, false]);
