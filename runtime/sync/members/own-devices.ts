@@ -35,7 +35,7 @@ export function isSharedAmongOwn(
   const areOnesOwn = here.user === there.user;
   if (k === 'reads') return areOnesOwn;
   if (!here.isPc || !there.isPc) return false;
-  if (k === 'record') return true;
+  if (k === 'record' || k === 'blocks') return true;
   if (k === 'tabs') return areOnesOwn;
   if (k === 'home' || k === 'browser') return otherHomes(services, id.split(/[:@]/)[0] ?? '').includes(peer.id);
   return !here.person && ['secrets', 'settings', 'file', 'push', 'vapid'].includes(k);

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { blockStateNamespace } from '../../../org/chats/stores/chat-dependents.ts';
+import { twoPcs } from '../two-pcs.test-support.ts';
+
+test('what a mini-app in a line has stored is there on the other PC, and goes with the line', async () => {
+  const { home, laptop, meet } = await twoPcs();
+  const states = () => [home, laptop].map(({ kv }) => kv.list(blockStateNamespace).map(({ value }) => value));
+  home.kv.set(blockStateNamespace, '1.1.5:0', { packed: ['tent'] }, 1);
+  expect(await meet()).toEqual([]);
+  expect(states()).toEqual([[{ packed: ['tent'] }], [{ packed: ['tent'] }]]);
+
+  laptop.clock.advance(1000);
+  laptop.kv.set(blockStateNamespace, '1.1.5:0', { packed: ['tent', 'map'] }, 2);
+  await meet();
+  expect(states()[0]).toEqual([{ packed: ['tent', 'map'] }]);
+  home.clock.advance(2000);
+  home.kv.deletePrefix(blockStateNamespace, '1.1.5:');
+  await meet();
+  expect(states()).toEqual([[], []]);
+});
