@@ -60,6 +60,7 @@ test('what only another PC of the person reads is taken time too, for agents and
   const { services, ann } = await danasCompany({ devices });
   addLinkedPc(services.db, 'dev_own00001');
   addLinkedPc(services.db, 'dev_ann00001', { personId: ann });
+  addLinkedPc(services.db, 'dev_carls001', { user: 9 });
   const ask = (device: string) => answerCalendarAsk(services, { op: 'busy', ...window }, device);
   expect(await ask('dev_ann00001')).toMatchObject({ busy: [there], fixed: [there] });
   expect(await ask('dev_own00001')).toMatchObject({ busy: [] });

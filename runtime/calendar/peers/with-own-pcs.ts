@@ -29,7 +29,9 @@ export async function askOwnPcs(
   { from, to, signal }: Asked,
 ): Promise<{ pc: string; answer: BusyAnswer }[]> {
   const { pcs, devices, log } = services;
-  const online = pcs.own().filter(({ id }) => devices.isOnline(id));
+  const mine = pcs.self()?.user;
+  // Another CEO's PC keeps the company's records too, but its calendars are theirs.
+  const online = pcs.own().filter(({ id, user = mine }) => user === mine && devices.isOnline(id));
   const answers = await Promise.all(
     online.map(({ id: deviceId, name: pc }) => {
       const timeUp = AbortSignal.timeout(waitMs);
