@@ -60,7 +60,12 @@ test('what only another PC of the person reads is taken time too, for agents and
   const { services, ann } = await danasCompany({ devices });
   addLinkedPc(services.db, 'dev_own00001');
   addLinkedPc(services.db, 'dev_ann00001', { personId: ann });
-  addLinkedPc(services.db, 'dev_carls001', { user: 9 });
+  const carl = services.people.save({ name: 'Carl', role: 'ceo' }).id;
+  services.clock.advance(1000);
+  addLinkedPc(services.db, 'dev_carls001', {
+    user: services.numbers.userOf(carl)?.n,
+    pairedAt: services.clock.now(),
+  });
   const ask = (device: string) => answerCalendarAsk(services, { op: 'busy', ...window }, device);
   expect(await ask('dev_ann00001')).toMatchObject({ busy: [there], fixed: [there] });
   expect(await ask('dev_own00001')).toMatchObject({ busy: [] });
