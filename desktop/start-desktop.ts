@@ -265,6 +265,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     link,
     channel,
     settings,
+    holdsWork: () => bubble.holdsWork || websites?.browser.holdsWork === true,
     quit: () => void quit.quit(),
     log: line,
   });

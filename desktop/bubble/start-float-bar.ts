@@ -61,6 +61,7 @@ export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar;
     frame,
     work: new BubbleWork(start.rpc),
     recording: (take) => requests.recording(take),
+    isRecording: () => requests.isRecording,
     kept: readPlace(readJsonFile(file)),
     keep: (place) => writeFileAtomic(file, JSON.stringify(place)),
     primaryArea: scaled(primary.workArea, 1 / primary.scale),

@@ -41,6 +41,7 @@ function bubble(kept?: FloatPlace) {
     frame,
     work: work as unknown as BubbleWork,
     recording: (number) => takes.get(number),
+    isRecording: () => false,
     kept,
     primaryArea: screen,
     shot,
@@ -115,6 +116,22 @@ test('words that come while somebody types stand behind what is typed', async ()
   await bar.act({ act: 'hear', take: 1 });
   expect(await bar.act({ act: 'text', text: 'Today ', added: 0 })).toMatchObject({ text: 'Today call the baker' });
   expect(await bar.act({ act: 'text', text: 'Today call ', added: 1 })).toMatchObject({ text: 'Today call ' });
+});
+
+test('what was written or said and is not sent yet is known to be there, until it is sent', async () => {
+  const { bar, takes, work } = bubble();
+  await bar.act({ act: 'open' });
+  expect(bar.holdsWork).toBe(false);
+  await bar.act({ act: 'text', text: 'Order bread' });
+  expect(bar.holdsWork).toBe(true);
+  await bar.act({ act: 'send', text: 'Order bread' });
+  expect(bar.holdsWork).toBe(false);
+  takes.set(1, take());
+  work.hear.mockRejectedValue(new Error('nobody hears'));
+  const hearing = bar.act({ act: 'hear', take: 1 });
+  expect(bar.holdsWork).toBe(true);
+  await hearing;
+  expect(bar.holdsWork).toBe(true);
 });
 
 test('a recording that cannot be heard is kept, tried again, and goes along as sound', async () => {

@@ -80,6 +80,8 @@ interface FloatOptions {
   /** Of the screen at this point. */
   shot(at: Point): Promise<Shot>;
   recording(take: number): Recording | undefined;
+  /** The person speaks right now. */
+  isRecording(): boolean;
   kept: FloatPlace | undefined;
   keep(place: FloatPlace): void;
   primaryArea: Rectangle;
@@ -123,6 +125,8 @@ export class FloatBar {
   #holdShot?: Shot;
   #hidden: boolean;
   #pulling = false;
+  /** Recordings that are being turned into words. */
+  #heardNow = 0;
   /** Rises when words that are on their way are no longer wanted. */
   #hearing = 0;
   #call?: FloatCall;
@@ -157,6 +161,14 @@ export class FloatBar {
 
   get shown(): boolean {
     return !this.#hidden;
+  }
+
+  /** It is nowhere but here. A picture that was taken unasked is no loss. */
+  get holdsWork(): boolean {
+    const { text, shots, autoShot } = this.#draft;
+    const isWritten = text.trim() !== '' || shots.length > (autoShot ? 1 : 0);
+    const isSpoken = this.#heardNow > 0 || this.#held.list.length > 0 || this.options.isRecording();
+    return this.#busy || isWritten || isSpoken;
   }
 
   /** `done` right after a task was sent. */
@@ -393,6 +405,7 @@ export class FloatBar {
     const sound = recording(take);
     if (!sound || sound.bytes < leastBytes) return;
     const hearing = this.#hearing;
+    this.#heardNow++;
     try {
       const words = await work.hear(sound);
       if (hearing !== this.#hearing) return;
@@ -403,6 +416,8 @@ export class FloatBar {
       log(`float bar hear failed: ${said(error)}`);
       this.#held.add(sound);
       this.#note = heldNote;
+    } finally {
+      this.#heardNow--;
     }
   }
 
