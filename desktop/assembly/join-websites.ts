@@ -27,6 +27,7 @@ export interface Websites {
   browser: WorkspaceBrowser;
   operations: NonNullable<OperationParts['websites']>;
   stopCasts(): void;
+  forgetAgents(): void;
   dispose(): void;
 }
 
@@ -72,6 +73,7 @@ export function joinWebsites(parts: Parts): Websites | undefined {
       relieve: () => browser.relieve(),
     },
     stopCasts: () => cast.stopAll(),
+    forgetAgents: () => side.forgetAgents(),
     dispose() {
       browser.flush();
       side.dispose();

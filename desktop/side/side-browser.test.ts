@@ -115,5 +115,10 @@ test('a tab shows an agent no site that is closed to it, however it came there',
   }
   const own = await ask({ action: 'open', url: at('1', '/own'), newTab: true, web });
   expect(own).toMatchObject({ ok: false, error: expect.stringContaining('shows Tamsel itself') });
+
+  // Another agent may have its id by now.
+  expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ ok: true });
+  side.forgetAgents();
+  expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ closedSite: '127.0.0.4' });
   side.dispose();
 }, 60_000);

@@ -96,6 +96,12 @@ export class SideBrowser {
     return isTaken;
   }
 
+  /** Their ids may have changed: what one of them was let see is not for another. */
+  forgetAgents(): void {
+    this.#work.memory.clear();
+    this.#work.tabs.forgetAgents();
+  }
+
   dispose(): void {
     this.#work.tabs.dispose();
   }
