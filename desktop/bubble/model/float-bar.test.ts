@@ -1,6 +1,9 @@
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { Rectangle } from '../../platform/shell.ts';
+import { HeldFolder } from '../held-folder.ts';
 import type { BubbleWork } from './bubble-work.ts';
 import { FloatBar, type FloatPlace } from './float-bar.ts';
 import type { Look, Point } from './looks.ts';
@@ -14,7 +17,7 @@ const take = (seconds = 1) => {
 };
 
 /** A bubble on one screen, with a company that answers at once unless told otherwise. */
-function bubble(kept?: FloatPlace) {
+function bubble(kept?: FloatPlace, folder?: string) {
   const frame = {
     bounds: { x: 0, y: 0, width: 0, height: 0 } as Rectangle,
     look: 'dot' as Look,
@@ -42,6 +45,7 @@ function bubble(kept?: FloatPlace) {
     work: work as unknown as BubbleWork,
     recording: (number) => takes.get(number),
     isRecording: () => false,
+    held: folder === undefined ? undefined : new HeldFolder(folder),
     kept,
     primaryArea: screen,
     shot,
@@ -147,6 +151,27 @@ test('a recording that cannot be heard is kept, tried again, and goes along as s
   expect(work.addTask).toHaveBeenCalledWith(expect.anything(), [sound]);
   await vi.advanceTimersByTimeAsync(120_000);
   expect(work.hear).toHaveBeenCalledTimes(2);
+});
+
+test('what waits in the bubble outlives the app', async () => {
+  const folder = join(tempFolder(), 'held');
+  const first = bubble(undefined, folder);
+  first.takes.set(1, take(2));
+  first.work.hear.mockRejectedValue(new Error('no network'));
+  await first.bar.act({ act: 'text', text: 'Order' });
+  await first.bar.act({ act: 'hear', take: 1 });
+  first.bar.dispose();
+
+  const kept: FloatPlace = first.keep.mock.lastCall?.[0];
+  const next = bubble(kept, folder);
+  expect(next.bar.view()).toMatchObject({ text: 'Order', note: expect.stringContaining('Recording kept') });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(next.bar.view()).toMatchObject({ text: 'Order call the baker' });
+  await next.bar.act({ act: 'send', text: 'Order call the baker' });
+  const { draft } = kept;
+  expect(next.work.addTask).toHaveBeenCalledWith(expect.objectContaining({ clientId: draft?.clientId }), []);
+  next.bar.dispose();
+  expect(bubble(next.keep.mock.lastCall?.[0], folder).bar.holdsWork).toBe(false);
 });
 
 test('a call makes the bubble a pill, until it ends or never begins', async () => {

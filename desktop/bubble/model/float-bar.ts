@@ -11,7 +11,7 @@ import type { MenuEntry } from '../../platform/services.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import type { BubbleWork } from './bubble-work.ts';
 import type { FloatAction } from './float-action.ts';
-import { HeldDictations } from './held-dictations.ts';
+import { HeldDictations, type HeldOptions } from './held-dictations.ts';
 import {
   centeredDot,
   clampInto,
@@ -54,6 +54,8 @@ export interface FloatPlace {
   y: number;
   look: 'dot' | 'tab';
   hidden?: true;
+  /** Written, and not sent yet. */
+  draft?: { text: string; clientId: string };
 }
 
 /** The window that the bubble fills. */
@@ -84,6 +86,8 @@ interface FloatOptions {
   isRecording(): boolean;
   kept: FloatPlace | undefined;
   keep(place: FloatPlace): void;
+  /** Where recordings that nobody could hear yet outlive the app. */
+  held?: HeldOptions['store'];
   primaryArea: Rectangle;
   open(target: WindowTarget): void;
   endCall(conversationId: string): void;
@@ -144,9 +148,11 @@ export class FloatBar {
     this.#dot = clampInto(dot, frame.workArea(dot));
     this.#hidden = kept?.hidden === true;
     this.#look = kept?.look === 'tab' ? 'tab' : 'dot';
+    Object.assign(this.#draft, kept?.draft);
     this.#held = new HeldDictations({
       hear: (recording) => work.hear(recording, { unasked: true }),
       busy: () => this.#busy,
+      store: options.held,
       heard: (words) => this.#addWords(words),
       settled: (remaining) => {
         if (remaining === 0) this.#note = undefined;
@@ -155,6 +161,7 @@ export class FloatBar {
       log,
       timers: this.#timers,
     });
+    if (this.#held.list.length > 0) this.#note = heldNote;
     this.#place(this.#look);
     options.shownChanged(this.shown);
   }
@@ -251,6 +258,7 @@ export class FloatBar {
   }
 
   dispose(): void {
+    this.#keep();
     this.#held.dispose();
     this.#endCalling();
   }
@@ -322,16 +330,22 @@ export class FloatBar {
 
   /** The one way to another look. */
   #place(wanted: Look, focus = false): void {
-    const { frame, keep } = this.options;
+    const { frame } = this.options;
     const hasCall = this.#call !== undefined || this.#calling !== undefined;
     const closed = wanted === 'dot' || wanted === 'call' || (wanted === 'panel' && this.#hidden);
     this.#look = closed ? (hasCall ? 'call' : 'dot') : wanted;
     this.#setBounds();
     if (this.#hidden) frame.hide();
     else frame.show(this.#look, focus);
+    this.#keep();
+  }
+
+  #keep(): void {
     const { x, y } = this.#dot;
+    const { text, clientId } = this.#draft;
     const look = this.#look === 'tab' ? 'tab' : 'dot';
-    attempt(() => keep({ x, y, look, ...(this.#hidden && { hidden: true }) }));
+    const draft = text.trim() !== '' && { draft: { text, clientId } };
+    attempt(() => this.options.keep({ x, y, look, ...(this.#hidden && { hidden: true }), ...draft }));
   }
 
   #setBounds(): void {
