@@ -54,6 +54,7 @@ export function joinWebsites(parts: Parts): Websites | undefined {
     tab: (id, tab) => side.tab(id, tab),
     personUsed: (id) => side.personUsed(id),
     usedAt: (id) => side.usedAt(id),
+    writtenAt: (id) => side.writtenAt(id),
     pick: (id, on) => side.pick(id, on),
     watched: (id) => cast.watched(id),
   };

@@ -88,6 +88,10 @@ export class SideBrowser {
     return this.#work.tabs.all.find((one) => one.id === id)?.usedAt ?? 0;
   }
 
+  writtenAt(id: string): number {
+    return this.#work.tabs.all.find((one) => one.id === id)?.writtenAt ?? 0;
+  }
+
   /** Turns the person's element picker on or off. Gives whether the page took it. */
   async pick(id: string, on: boolean): Promise<boolean> {
     const tab = this.#work.tabs.all.find((one) => one.id === id);

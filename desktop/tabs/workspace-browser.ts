@@ -11,7 +11,6 @@ import { asNumber, asObject, asText } from '../../common/json.ts';
 import { isWebTabId } from '../../common/records/side-tabs.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { Clock } from '../../common/time/clock.ts';
-import { minuteMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { hostOf } from '../../common/web-address.ts';
@@ -47,7 +46,6 @@ interface Parts {
 
 const tellMs = 20;
 const pictureMs = 2000;
-const restMs = 30 * minuteMs;
 /** Where the websites keep sign-ins, in the data folder. */
 const profile = join('Partitions', 'websites');
 /** With these the person takes over a tab that an agent was bound in. */
@@ -185,11 +183,9 @@ export class WorkspaceBrowser {
     return this.#tabs.pages.areNeeded;
   }
 
-  /** A restart would take it from somebody. What they entered last may not be sent yet. */
+  /** A restart would take it from somebody. */
   get holdsWork(): boolean {
-    const now = Date.now();
-    const isUsed = ({ id }: { id: string }) => now - (this.parts.workers()?.usedAt(id) ?? 0) < restMs;
-    return this.isNeeded || this.#tabs.kept.list().some(isUsed);
+    return this.isNeeded || this.#tabs.pages.areWritten;
   }
 
   /** Unloads what nobody needs, and gives how many pages that were. */
