@@ -1,6 +1,8 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { SplitGroup, SplitPart } from '../../common/records/split.ts';
+import { mainThread } from '../../common/threads.ts';
 import { guarded } from '../../machine/log/log.ts';
+import { keepNote } from '../turns/repair-notes.ts';
 import { forgetAsked, isAsked } from './asked-groups.ts';
 import { isOpenNow } from './is-open-now.ts';
 import { cancelOriginWake, hasOriginWake, isUnread } from './origin-wakes.ts';
@@ -10,6 +12,9 @@ import type { ShownGroup, StepDigest } from './texts/results-text.ts';
 import { resultsText, toolResultsText } from './texts/results-text.ts';
 
 const groupsLookedAt = 20;
+/** Of the notes that move with an agent, and of each one's characters. */
+const maxMovedNotes = 4;
+const movedNoteChars = 4000;
 
 export interface PendingResults {
   splitIds: string[];
@@ -92,6 +97,31 @@ export function markGathered(core: SplitCore, runId: string, splitIds: readonly 
   if (groupIds.size === 0) return;
   services.log.info('split results gathered', { runId, parts: splitIds.length });
   core.emit(groupIds);
+}
+
+/**
+ * For an agent that moves to another PC, where nobody knows its parts: what they have brought back goes among the notes for
+ * its next turn, which move with it. The wake for that turn stays.
+ */
+export function takeResultsAlong(core: SplitCore, agentId: string): void {
+  const { store, services, now } = core;
+  const groups = store.listGroups({ agentId, thread: mainThread, statuses: ['running', 'settled'] }).reverse();
+  const all = groups.map((group): ShownGroup => {
+    const parts = core.partsOf(group);
+    return { group, parts, shown: parts.filter(isUnread) };
+  });
+  const unread = all.filter(({ shown }) => shown.length > 0);
+  if (unread.length === 0) return;
+  const text = resultsText(services, unread, digestOf(core), maxMovedNotes * movedNoteChars);
+  services.db.tx(() => {
+    for (let from = 0; from < text.length; from += movedNoteChars)
+      keepNote(services, agentId, mainThread, text.slice(from, from + movedNoteChars));
+    for (const { group, shown } of unread) {
+      for (const { id } of shown) store.updateSplit(id, { gatheredAt: now });
+      if (group.status === 'settled') store.updateGroup(group.id, { status: 'gathered', gatheredAt: now });
+    }
+  });
+  core.emit(unread.map(({ group }) => group.id));
 }
 
 function endIfGathered(core: SplitCore, groupId: string): void {

@@ -23,6 +23,7 @@ import {
   type PendingResults,
   pendingResults,
   readResults,
+  takeResultsAlong,
 } from './results.ts';
 import type { ActiveGroup, SplitCall, SplitCaller, SplitQuery, SplitTarget, SplitWait } from './split-call.ts';
 import { SplitCore } from './split-core.ts';
@@ -132,6 +133,11 @@ export class SplitService {
   /** What has come back for the next turn of this thread to read, if that is about this chat. */
   pendingResults(agentId: string, thread: string, conversationId?: string): PendingResults | undefined {
     return pendingResults(this.#core, agentId, thread, conversationId);
+  }
+
+  /** Once an agent that moves to another PC has ended its work here. */
+  takeResultsAlong(agentId: string): void {
+    takeResultsAlong(this.#core, agentId);
   }
 
   markGathered(runId: string, splitIds: readonly string[]): void {

@@ -20,6 +20,7 @@ export async function leavePc(services: Services, agent: Agent, to: string): Pro
     stopMs,
     guardedAsync(log, 'turns of a moving agent not ended', () => leaving, { agentId }),
   );
+  guarded(log, 'results of parts not taken along', () => services.splits.takeResultsAlong(agentId), { agentId });
   guarded(log, 'home not kept', () => keepHome(services, agentId), { agentId });
   const flush = () => sync.links.flush();
   await waitAtMost(flushMs, guardedAsync(log, 'record not flushed', flush, { agentId }));
