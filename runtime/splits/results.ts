@@ -1,8 +1,6 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { SplitGroup, SplitPart } from '../../common/records/split.ts';
-import { mainThread } from '../../common/threads.ts';
 import { guarded } from '../../machine/log/log.ts';
-import { keepNote } from '../turns/repair-notes.ts';
 import { forgetAsked, isAsked } from './asked-groups.ts';
 import { isOpenNow } from './is-open-now.ts';
 import { cancelOriginWake, hasOriginWake, isUnread } from './origin-wakes.ts';
@@ -12,9 +10,6 @@ import type { ShownGroup, StepDigest } from './texts/results-text.ts';
 import { resultsText, toolResultsText } from './texts/results-text.ts';
 
 const groupsLookedAt = 20;
-/** Of the notes that move with an agent, and of each one's characters. */
-const maxMovedNotes = 4;
-const movedNoteChars = 4000;
 
 export interface PendingResults {
   splitIds: string[];
@@ -99,31 +94,6 @@ export function markGathered(core: SplitCore, runId: string, splitIds: readonly 
   core.emit(groupIds);
 }
 
-/**
- * For an agent that moves to another PC, where nobody knows its parts: what they have brought back goes among the notes for
- * its next turn, which move with it. The wake for that turn stays.
- */
-export function takeResultsAlong(core: SplitCore, agentId: string): void {
-  const { store, services, now } = core;
-  const groups = store.listGroups({ agentId, thread: mainThread, statuses: ['running', 'settled'] }).reverse();
-  const all = groups.map((group): ShownGroup => {
-    const parts = core.partsOf(group);
-    return { group, parts, shown: parts.filter(isUnread) };
-  });
-  const unread = all.filter(({ shown }) => shown.length > 0);
-  if (unread.length === 0) return;
-  const text = resultsText(services, unread, digestOf(core), maxMovedNotes * movedNoteChars);
-  services.db.tx(() => {
-    for (let from = 0; from < text.length; from += movedNoteChars)
-      keepNote(services, agentId, mainThread, text.slice(from, from + movedNoteChars));
-    for (const { group, shown } of unread) {
-      for (const { id } of shown) store.updateSplit(id, { gatheredAt: now });
-      if (group.status === 'settled') store.updateGroup(group.id, { status: 'gathered', gatheredAt: now });
-    }
-  });
-  core.emit(unread.map(({ group }) => group.id));
-}
-
 function endIfGathered(core: SplitCore, groupId: string): void {
   const group = core.store.getGroup(groupId);
   const parts = group ? core.partsOf(group) : [];
@@ -134,7 +104,7 @@ function endIfGathered(core: SplitCore, groupId: string): void {
   forgetAsked(core.services.kv, groupId);
 }
 
-function digestOf({ services }: SplitCore): StepDigest {
+export function digestOf({ services }: SplitCore): StepDigest {
   return ({ id }, budget) => {
     const digest = () => stepDigest(services, services.runs.listBySplit([id]).get(id) ?? [], budget);
     return guarded(services.log, "a part's digest unavailable", digest, { splitId: id }) ?? '';

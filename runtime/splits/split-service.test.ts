@@ -2,8 +2,6 @@ import { expect, test } from 'vitest';
 import { humanId, newId } from '../../common/ids.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { settled } from '../../tests/support/test-turns.ts';
-import { leavePc } from '../sync/moves/leave-pc.ts';
-import { takeNotes } from '../sync/moves/move-lines.ts';
 import { noteColleagues } from '../visibility/colleague-turn.ts';
 import { aPart, benSplits } from './splits.test-support.ts';
 
@@ -194,17 +192,4 @@ test('a turn for a colleague does not learn what the owner’s parts brought bac
   noteColleagues(services, runId, [ann]);
   for (const args of [{ idx: 1 }, { groupId }, { groupId, steps: 3 }])
     expect(await read(args)).toMatch(/^I have no split/);
-});
-
-test('what parts have brought back goes with an agent that moves to another PC', async () => {
-  const { services, ben, origin, split, next, states } = await benSplits();
-  const group = split(['Hotels', 'Trains']);
-  await origin.end('Go');
-  const [hotels] = [await next(), await next()];
-  await hotels.end('The Ritz');
-  await next();
-  await leavePc(services, services.org.require(ben), 'Laptop');
-  expect(states(group)).toBe('gathered: done stopped');
-  expect(takeNotes(services, ben).join('')).toMatch(/# Split results.*The Ritz/s);
-  expect(services.wakes.list(ben).map(({ note }) => note)).toContainEqual(expect.stringMatching(/Split results/));
 });

@@ -1,10 +1,14 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
+import { accountReady } from '../../../../common/models/accounts/blocked.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
+import { setNextRoute, wishesFor } from '../../../models/next-model.ts';
 import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
+import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
+import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { giveTask } from '../../../tasks/work/giving/give-task.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
@@ -78,6 +82,80 @@ test('a sign-in has a folder of its own on each PC, and goes with the account th
   await meet();
   await expect.poll(() => laptop.accounts.list()).toEqual([]);
   expect([existsSync(join(folder, '.credentials.json')), home.accounts.get(mine.id)?.id]).toEqual([false, mine.id]);
+});
+
+test('an account that is switched off on one PC and on again on another works on both', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const { id } = home.accounts.save(home.accounts.blank('decision-api', { auth: 'api_key', state: 'ok' }));
+  await meet();
+  const ready = () => [home, laptop].map(({ accounts }) => accountReady(accounts.require(id)));
+  home.accounts.update(id, { enabled: false });
+  await meet();
+  expect(ready()).toEqual([false, false]);
+  laptop.accounts.update(id, { enabled: true });
+  await meet();
+  expect(ready()).toEqual([true, true]);
+});
+
+test('an outside agent that is taken out of its chat on another PC hears nothing more', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const { id: conversationId } = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId });
+  const { memberId, token } = connectExternalAgent(home, { conversationId, name: 'Bot' });
+  const { authenticate, watch } = externalAgentAuth(home);
+  const heard: unknown[] = [];
+  onTestFinished(watch((removed) => heard.push(removed)));
+  await meet();
+  expect([authenticate(token, true, true)?.memberId, heard]).toEqual([memberId, []]);
+  laptop.chats.setMembers(conversationId, { remove: [memberId] }, humanId);
+  await meet();
+  expect([authenticate(token, true, true), heard]).toEqual([undefined, [{ conversationId, memberId }]]);
+});
+
+test('an agent that is archived on another PC stops working', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  await meet();
+  const stop = vi.spyOn(home.turns, 'interrupt').mockResolvedValue(true);
+  laptop.org.archive(mara);
+  await meet();
+  expect(stop).toHaveBeenCalledWith(mara);
+});
+
+test('agents on two PCs cannot answer each other for ever, and the person lifts the pause from either', async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const agentIds = [mara, ben] as string[];
+  const conversationId = home.chats.create({ agentIds, humans: false, createdBy: humanId }).id;
+  await meet();
+  home.org.update(ben!, { deviceId: laptop.pcs.self()?.id });
+  await meet();
+  const exchange = async () => {
+    for (let turn = 0; turn < 10; turn++) {
+      const [from, to, authorId = ''] = turn % 2 === 0 ? [home, laptop, mara] : [laptop, home, ben];
+      from.chats.send({ conversationId, authorId, body: 'And you?' });
+      await carry(from, to);
+      await new Promise(setImmediate);
+    }
+    await meet();
+    return home.chats.messages(conversationId).filter(({ meta }) => meta.status?.details?.guard === 'ping_pong').length;
+  };
+  expect(await exchange()).toBe(1);
+  laptop.chats.send({ conversationId, authorId: humanId, body: 'Carry on' });
+  await meet();
+  expect(await exchange()).toBe(2);
+});
+
+test('a model that the person pins on another PC takes the place of what the agent had chosen next', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  await meet();
+  setNextRoute(home.kv, mara, { modelId: 'openai:large', at: home.clock.now() });
+  laptop.org.update(mara, { role: 'Editor' });
+  await meet();
+  expect(wishesFor(home, mara)?.modelId).toBe('openai:large');
+  laptop.org.update(mara, { modelPolicy: { pin: 'openai:small' } });
+  await meet();
+  expect(wishesFor(home, mara)).toBeUndefined();
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
