@@ -14,10 +14,8 @@ const maxPeople = 100;
 /** Lets agents on linked PCs run tools here, as guests whom this PC's own gate judges. */
 export function serveToolCalls(services: Services): void {
   const { devices, pcs, tools } = services;
-  const untilStop = endedByWorkStop(services);
-  devices.register('tools.call', async (params, deviceId, caller) => {
+  devices.register('tools.call', async (params, deviceId, signal) => {
     const self = pcs.self();
-    const signal = untilStop(caller);
     if (self?.commOnly) throw new OstrelError('forbidden', `${self.name} is communication only: no tool runs there.`);
     const name = pcs.store.get(deviceId)?.name ?? 'a linked PC';
     const request = readRequest(params);
@@ -34,20 +32,6 @@ export function serveToolCalls(services: Services): void {
       held: readHeld(asObject(params).held),
     });
   });
-}
-
-/** The stop of all agent work on this PC holds for the agents of others, too. */
-function endedByWorkStop({ bus, workStop }: Services): (signal: AbortSignal) => AbortSignal {
-  const refusal = () => new OstrelError('cancelled', 'All agent work on this PC was stopped by the person.');
-  let stopper = new AbortController();
-  bus.on('work.state', ({ stopped }) => {
-    if (stopped) stopper.abort(refusal());
-  });
-  return (signal) => {
-    if (workStop.stopped) throw refusal();
-    if (stopper.signal.aborted) stopper = new AbortController();
-    return AbortSignal.any([signal, stopper.signal]);
-  };
 }
 
 function readSaid(params: unknown): GateCapability[] {
