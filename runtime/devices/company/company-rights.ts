@@ -56,6 +56,7 @@ export const peerRights = {
   'sync.live.cancel': ownPcs,
   'agents.handover': ['ceo', 'employee'],
   'logins.renew': ['ceo', 'employee'],
+  'models.letOther': ownPcs,
   'files.path': anyPc,
   'tabs.position': leaders,
 } satisfies Record<string, readonly LinkRole[]>;

@@ -84,8 +84,15 @@ export class MessageFlow {
     }
   }
 
+  /** Another PC has woken whom the line wakes. An outside agent may be connected to this one. */
   deliveredElsewhere(line: Message): void {
     this.#router.routedElsewhere(line);
+    if (line.kind === 'status') return;
+    announceExternalMentions(
+      this.services,
+      line,
+      externalMentions(line, this.services.chats.members(line.conversationId)),
+    );
   }
 
   dispose(): void {

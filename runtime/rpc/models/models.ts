@@ -88,7 +88,10 @@ function pinnedBy(services: Services, agentId: string, pin: string): unknown {
   return stored?.pin === pin ? stored.pinBy : { name: personName(services), at: services.clock.now() };
 }
 
-export const letOther: Handler<'models.letOther'> = ({ agentId, conversationId }, { services }) => {
-  letOtherModel(services, agentId, conversationId);
+/** The work waits on the PC of its agent. */
+export const letOther: Handler<'models.letOther'> = async ({ agentId, conversationId }, { services }) => {
+  const pc = services.pcs.agentElsewhere(agentId);
+  if (pc && services.pcs.isOwn(pc)) await services.devices.call(pc, 'models.letOther', { agentId, conversationId });
+  else letOtherModel(services, agentId, conversationId);
   return { ok: true };
 };

@@ -95,7 +95,7 @@ test('an account that is switched off on one PC and on again on another works on
   expect(ready()).toEqual([true, true]);
 });
 
-test('an outside agent that is taken out of its chat on another PC hears nothing more', async () => {
+test('an outside agent hears its name from another PC, and nothing more once it is taken out there', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const { id: conversationId } = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId });
   const { memberId, token } = connectExternalAgent(home, { conversationId, name: 'Bot' });
@@ -104,6 +104,11 @@ test('an outside agent that is taken out of its chat on another PC hears nothing
   onTestFinished(watch((removed) => heard.push(removed)));
   await meet();
   expect([authenticate(token, true, true)?.memberId, heard]).toEqual([memberId, []]);
+  const mentions: string[] = [];
+  home.bus.on('external.mention', (mention) => mentions.push(mention.memberId));
+  laptop.chats.send({ conversationId, authorId: humanId, body: '@Bot, look' });
+  await meet();
+  expect(mentions).toEqual([memberId]);
   laptop.chats.setMembers(conversationId, { remove: [memberId] }, humanId);
   await meet();
   expect([authenticate(token, true, true), heard]).toEqual([undefined, [{ conversationId, memberId }]]);
@@ -154,6 +159,21 @@ test('a model that the person pins on another PC takes the place of what the age
   laptop.org.update(mara, { modelPolicy: { pin: 'openai:small' } });
   await meet();
   expect(wishesFor(home, mara)).toBeUndefined();
+});
+
+test("what an agent writes out on a member's PC is heard here once it is finished", async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const [mara = '', ben = ''] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara, ben], createdBy: humanId }).id;
+  await meet();
+  const { gates } = home.sync;
+  gates.incoming = (wire) => ({ wire, person: 'per_ann00000' });
+  const line = laptop.chats.postAgentMessage(conversationId, ben, undefined, { body: '', state: 'streaming' });
+  await carry(laptop, home);
+  expect(home.wakes.list(mara)).toEqual([]);
+  laptop.chats.messageStore.update({ ...line, state: 'final', body: 'Mara, look', mentions: [mara] });
+  await carry(laptop, home);
+  expect(home.wakes.list(mara)).toMatchObject([{ reason: 'message', conversationId }]);
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
