@@ -50,13 +50,15 @@ export function wakeFromWire(wire: JsonObject, now: number): WakeRequest | undef
     note: asText(wire.note).slice(0, maxNote) || undefined,
     wokenBy: wokenBy.length > 0 ? wokenBy : undefined,
     dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),
-    coalesceKey: keyOf({ reason, conversationId, taskId, origin }),
+    // Joined, notes are cut to what fits in one.
+    coalesceKey: keyOf({ reason, conversationId, taskId, origin }) + (reason === 'child' ? `:${asText(wire.id)}` : ''),
     trips: tripsOf(wire),
   });
 }
 
 const maxId = 200;
-const maxNote = 4000;
+/** What an agent's parts have brought back is long. */
+const maxNote = 24_000;
 const maxJoined = 200;
 
 /** As they are after this trip. */

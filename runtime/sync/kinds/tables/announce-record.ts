@@ -65,6 +65,7 @@ const announcements: Record<RecordTable, Announce> = {
     const item = rowItem(services.db, id);
     if (item) emitArrived(services, 'knowledge.upserted', item);
   },
+  calendar_events: (services, id) => services.calendar.announce(id),
 };
 
 /** Without an arrival, the record only changed along with the one that came. */

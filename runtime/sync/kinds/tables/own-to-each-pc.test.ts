@@ -4,7 +4,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { accountReady } from '../../../../common/models/accounts/blocked.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
+import { callMethod } from '../../../../tests/support/call-method.ts';
 import { setNextRoute, wishesFor } from '../../../models/next-model.ts';
+import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
 import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
 import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
@@ -215,15 +217,18 @@ test('a new PC lets the Manager go that it hired before it joined, unless somebo
   ]);
 });
 
-test('an agent ends its work on a task that the person drops, gives away or deletes on another PC', async () => {
+test('an agent ends its work on a task that the person drops, gives away, deletes or pauses on another PC', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id) as [
     string,
     string,
   ];
-  const tasks = ['drop', 'give', 'delete'].map(
+  const tasks = ['drop', 'give', 'delete', 'pause'].map(
     (title) => home.tasks.create({ title, assigneeKind: 'agent', assigneeId: mara, createdBy: humanId }).id,
-  ) as [string, string, string];
+  ) as [string, string, string, string];
+  const parts = [{ title: 'A', brief: 'Do A', needs: 'check' }];
+  const caller = { agentId: mara, runId: 'run', thread: 'main', taskId: tasks[2] };
+  const group = home.splits.create(caller, { goal: 'Half of it', parts });
   await meet();
   const turns = tasks.map((taskId) => ({ agentId: mara, runId: taskId, conversationId: taskId, taskId }));
   vi.spyOn(home.turns, 'activity').mockReturnValue(turns as never);
@@ -233,7 +238,40 @@ test('an agent ends its work on a task that the person drops, gives away or dele
   laptop.tasks.finish(tasks[0], { status: 'dropped', summary: 'No need' }, humanId);
   giveTask(laptop, tasks[1], { kind: 'agent', id: ben }, humanId);
   laptop.tasks.remove(tasks[2], humanId);
+  laptop.tasks.pause(tasks[3], humanId);
+  expect(home.wakes.list(mara).map(({ taskId }) => taskId)).toEqual(tasks);
   await meet();
+  expect(home.wakes.list(mara)).toEqual([]);
+  expect(home.splits.list({ groupId: group.id })[0]?.status).toBe('stopped');
   expect(cut.mock.calls.map(([{ taskId }]) => taskId).sort()).toEqual([tasks[0], tasks[1]].sort());
   expect(told).toHaveBeenCalledWith(mara, tasks[2], expect.stringContaining('was removed by'), expect.anything());
+});
+
+test('an ask that is answered on one PC is answered on the others, with its to-do or without one', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const colour = { type: 'choice', question: 'Which colour shall the logo have?', options: ['Red', 'Blue'] };
+  const blocks = [
+    { ...colour, todo: true },
+    { ...colour, todo: false },
+  ];
+  const body = blocks.map((block) => `\`\`\`ui\n${JSON.stringify(block)}\n\`\`\``).join('\n');
+  const line = home.chats.send({ conversationId, authorId: mara, body: `The printer needs it by noon.\n${body}` });
+  ingestBlockTodos(home, line);
+  const messageId = line.id;
+  await meet();
+  expect(laptop.tasks.todos()).toHaveLength(1);
+
+  for (const blockIndex of [0, 1])
+    laptop.tasks.answer({ messageId, blockIndex, answer: { choice: 'Red' }, by: humanId });
+  await meet();
+  expect([home.tasks.todos(), laptop.tasks.todos()]).toEqual([[], []]);
+  for (const blockIndex of [0, 1]) {
+    expect(await callMethod(home, 'blocks.state', { messageId, blockIndex })).toEqual({
+      state: { answered: true, summary: 'Red' },
+    });
+    const other = { messageId, blockIndex, answer: { choice: 'Blue' }, by: humanId };
+    expect(() => home.tasks.answer(other)).toThrow('This was answered already: Red');
+  }
 });
