@@ -57,6 +57,7 @@ export const peerRights = {
   'agents.handover': ['ceo', 'employee'],
   'logins.renew': ['ceo', 'employee'],
   'models.letOther': ownPcs,
+  'models.tryAgain': ownPcs,
   'files.path': anyPc,
   'tabs.position': leaders,
 } satisfies Record<string, readonly LinkRole[]>;
