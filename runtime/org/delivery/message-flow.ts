@@ -88,11 +88,9 @@ export class MessageFlow {
   deliveredElsewhere(line: Message): void {
     this.#router.routedElsewhere(line);
     if (line.kind === 'status') return;
-    announceExternalMentions(
-      this.services,
-      line,
-      externalMentions(line, this.services.chats.members(line.conversationId)),
-    );
+    const members = this.services.chats.members(line.conversationId);
+    if (isQuietLine(line)) this.#quietArrived(members);
+    announceExternalMentions(this.services, line, externalMentions(line, members));
   }
 
   dispose(): void {

@@ -41,15 +41,17 @@ export class LineRouter {
     if (kind === 'answer' || meta.status?.type.startsWith('task_')) this.progress(conversationId);
     if (kind !== 'text' || silent) return;
     if (authorKind === 'human') this.#guard.personLine(conversationId);
+    if (authorKind !== 'agent') return;
+    this.#withdrawNudge(conversationId);
     // Of a turn there that is not known here yet, work is assumed.
-    const didWork = () => runId !== undefined && (!this.services.runs.get(runId) || runDidWork(this.services, runId));
-    if (authorKind === 'agent') this.#guard.noteAgentLine(line, didWork());
+    const didWork = runId !== undefined && (!this.services.runs.get(runId) || runDidWork(this.services, runId));
+    this.#guard.noteAgentLine(line, didWork);
   }
 
   route(line: Message, chat: ChatSummary, important: boolean, externalsNamed: readonly string[]): void {
     if (line.kind !== 'text') return;
     const routed = new RoutedLine(this.services, line, chat);
-    if (line.authorKind === 'agent') this.#withdrawNudge(routed);
+    if (line.authorKind === 'agent') this.#withdrawNudge(line.conversationId);
     if (routed.agentLike && !this.#passesBrake(routed)) return;
     routed.wakeWaiting();
 
@@ -68,9 +70,10 @@ export class LineRouter {
     else if (expectsAnswer(this.services, routed)) placeUnaddressed(this.services, routed);
   }
 
-  #withdrawNudge({ chat, members }: RoutedLine): void {
-    guarded(this.services.log, 'withdrawing the unanswered-line nudge failed', () => {
-      for (const agentId of agentIdsOf(members)) this.services.wakes.cancelKey(agentId, unansweredKey(chat.id));
+  #withdrawNudge(chatId: string): void {
+    const { log, chats, wakes } = this.services;
+    guarded(log, 'withdrawing the unanswered-line nudge failed', () => {
+      for (const agentId of agentIdsOf(chats.members(chatId))) wakes.cancelKey(agentId, unansweredKey(chatId));
     });
   }
 

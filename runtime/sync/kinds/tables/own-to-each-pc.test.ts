@@ -7,10 +7,12 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { setNextRoute, wishesFor } from '../../../models/next-model.ts';
 import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
+import { unansweredKey } from '../../../org/delivery/wake-keys.ts';
 import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
 import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { giveTask } from '../../../tasks/work/giving/give-task.ts';
+import { wakeFromWire, wakeToWire } from '../../moves/wake-wire.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test('an agent and its reminders work on one PC, which all others know', async () => {
@@ -161,6 +163,30 @@ test('a model that the person pins on another PC takes the place of what the age
   laptop.org.update(mara, { modelPolicy: { pin: 'openai:small' } });
   await meet();
   expect(wishesFor(home, mara)).toBeUndefined();
+});
+
+test('nobody is asked about a line that an agent on another PC has answered, and a quiet line is looked at there', async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const [mara = '', ben = ''] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara, ben], createdBy: humanId }).id;
+  await meet();
+  const say = (pc: typeof home, authorId: string, silent?: boolean) =>
+    pc.chats.send({ conversationId, authorId, body: 'Who has the key?', silent });
+  const nudges = (pc: typeof home) => [mara, ben].filter((id) => pc.wakes.hasKey(id, unansweredKey(conversationId)));
+  say(laptop, humanId);
+  expect(nudges(laptop)).toHaveLength(1);
+  const [nudge] = laptop.wakes.list(mara).filter(({ reason }) => reason === 'review');
+  const passedOn = wakeFromWire({ ...wakeToWire(nudge!, 'w', 0) }, 0);
+  expect(passedOn?.coalesceKey).toBe(unansweredKey(conversationId));
+  await carry(laptop, home);
+  say(home, ben);
+  await carry(home, laptop);
+  expect(nudges(laptop)).toEqual([]);
+
+  const look = vi.spyOn(home.dispatcher, 'quietArrived');
+  say(laptop, humanId, true);
+  await carry(laptop, home);
+  expect(look).toHaveBeenCalledWith(expect.arrayContaining([mara, ben]));
 });
 
 test("what an agent writes out on a member's PC is heard here once it is finished", async () => {
