@@ -170,38 +170,26 @@ test('nobody is asked about a line that an agent on another PC has answered, and
   const [mara = '', ben = ''] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara, ben], createdBy: humanId }).id;
   await meet();
-  const say = (pc: typeof home, authorId: string, silent?: boolean) =>
-    pc.chats.send({ conversationId, authorId, body: 'Who has the key?', silent });
-  const nudges = (pc: typeof home) => [mara, ben].filter((id) => pc.wakes.hasKey(id, unansweredKey(conversationId)));
-  say(laptop, humanId);
-  expect(nudges(laptop)).toHaveLength(1);
+  const ask = (silent?: boolean) =>
+    laptop.chats.send({ conversationId, authorId: humanId, body: 'Who has the key?', silent });
+  const nudges = () => [mara, ben].filter((id) => laptop.wakes.hasKey(id, unansweredKey(conversationId)));
+  ask();
+  expect(nudges()).toHaveLength(1);
   const [nudge] = laptop.wakes.list(mara).filter(({ reason }) => reason === 'review');
   const passedOn = wakeFromWire({ ...wakeToWire(nudge!, 'w', 0) }, 0);
   expect(passedOn?.coalesceKey).toBe(unansweredKey(conversationId));
   await carry(laptop, home);
-  say(home, ben);
+  const answer = home.chats.postAgentMessage(conversationId, ben, undefined, { body: '', state: 'streaming' });
   await carry(home, laptop);
-  expect(nudges(laptop)).toEqual([]);
+  expect(nudges()).toHaveLength(1);
+  home.chats.messageStore.update({ ...answer, state: 'final', body: 'I have.' });
+  await carry(home, laptop);
+  expect(nudges()).toEqual([]);
 
   const look = vi.spyOn(home.dispatcher, 'quietArrived');
-  say(laptop, humanId, true);
+  ask(true);
   await carry(laptop, home);
   expect(look).toHaveBeenCalledWith(expect.arrayContaining([mara, ben]));
-});
-
-test("what an agent writes out on a member's PC is heard here once it is finished", async () => {
-  const { home, laptop, carry, meet } = await twoOpenPcs();
-  const [mara = '', ben = ''] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
-  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara, ben], createdBy: humanId }).id;
-  await meet();
-  const { gates } = home.sync;
-  gates.incoming = (wire) => ({ wire, person: 'per_ann00000' });
-  const line = laptop.chats.postAgentMessage(conversationId, ben, undefined, { body: '', state: 'streaming' });
-  await carry(laptop, home);
-  expect(home.wakes.list(mara)).toEqual([]);
-  laptop.chats.messageStore.update({ ...line, state: 'final', body: 'Mara, look', mentions: [mara] });
-  await carry(laptop, home);
-  expect(home.wakes.list(mara)).toMatchObject([{ reason: 'message', conversationId }]);
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
