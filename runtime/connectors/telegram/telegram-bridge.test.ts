@@ -123,7 +123,7 @@ test('what Telegram took is not sent again when the rest is slowed down, refused
 });
 
 test('lines that are met by a fault of Telegram or by a dead network arrive later, in order, also after a restart', async () => {
-  const { services, telegram, bridges, connect, say, chatId } = await telegramCompany();
+  const { services, telegram, bridges, connect, say, chatId, mara } = await telegramCompany();
   await connect(dana.id);
   telegram.faults.sendMessage = [refusal(502, 'Bad Gateway')];
   say(chatId, 'One');
@@ -135,13 +135,18 @@ test('lines that are met by a fault of Telegram or by a dead network arrive late
   say(chatId, 'Three');
   const { id: gone } = say(chatId, 'Four');
   say(chatId, 'Five');
+  // Another PC goes on writing it.
+  const begun = services.chats.postAgentMessage(chatId, mara, 'run_there', { body: 'S', state: 'streaming' });
   await bridges.stop();
   services.chats.removeMessage(gone, 'human');
   await telegram.reopen();
   const again = new TelegramBridge(services);
   onTestFinished(() => again.stop());
   again.start();
-  await expect.poll(() => telegram.textsTo(dana.id).slice(2), { timeout: 10_000 }).toEqual(['CEO: Three', 'CEO: Five']);
+  services.bus.emit('message.updated', { ...begun, body: 'Six', state: 'final' });
+  await expect
+    .poll(() => telegram.textsTo(dana.id).slice(2), { timeout: 10_000 })
+    .toEqual(['CEO: Three', 'CEO: Five', 'Mara: Six']);
   expect(services.kv.list('telegram-unsent')).toEqual([]);
 });
 

@@ -29,7 +29,7 @@ export class TelegramBridge {
   readonly codes: OwnerLinkCodes;
   /** Settles when the stored bridges are read again. */
   resumed?: Promise<void>;
-  readonly #lines = new OutgoingLines();
+  readonly #lines: OutgoingLines;
   readonly #unsent: UnsentLines;
   readonly #queues = new Map<string, SerialQueue>();
   readonly #shutdown = new AbortController();
@@ -41,6 +41,7 @@ export class TelegramBridge {
     this.store = new BridgeStore(db);
     this.codes = new OwnerLinkCodes(clock);
     this.#unsent = new UnsentLines(services);
+    this.#lines = new OutgoingLines(services.chats.messageStore.streamingElsewhere());
     this.streams = new TelegramStreams({
       api: this.api,
       clock,

@@ -13,6 +13,11 @@ export function blockClientId(messageId: string, index: number): string {
   return `blk:${messageId}:${index}`;
 }
 
+/** What an answer names its block by: the id that the asker gave it, else its place. */
+export function blockKeyOf(place: string, block: { id?: unknown } | undefined): string {
+  return typeof block?.id === 'string' && block.id ? block.id : place;
+}
+
 /** The to-do made from a block of a line. One that a later block with the same id took over is found by that id. */
 export function blockTodo(services: Services, messageId: string, index: number): Task | undefined {
   const repo = new TasksRepo(services.db);

@@ -31,7 +31,7 @@ export function hasThisAnswer(
 
 function standingAnswer(
   services: Services,
-  { task, message, blockIndex }: AnsweredAsk,
+  { task, message, blockIndex, blockKey }: AnsweredAsk,
   widget: JsonObject | undefined,
 ): { summary: string; answer?: unknown } | undefined {
   if (task) {
@@ -40,5 +40,8 @@ function standingAnswer(
   }
   if (!message || !widget || todoRepeats(widget)) return undefined;
   const state = asObject(services.kv.get(blockStateNamespace, `${message.id}:${blockIndex}`));
-  return state.answered === true ? { summary: asText(state.summary) } : undefined;
+  // Given on another PC, it came here as a line alone.
+  return state.answered === true
+    ? { summary: asText(state.summary) }
+    : services.chats.messageStore.firstAnswer(message, blockKey)?.meta.answer;
 }

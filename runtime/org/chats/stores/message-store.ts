@@ -60,10 +60,14 @@ export class MessageStore {
   }
 
   /** The first answer to the ask that this line answers too: given on PCs that could not see each other, both stand. */
-  answerBefore({ conversationId, seq, meta }: Message, ask: Message): Message | undefined {
+  answerBefore({ seq, meta }: Message, ask: Message): Message | undefined {
+    return this.firstAnswer(ask, meta.answer?.blockKey, seq);
+  }
+
+  firstAnswer({ id, conversationId, seq }: Message, blockKey?: string, before = Number.MAX_SAFE_INTEGER) {
     const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq > ? AND seq < ? AND kind = 'answer'
       AND reply_to = ? AND meta ->> '$.answer.blockKey' = ? ORDER BY seq LIMIT 1`;
-    return this.#lines(sql, [conversationId, ask.seq, seq, ask.id, orNull(meta.answer?.blockKey)])[0];
+    return this.#lines(sql, [conversationId, seq, before, id, orNull(blockKey)]).at(0);
   }
 
   insert(line: Message): void {
@@ -238,10 +242,11 @@ export class MessageStore {
     return this.#lines(`SELECT * FROM messages m WHERE state = 'streaming' AND (run_id IS NULL OR ${isOfRunHere})`);
   }
 
-  /** What an agent was writing on other PCs. */
-  streamingElsewhere(agentId: string): Message[] {
-    const sql = `SELECT * FROM messages m WHERE state = 'streaming' AND author_id = ? AND NOT ${isOfRunHere}`;
-    return this.#lines(sql, [agentId]);
+  /** What is being written on other PCs, by an agent or by all. */
+  streamingElsewhere(agentId?: string): Message[] {
+    const sql = `SELECT * FROM messages m WHERE state = 'streaming' AND author_id = COALESCE(?, author_id)
+      AND NOT ${isOfRunHere}`;
+    return this.#lines(sql, [orNull(agentId)]);
   }
 
   /**

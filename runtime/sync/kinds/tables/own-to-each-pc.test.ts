@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
+import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { giveTask } from '../../../tasks/work/giving/give-task.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
@@ -94,6 +95,23 @@ test("agents here answer a member's line, and nobody answers what the owner's ot
   home.chats.send({ conversationId, authorId: humanId, body: 'And me?', deliver: false });
   await carry(home, laptop);
   expect(laptop.wakes.list(mara)).toMatchObject([{ reason: 'message', conversationId }]);
+});
+
+test('an outside agent hears on its PC of lines that name it, wherever they were written', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const { memberId } = connectExternalAgent(home, { conversationId, name: 'Bot' });
+  await meet();
+  const heard: string[] = [];
+  home.bus.on('external.mention', (mention) => heard.push(`${mention.memberId} ${mention.messageId}`));
+  const asked = laptop.chats.send({ conversationId, authorId: humanId, body: '@Bot, look' });
+  const begun = laptop.chats.postAgentMessage(conversationId, mara, undefined, { body: '@Bot', state: 'streaming' });
+  await meet();
+  expect(heard).toEqual([`${memberId} ${asked.id}`]);
+  laptop.db.run("UPDATE messages SET state = 'final' WHERE id = ?", [begun.id]);
+  await meet();
+  expect(heard.slice(1)).toEqual([`${memberId} ${begun.id}`]);
 });
 
 test('a new PC lets the Manager go that it hired before it joined, unless somebody has written to it', async () => {
