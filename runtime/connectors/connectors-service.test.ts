@@ -133,6 +133,16 @@ describe('a sign-in', () => {
     expect(played.calls).toHaveLength(2);
   });
 
+  test('never opens for an app that came from another PC until the person wants it here', async () => {
+    const { services, played, write, only } = await playedCompany();
+    played.refuse = () => new McpAuthRequired(401);
+    write.mcp({ Tasks: server });
+    services.apps.takeArrived();
+    await services.apps.idle();
+    expect([only()?.status, played.signIns]).toEqual(['signin', []]);
+    expect(await services.apps.reconnect('tasks')).toMatchObject({ status: 'waiting' });
+  });
+
   test('asks for the further access that a tool wanted, once', async () => {
     const { services, played, only, call } = await playedCompany({ mcp: { Tasks: server } });
     await services.apps.idle();
