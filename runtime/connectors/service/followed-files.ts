@@ -11,7 +11,7 @@ export class FollowedFiles {
   constructor(private readonly parts: AppParts) {}
 
   /** On start nothing opens a sign-in page, and an app whose tools are known is connected when it is first used. */
-  apply({ isStart = false, opensPages = !isStart } = {}): void {
+  apply({ isStart = false, opensPages = !isStart }: { isStart?: boolean; opensPages?: boolean } = {}): void {
     const { files, items, options } = this.parts;
     let read: ReadConnectors;
     try {

@@ -1,7 +1,9 @@
 import { toJson } from '../../../common/columns.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import type { Database } from '../../storage/database.ts';
+import { lapsedMembers } from './external-agent-auth.ts';
 
 /** Revokes the tokens of a chat's outside agents (all of them, or the named ones) and gives their number. */
 export function revokeExternalTokens(
@@ -16,11 +18,25 @@ export function revokeExternalTokens(
   return holders.length;
 }
 
-export function revokeOnChatRemoved(services: Services): () => void {
-  return services.bus.on('conversation.removed', ({ id: conversationId }) => {
-    const revoke = () => revokeExternalTokens(services, { conversationId });
-    guarded(services.log, 'external agent tokens not revoked', revoke, { conversationId });
-  });
+/** For chats that are removed, and for members that were removed on another PC: their connections to this one end too. */
+export function revokeOnRemovals(services: Services): () => void {
+  const { bus, log } = services;
+  const revoke = (conversationId: string, memberIds?: () => string[]) =>
+    guarded(
+      log,
+      'external agent tokens not revoked',
+      () => revokeExternalTokens(services, { conversationId, memberIds: memberIds?.() }),
+      { conversationId },
+    );
+  const stops = [
+    bus.on('conversation.removed', ({ id }) => revoke(id)),
+    bus.on('conversation.upserted', (chat) => {
+      if (cameFromElsewhere(chat)) revoke(chat.id, () => lapsedMembers(services, chat.id));
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 /** Gives the member id of each token that was live. */

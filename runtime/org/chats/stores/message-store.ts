@@ -64,7 +64,8 @@ export class MessageStore {
     return this.firstAnswer(ask, meta.answer?.blockKey, seq);
   }
 
-  firstAnswer({ id, conversationId, seq }: Message, blockKey?: string, before = Number.MAX_SAFE_INTEGER) {
+  /** Looks so far and no further: nothing finds a line's replies but reading on. */
+  firstAnswer({ id, conversationId, seq }: Message, blockKey?: string, before = seq + 10_000): Message | undefined {
     const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq > ? AND seq < ? AND kind = 'answer'
       AND reply_to = ? AND meta ->> '$.answer.blockKey' = ? ORDER BY seq LIMIT 1`;
     return this.#lines(sql, [conversationId, seq, before, id, orNull(blockKey)]).at(0);

@@ -97,7 +97,7 @@ test("agents here answer a member's line, and nobody answers what the owner's ot
   expect(laptop.wakes.list(mara)).toMatchObject([{ reason: 'message', conversationId }]);
 });
 
-test('an outside agent hears on its PC of lines that name it, wherever they were written', async () => {
+test('an outside agent hears on its PC of lines that name it and of its removal, wherever that happens', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
   const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
@@ -112,6 +112,12 @@ test('an outside agent hears on its PC of lines that name it, wherever they were
   laptop.db.run("UPDATE messages SET state = 'final' WHERE id = ?", [begun.id]);
   await meet();
   expect(heard.slice(1)).toEqual([`${memberId} ${begun.id}`]);
+
+  const revoked: string[] = [];
+  home.bus.on('external.revoked', (gone) => revoked.push(gone.memberId));
+  laptop.chats.setMembers(conversationId, { remove: [memberId] }, humanId);
+  await meet();
+  await expect.poll(() => revoked).toEqual([memberId]);
 });
 
 test('a new PC lets the Manager go that it hired before it joined, unless somebody has written to it', async () => {
