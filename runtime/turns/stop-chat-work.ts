@@ -1,24 +1,22 @@
-import { guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { stopOnPc } from '../sync/far/live/stop-across-pcs.ts';
 import { agentActivityOf } from './agent-activity.ts';
+import { stopChatWorkHere } from './stop-chat-work-here.ts';
 
-/** Stops the turns and parts that work in a chat, or those of one agent, and gives the agents once they have ended. */
+/** As `stopChatWorkHere`, on all of the person's PCs. Says whether each of them confirmed it. */
 export async function stopChatWork(
   services: Services,
   chatId: string,
   agentId: string | undefined,
   by: string,
-): Promise<string[]> {
-  const turns = agentActivityOf(services.bus)
+): Promise<boolean> {
+  const work = agentActivityOf(services.bus)
     .of(chatId)
-    .filter((turn) => !turn.split && turn.agentId === (agentId ?? turn.agentId));
-  const stopSplits = () => services.splits.stop({ conversationId: chatId, agentId }, by);
-  await Promise.all([
-    ...turns.map(({ runId, deviceId }) =>
-      deviceId ? stopOnPc(services, deviceId, runId) : services.turns.cancelRun(runId),
-    ),
-    guardedAsync(services.log, 'stopping the splits of a chat failed', stopSplits, { chatId }),
-  ]);
-  return turns.map((turn) => turn.agentId);
+    .filter((entry) => entry.agentId === (agentId ?? entry.agentId));
+  // One call would do, but a PC with an older app stops only the run that is named.
+  const stopElsewhere = work.map(
+    async ({ deviceId, runId }) => !deviceId || stopOnPc(services, deviceId, runId, { agentId, chatId, all: true }),
+  );
+  const [, ...confirmed] = await Promise.all([stopChatWorkHere(services, chatId, agentId, by), ...stopElsewhere]);
+  return confirmed.every(Boolean);
 }

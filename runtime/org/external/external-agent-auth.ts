@@ -2,7 +2,13 @@ import { jsonObject } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
-import { findToken, liveTokensOfChat, markTokenUsed, type TokenRow, tokenById } from '../../storage/devices/token-rows.ts';
+import {
+  findToken,
+  liveTokensOfChat,
+  markTokenUsed,
+  type TokenRow,
+  tokenById,
+} from '../../storage/devices/token-rows.ts';
 
 /** The token checks of outside agents, as the HTTP server uses them. */
 export interface ExternalAgentAuth {

@@ -1,8 +1,8 @@
 import { toJson } from '../../../common/columns.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { cameFromElsewhere } from '../../sync/arrived.ts';
 import type { Database } from '../../storage/database.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { lapsedMembers } from './external-agent-auth.ts';
 
 /** Revokes the tokens of a chat's outside agents (all of them, or the named ones) and gives their number. */

@@ -6,6 +6,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { throwNotStopped } from '../../../sync/far/live/stop-across-pcs.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { wokenByTurn } from '../../../visibility/colleague-turn.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
@@ -14,7 +15,7 @@ import type { Handler } from '../../registrar.ts';
 export const stopMessages: Handler<'messages.stop'> = async (params, context) => {
   const caller = chatCallerOf(context);
   const { chat } = caller.reads(params.conversationId);
-  await stopChatWork(context.services, chat.id, params.agentId, caller.id);
+  if (!(await stopChatWork(context.services, chat.id, params.agentId, caller.id))) throwNotStopped();
   return { ok: true };
 };
 

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
 import { seededRandom } from '../../../../common/pointer/seeded-random.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
+import { callMethod } from '../../../../tests/support/call-method.ts';
 import { ManualClock } from '../../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../../tests/support/numbered-pc.ts';
@@ -116,6 +118,22 @@ test('a long turn costs a few bytes every five seconds', async () => {
   wire.calls.length = 0;
   await timers.pass(20_000);
   expect(wire.calls).toEqual(Array(4).fill('Laptop sync.live s,h'));
+});
+
+test('a Stop in a chat ends turns and parts on the other PC, and is no success when that one does not hear it', async () => {
+  const { home, laptop, wire, timers } = await twoPcs();
+  const stopped: unknown[] = [];
+  laptop.services.turns.cancelRun = async (runId) => stopped.push(runId) > 0;
+  laptop.services.splits.stop = (target) => stopped.push(target);
+  const conversationId = home.services.chats.create({ agentIds: [], createdBy: humanId }).id;
+  const split = { id: 's1', groupId: 'g', idx: 1, of: 2, title: 'Part', parentRunId: 'r1' };
+  laptop.activity.set(run('r2', { chats: [conversationId], split }));
+  await timers.pass(500);
+  const stop = () => callMethod(home.services, 'messages.stop', { conversationId, agentId: 'mara' });
+  await stop();
+  expect(stopped).toEqual([{ conversationId, agentId: 'mara' }]);
+  wire.up = false;
+  await expect(stop()).rejects.toThrow('did not stop it');
 });
 
 test('a Stop reaches the PC that runs the turn, from the person’s own PCs alone', async () => {

@@ -1,18 +1,31 @@
 // A person's Stop reaches the PC on which the turn runs.
-import { errorText, throwBadRequest } from '../../../../common/errors.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
 import { asObject, asText } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
+import { stopChatWorkHere } from '../../../turns/stop-chat-work-here.ts';
 import { stopRun } from '../../../turns/stop-run.ts';
 import { callTimeoutMs } from './live-work-sender.ts';
+
+interface StopTarget {
+  agentId?: string;
+  chatId?: string;
+  /** All that works in the chat, parts too. */
+  all?: true;
+}
+
+export function throwNotStopped(): never {
+  throw new OstrelError('unavailable', 'The PC that runs it did not stop it. Stop again in a moment.');
+}
 
 /** Whether that PC confirmed the stop. `target`: the agent's later turns in the chat count too. */
 export async function stopOnPc(
   { devices, log }: Pick<Services, 'devices' | 'log'>,
   deviceId: string,
   runId: string,
-  target: { agentId?: string; chatId?: string } = {},
+  target: StopTarget = {},
 ): Promise<boolean> {
   try {
     const params = { runId, ...target };
@@ -24,8 +37,12 @@ export async function stopOnPc(
 }
 
 export async function stopForPc(services: Services, params: unknown): Promise<{ ok: boolean }> {
-  const { runId, agentId, chatId } = asObject(params);
+  const { runId, agentId, chatId, all } = asObject(params);
   if (!asText(runId)) throwBadRequest('runId names the run to stop.');
+  if (all === true && asText(chatId)) {
+    await stopChatWorkHere(services, asText(chatId), asText(agentId) || undefined, humanId);
+    return { ok: true };
+  }
   const first = await stopRun(services, asText(runId));
   if (first === 'stopped') return { ok: true };
   const inChat = agentId && chatId ? agentActivityOf(services.bus).of(asText(chatId)) : [];
