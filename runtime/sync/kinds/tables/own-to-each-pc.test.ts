@@ -141,7 +141,7 @@ test('a new PC lets the Manager go that it hired before it joined, unless somebo
   ]);
 });
 
-test('an agent ends its work on a task that the person drops, gives away or deletes on another PC', async () => {
+test('an agent ends its work on a task that the person drops, gives away or deletes on another PC, and all when archived', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id) as [
     string,
@@ -162,4 +162,9 @@ test('an agent ends its work on a task that the person drops, gives away or dele
   await meet();
   expect(cut.mock.calls.map(([{ taskId }]) => taskId).sort()).toEqual([tasks[0], tasks[1]].sort());
   expect(told).toHaveBeenCalledWith(mara, tasks[2], expect.stringContaining('was removed by'), expect.anything());
+
+  const stopped = vi.spyOn(home.turns, 'interrupt');
+  laptop.org.archive(mara);
+  await meet();
+  expect(stopped.mock.calls).toEqual([[mara]]);
 });
