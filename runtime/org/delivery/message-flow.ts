@@ -84,6 +84,10 @@ export class MessageFlow {
     }
   }
 
+  deliveredElsewhere(line: Message): void {
+    this.#router.routedElsewhere(line);
+  }
+
   dispose(): void {
     this.#held.dispose();
     this.#stopRevoking();

@@ -2,13 +2,7 @@ import { jsonObject } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
-import {
-  findToken,
-  liveTokensOfChat,
-  markTokenUsed,
-  type TokenRow,
-  tokenById,
-} from '../../storage/devices/token-rows.ts';
+import { findToken, markTokenUsed, type TokenRow, tokenById } from '../../storage/devices/token-rows.ts';
 
 /** The token checks of outside agents, as the HTTP server uses them. */
 export interface ExternalAgentAuth {
@@ -45,13 +39,6 @@ export function externalAgentAuth(services: Services): ExternalAgentAuth {
 export function externalTokenLive(services: Services, { tokenId, memberId, conversationId }: ExternalScope): boolean {
   const caller = liveCaller(services, tokenById(services.db, 'external-agent', tokenId));
   return caller?.memberId === memberId && caller.conversationId === conversationId;
-}
-
-/** The outside agents who have a token for the chat and are no longer in it. */
-export function lapsedMembers(services: Services, conversationId: string): string[] {
-  return liveTokensOfChat(services.db, conversationId).flatMap((row) =>
-    row.device_id && !liveCaller(services, row) ? row.device_id : [],
-  );
 }
 
 export function externalTrusted(services: Services, caller: ExternalScope): boolean {

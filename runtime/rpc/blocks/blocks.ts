@@ -7,6 +7,7 @@ import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import type { Services } from '../../services.ts';
 import { blockKeyOf, blockTodo } from '../../tasks/asks/block-todo.ts';
+import { answerInLine } from '../../tasks/asks/standing-answer.ts';
 import type { Handler } from '../registrar.ts';
 
 const maxStateChars = 65_536;
@@ -21,16 +22,18 @@ export const readOrStoreBlockState: Handler<'blocks.state'> = ({ messageId, bloc
   return { state };
 };
 
-/** An ask that was answered elsewhere, by its to-do or on another PC, shows as answered in its chat too. */
+/** An ask that was answered elsewhere, or whose to-do was finished there, shows as answered in its chat too. */
 function doneStateOf(services: Services, messageId: string, index: number): { answered: true; summary: string } | null {
   const line = services.chats.message(messageId);
-  const block = uiBlockAt(line?.body ?? '', index);
-  if (!line || !block || !isAskBlock(block)) return null;
+  const block = line && uiBlockAt(line.body, index);
+  if (!block || !isAskBlock(block)) return null;
   const todo = blockTodo(services, messageId, index);
-  if (todo?.status === 'dropped') return { answered: true, summary: 'Dropped' };
-  if (todo) return todo.status === 'done' ? { answered: true, summary: todo.result?.summary || 'Done' } : null;
-  const answer = services.chats.messageStore.firstAnswer(line, blockKeyOf(`${messageId}:${index}`, block));
-  return answer ? { answered: true, summary: answer.meta.answer?.summary || 'Done' } : null;
+  if (!todo) {
+    const answer = answerInLine(services, line, block, blockKeyOf(block, `${messageId}:${index}`));
+    return answer ? { answered: true, ...answer } : null;
+  }
+  if (todo.status === 'dropped') return { answered: true, summary: 'Dropped' };
+  return todo.status === 'done' ? { answered: true, summary: todo.result?.summary || 'Done' } : null;
 }
 
 export const answerBlock: Handler<'blocks.answer'> = async (params, { services, secure, scope }) => {

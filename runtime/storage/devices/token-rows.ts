@@ -52,13 +52,6 @@ export function tokenById(db: Database, kind: TokenKind, id: string): TokenRow |
   return db.get<TokenRow>('SELECT * FROM tokens WHERE id = ? AND kind = ?', [id, kind]);
 }
 
-/** Of its outside agents. */
-export function liveTokensOfChat(db: Database, chatId: string): TokenRow[] {
-  const sql = `SELECT * FROM tokens WHERE kind = 'external-agent' AND revoked_at IS NULL
-    AND json_valid(scope) AND scope ->> '$.conversationId' = ?`;
-  return db.all<TokenRow>(sql, [chatId]);
-}
-
 export function markTokenUsed(db: Database, id: string, at: number): void {
   db.run('UPDATE tokens SET last_used_at = ? WHERE id = ?', [at, id]);
 }

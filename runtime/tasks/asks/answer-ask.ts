@@ -70,7 +70,7 @@ function locate(
   const source = task ?? message ?? throwNotFound('Message', { messageId });
   const inLine = message && blockIndex !== undefined;
   const widget: JsonObject | undefined = task?.widget ?? (inLine ? uiBlockAt(message.body, blockIndex) : undefined);
-  const blockKey = blockKeyOf(inLine ? `${message.id}:${blockIndex}` : source.id, widget);
+  const blockKey = blockKeyOf(widget, inLine ? `${message.id}:${blockIndex}` : source.id);
   const conversationId = message?.conversationId ?? task?.conversationId ?? askRoom(services, task, by);
   return { ask: { by, clientId, task, message, blockIndex, conversationId, blockKey }, widget };
 }

@@ -1,8 +1,6 @@
-import { expect, test } from 'vitest';
-import { humanId } from '../../../../common/ids.ts';
+import { expect, test, vi } from 'vitest';
 import { seededRandom } from '../../../../common/pointer/seeded-random.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
-import { callMethod } from '../../../../tests/support/call-method.ts';
 import { ManualClock } from '../../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../../tests/support/numbered-pc.ts';
@@ -10,6 +8,7 @@ import { testServices } from '../../../../tests/support/test-services.ts';
 import type { PeerHandler } from '../../../devices/link/peer-method-roles.ts';
 import type { Services } from '../../../services.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
+import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { LiveWorkMirror } from './live-work-mirror.ts';
 import { stopOnPc } from './stop-across-pcs.ts';
 
@@ -120,24 +119,8 @@ test('a long turn costs a few bytes every five seconds', async () => {
   expect(wire.calls).toEqual(Array(4).fill('Laptop sync.live s,h'));
 });
 
-test('a Stop in a chat ends turns and parts on the other PC, and is no success when that one does not hear it', async () => {
+test('a Stop reaches the PC that runs the turn, and its parts, from the person’s own PCs alone', async () => {
   const { home, laptop, wire, timers } = await twoPcs();
-  const stopped: unknown[] = [];
-  laptop.services.turns.cancelRun = async (runId) => stopped.push(runId) > 0;
-  laptop.services.splits.stop = (target) => stopped.push(target);
-  const conversationId = home.services.chats.create({ agentIds: [], createdBy: humanId }).id;
-  const split = { id: 's1', groupId: 'g', idx: 1, of: 2, title: 'Part', parentRunId: 'r1' };
-  laptop.activity.set(run('r2', { chats: [conversationId], split }));
-  await timers.pass(500);
-  const stop = () => callMethod(home.services, 'messages.stop', { conversationId, agentId: 'mara' });
-  await stop();
-  expect(stopped).toEqual([{ conversationId, agentId: 'mara' }]);
-  wire.up = false;
-  await expect(stop()).rejects.toThrow('did not stop it');
-});
-
-test('a Stop reaches the PC that runs the turn, from the person’s own PCs alone', async () => {
-  const { home, laptop } = await twoPcs();
   const stopped: string[] = [];
   laptop.services.turns.activity = () => laptop.activity.snapshot();
   laptop.services.turns.cancelRun = async (runId) => stopped.push(runId) > 0;
@@ -147,12 +130,28 @@ test('a Stop reaches the PC that runs the turn, from the person’s own PCs alon
   expect(await stopOnPc(home.services, 'Laptop', 'r1', target)).toBe(true);
   expect(stopped).toEqual(['r2']);
 
+  const split = { id: 'p1', groupId: 'g', idx: 1, of: 2, title: 'Menu', parentRunId: 'r0' };
+  laptop.activity.drop('r2');
+  laptop.activity.set(run('r3', { split }));
+  await timers.pass(500);
+  const stopParts = vi.spyOn(laptop.services.splits, 'stop');
+  const stop = () => stopChatWork(home.services, 'launch', undefined, 'human');
+  expect(await stop()).toBe(true);
+  expect([stopped, stopParts.mock.calls]).toEqual([
+    ['r2', 'r3'],
+    [[{ agentId: 'mara', conversationId: 'launch' }, 'human']],
+  ]);
+  stopped.length = 0;
+  wire.up = false;
+  expect([await stop(), stopped]).toEqual([false, []]);
+  wire.up = true;
+
   laptop.services.pcs.store.patch('Home', { personId: 'per_ann00000' });
   for (const [method, params] of [
     ['sync.live', { s: 1, runs: [] }],
-    ['sync.live.cancel', { runId: 'r2' }],
+    ['sync.live.cancel', { runId: 'r3' }],
   ] as const) {
     await expect((async () => home.services.devices.call('Laptop', method, params))()).rejects.toThrow('own PCs');
   }
-  expect(stopped).toEqual(['r2']);
+  expect(stopped).toEqual([]);
 });

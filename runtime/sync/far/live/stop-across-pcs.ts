@@ -5,27 +5,22 @@ import { asObject, asText } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
-import { stopChatWorkHere } from '../../../turns/stop-chat-work-here.ts';
 import { stopRun } from '../../../turns/stop-run.ts';
 import { callTimeoutMs } from './live-work-sender.ts';
-
-interface StopTarget {
-  agentId?: string;
-  chatId?: string;
-  /** All that works in the chat, parts too. */
-  all?: true;
-}
 
 export function throwNotStopped(): never {
   throw new OstrelError('unavailable', 'The PC that runs it did not stop it. Stop again in a moment.');
 }
 
-/** Whether that PC confirmed the stop. `target`: the agent's later turns in the chat count too. */
+/**
+ * Whether that PC confirmed the stop. `target`: the agent's later turns in the chat count too; with `parts`, all its split
+ * work in the chat is stopped as well.
+ */
 export async function stopOnPc(
   { devices, log }: Pick<Services, 'devices' | 'log'>,
   deviceId: string,
   runId: string,
-  target: StopTarget = {},
+  target: { agentId?: string; chatId?: string; parts?: true } = {},
 ): Promise<boolean> {
   try {
     const params = { runId, ...target };
@@ -37,11 +32,11 @@ export async function stopOnPc(
 }
 
 export async function stopForPc(services: Services, params: unknown): Promise<{ ok: boolean }> {
-  const { runId, agentId, chatId, all } = asObject(params);
+  const { runId, agentId, chatId, parts } = asObject(params);
   if (!asText(runId)) throwBadRequest('runId names the run to stop.');
-  if (all === true && asText(chatId)) {
-    await stopChatWorkHere(services, asText(chatId), asText(agentId) || undefined, humanId);
-    return { ok: true };
+  // First, or the end of one part starts the next.
+  if (parts === true && asText(agentId) && asText(chatId)) {
+    services.splits.stop({ agentId: asText(agentId), conversationId: asText(chatId) }, humanId);
   }
   const first = await stopRun(services, asText(runId));
   if (first === 'stopped') return { ok: true };
@@ -50,5 +45,6 @@ export async function stopForPc(services: Services, params: unknown): Promise<{ 
     (entry) => !entry.deviceId && entry.agentId === agentId && !entry.split && entry.runId !== runId,
   );
   for (const entry of later) if ((await stopRun(services, entry.runId)) === 'stopped') return { ok: true };
-  return { ok: first === 'ended' && later.length === 0 };
+  // All that could still run has been tried.
+  return { ok: parts === true || (first === 'ended' && later.length === 0) };
 }

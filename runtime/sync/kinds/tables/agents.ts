@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import { guardedAsync } from '../../../../machine/log/log.ts';
+import { clearNextModelUnless } from '../../../models/next-model.ts';
 import type { Services } from '../../../services.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
 import type { TableRules } from './table-kind.ts';
@@ -9,19 +9,14 @@ export function agentRules(services: Services): TableRules {
   const ownId = () => services.pcs.self()?.id ?? null;
   // What an agent is doing now stays where it does it.
   const standing = ({ status }: JsonObject) => (status === 'paused' ? 'paused' : 'idle');
-  /** Whoever archived the agent on another PC could not stop what it does here. */
-  const endTurns = (agentId: string) => {
-    const end = () => services.turns.interrupt(agentId);
-    const failure = 'turns of an archived agent not stopped';
-    services.db.afterCommit(() => void guardedAsync(services.log, failure, end, { agentId }));
-  };
   return {
     view: (row) => ({ ...row, device_id: row.device_id ?? ownId(), status: standing(row) }),
     write: ({ id, state, store }) => {
       const device = state.device_id === ownId() ? null : state.device_id;
-      const before = services.org.get(id);
+      const pinBefore = services.org.get(id)?.modelPolicy.pin;
       store({ ...state, device_id: device, status: standing(state) });
-      if (before && before.archivedAt === undefined && state.archived_at !== null) endTurns(id);
+      const pin = services.org.get(id)?.modelPolicy.pin;
+      if (pin !== pinBefore) clearNextModelUnless(services.kv, id, pin);
     },
     settle: (id) => rearmSchedules(services, id),
   };
