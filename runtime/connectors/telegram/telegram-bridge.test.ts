@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { refusal } from '../../../fakes/fake-telegram.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { soleReader } from '../../calendar/tools/sole-reader.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { dana, kim, telegramCompany } from './telegram.test-support.ts';
 import { TelegramBridge } from './telegram-bridge.ts';
 
@@ -173,6 +175,16 @@ test('a bridge that is resumed reads on, posts nothing twice, and keeps out whom
   services.chats.remove(chatId);
   expect(events).toMatchObject([{ status: 'stopped', conversationId: chatId }]);
   expect(again.list()).toEqual([]);
+});
+
+test('an agent on any PC knows by the chat that others than the person may read along', async () => {
+  const { services, bridges, connect, chatId } = await telegramCompany();
+  const reader = () => soleReader({ services, conversationId: chatId } as Partial<ToolContext> as ToolContext);
+  expect(reader()).toBe('human');
+  const { id } = await connect(group.id);
+  expect([services.chats.get(chatId)?.settings.bridged, reader()]).toEqual([true, undefined]);
+  bridges.disconnect(id);
+  expect(reader()).toBe('human');
 });
 
 test('a renewed token takes the place of the old one for every chat of the bot, also at the next start', async () => {

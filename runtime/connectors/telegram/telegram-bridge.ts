@@ -1,4 +1,5 @@
 import { errorText, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { systemId } from '../../../common/ids.ts';
 import { type Bridge, type BridgeLinkCode, type BridgeView, bridgeView } from '../../../common/records/bridge.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
@@ -80,6 +81,7 @@ export class TelegramBridge {
         for (const id of this.states.lost()) this.#untrack(id);
       }),
     ];
+    for (const chatId of new Set(this.store.list().map((bridge) => bridge.conversationId))) this.markChat(chatId);
     this.resumed = guardedAsync(log, 'telegram bridges not resumed', () => resumeBridges(this));
   }
 
@@ -104,8 +106,20 @@ export class TelegramBridge {
 
   /** The token stays in the vault. */
   disconnect(id: string): void {
-    this.store.remove(this.require(id).id);
+    const { conversationId } = this.require(id);
+    this.store.remove(id);
     this.#untrack(id);
+    this.markChat(conversationId);
+  }
+
+  /** Agents on other PCs learn by the chat who reads along. */
+  markChat(chatId: string): void {
+    const { chats, log } = this.services;
+    const settings = { bridged: this.store.list(chatId).length > 0 || undefined };
+    const mark = () => {
+      if (chats.require(chatId).settings.bridged !== settings.bridged) chats.update(chatId, { settings }, systemId);
+    };
+    guarded(log, 'bridged chat not marked', mark, { chatId });
   }
 
   linkOwner(id: string): BridgeLinkCode {
