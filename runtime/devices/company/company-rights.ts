@@ -55,9 +55,8 @@ export const peerRights = {
   'sync.live': ownPcs,
   'sync.live.cancel': ownPcs,
   'agents.handover': ['ceo', 'employee'],
+  'agents.models': ownPcs,
   'logins.renew': ['ceo', 'employee'],
-  'models.letOther': ownPcs,
-  'models.tryAgain': ownPcs,
   'files.path': anyPc,
   'tabs.position': leaders,
 } satisfies Record<string, readonly LinkRole[]>;

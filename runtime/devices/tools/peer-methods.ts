@@ -1,10 +1,7 @@
-import { asObject, asText } from '../../../common/json.ts';
 import { showToPeer } from '../../computer/show-to-peer.ts';
 import { registerPanePeers } from '../../pane/shares/pane-peers.ts';
 import { answerFromPeer } from '../../security/requests/answer-across-pcs.ts';
 import type { Services } from '../../services.ts';
-import { letOtherModel } from '../../turns/route/let-other-model.ts';
-import { tryAccountHere } from '../../turns/route/try-account-again.ts';
 import { FileReceiver } from '../files/receive-file.ts';
 import { serveToolCalls } from './serve-tool-calls.ts';
 import { updateForPeer } from './update-this-pc.ts';
@@ -17,14 +14,5 @@ export function registerPeerMethods(services: Services): void {
   registerPanePeers(services);
   mesh.register('security.answer', (params, caller) => answerFromPeer(services, params, caller));
   mesh.register('computer.preview', (params, caller, signal) => showToPeer(services, params, caller, signal));
-  mesh.register('models.letOther', (params) => {
-    const { agentId, conversationId } = asObject(params);
-    letOtherModel(services, asText(agentId), asText(conversationId) || undefined);
-    return { ok: true };
-  });
-  mesh.register('models.tryAgain', (params) => {
-    tryAccountHere(services, services.chats.requireMessage(asText(asObject(params).messageId)));
-    return { ok: true };
-  });
   mesh.register('system.update', (_, caller) => updateForPeer(services, caller), { floor: true });
 }

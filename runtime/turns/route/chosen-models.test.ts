@@ -6,7 +6,6 @@ import type { Account } from '../../../common/records/account.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
-import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { postAnswer } from '../../tasks/asks/post-answer.ts';
@@ -197,15 +196,6 @@ test.each(['the agent', 'the Work model'])(
     expect(await asked()).toEqual([]);
   },
 );
-
-test('a yes that the person gives on another PC reaches the one where the agent works', async () => {
-  const { services, room, ben, letOther } = await withTwoServers();
-  services.pcs.store.upsert(testDevice('tower', { pairedAt: 1 }));
-  services.org.update(ben, { deviceId: 'tower' });
-  const call = vi.spyOn(services.devices, 'call').mockResolvedValue({ ok: true });
-  await letOther(room);
-  expect(call).toHaveBeenCalledWith('tower', 'models.letOther', { agentId: ben, conversationId: room });
-});
 
 test('a local model that fails in the middle of its work hands it to no other', async () => {
   const { say, room, next, asked, offers, answers, services } = await withTwoServers();

@@ -1,7 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import { callers, callMethod } from '../../../../tests/support/call-method.ts';
-import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import type { StandIns } from '../../../../tests/support/test-services.ts';
 
@@ -126,11 +125,6 @@ test('a failed answer is retried once, while its agent is in the chat', async ()
   expect(services.wakes.list(ben)).toMatchObject([
     { reason: 'manual', conversationId, note: 'The person asked me to try again: my answer failed (No model).' },
   ]);
-  services.pcs.store.upsert(testDevice('tower', { pairedAt: 1 }));
-  services.org.update(ben, { deviceId: 'tower' });
-  const call = vi.spyOn(services.devices, 'call').mockResolvedValue({ ok: true });
-  await retry(failed.id);
-  expect(call).toHaveBeenCalledWith('tower', 'models.tryAgain', { messageId: failed.id }, expect.anything());
   await expect(retry(say(conversationId, 'Fine', { authorId: ben }).id)).rejects.toThrow(
     'Only failed or stopped answers',
   );

@@ -99,7 +99,24 @@ test('an account that is switched off on one PC and on again on another works on
   expect(ready()).toEqual([true, true]);
 });
 
-test('an outside agent hears its name from another PC, and nothing more once it is taken out there', async () => {
+test('an outside agent hears on its PC of lines that name it, wherever they were written', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const { memberId } = connectExternalAgent(home, { conversationId, name: 'Bot' });
+  await meet();
+  const heard: string[] = [];
+  home.bus.on('external.mention', (mention) => heard.push(`${mention.memberId} ${mention.messageId}`));
+  const asked = laptop.chats.send({ conversationId, authorId: humanId, body: '@Bot, look' });
+  const begun = laptop.chats.postAgentMessage(conversationId, mara, undefined, { body: '@Bot', state: 'streaming' });
+  await meet();
+  expect(heard).toEqual([`${memberId} ${asked.id}`]);
+  laptop.db.run("UPDATE messages SET state = 'final' WHERE id = ?", [begun.id]);
+  await meet();
+  expect(heard.slice(1)).toEqual([`${memberId} ${begun.id}`]);
+});
+
+test('an outside agent that is taken out of its chat on another PC hears nothing more', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const { id: conversationId } = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId });
   const { memberId, token } = connectExternalAgent(home, { conversationId, name: 'Bot' });
@@ -108,24 +125,9 @@ test('an outside agent hears its name from another PC, and nothing more once it 
   onTestFinished(watch((removed) => heard.push(removed)));
   await meet();
   expect([authenticate(token, true, true)?.memberId, heard]).toEqual([memberId, []]);
-  const mentions: string[] = [];
-  home.bus.on('external.mention', (mention) => mentions.push(mention.memberId));
-  laptop.chats.send({ conversationId, authorId: humanId, body: '@Bot, look' });
-  await meet();
-  expect(mentions).toEqual([memberId]);
   laptop.chats.setMembers(conversationId, { remove: [memberId] }, humanId);
   await meet();
   expect([authenticate(token, true, true), heard]).toEqual([undefined, [{ conversationId, memberId }]]);
-});
-
-test('an agent that is archived on another PC stops working', async () => {
-  const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
-  await meet();
-  const stop = vi.spyOn(home.turns, 'interrupt').mockResolvedValue(true);
-  laptop.org.archive(mara);
-  await meet();
-  expect(stop).toHaveBeenCalledWith(mara);
 });
 
 test('agents on two PCs cannot answer each other for ever, and the person lifts the pause from either', async () => {
@@ -190,6 +192,16 @@ test('nobody is asked about a line that an agent on another PC has answered, and
   ask(true);
   await carry(laptop, home);
   expect(look).toHaveBeenCalledWith(expect.arrayContaining([mara, ben]));
+});
+
+test('an agent that is archived on another PC stops working', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  await meet();
+  const stop = vi.spyOn(home.turns, 'interrupt').mockResolvedValue(true);
+  laptop.org.archive(mara);
+  await meet();
+  expect(stop).toHaveBeenCalledWith(mara);
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
