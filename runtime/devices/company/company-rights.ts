@@ -55,6 +55,7 @@ export const peerRights = {
   'sync.live': ownPcs,
   'sync.live.cancel': ownPcs,
   'agents.handover': ['ceo', 'employee'],
+  'agents.models': ownPcs,
   'logins.renew': ['ceo', 'employee'],
   'files.path': anyPc,
   'tabs.position': leaders,
