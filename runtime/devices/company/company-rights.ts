@@ -57,6 +57,7 @@ export const peerRights = {
   'agents.handover': ['ceo', 'employee'],
   'logins.renew': ['ceo', 'employee'],
   'files.path': anyPc,
+  'files.ofLine': ['employee', 'employer'],
   'tabs.position': leaders,
 } satisfies Record<string, readonly LinkRole[]>;
 

@@ -8,6 +8,7 @@ import { bearerToken } from '../../../net/incoming/bearer-token.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
 import { fetchStoredFile } from '../../../sync/fetch-stored-file.ts';
+import { holdersAcross } from '../../../sync/members/line-files.ts';
 import { personFileView } from '../../../visibility/person-file-view.ts';
 import { sendFileBytes } from '../send-file.ts';
 import type { TokenChecks } from '../token-checks.ts';
@@ -30,7 +31,9 @@ export async function serveStoredFile(
   requireMethod(request.method, ['GET', 'HEAD']);
   const query = facts.url.searchParams;
   const token = bearerToken(request.headers.authorization) ?? query.get('token') ?? undefined;
-  const file = fileFor(services, tokens.authenticate(token, facts) ?? refuseWithoutToken(), sha256);
+  const scope = tokens.authenticate(token, facts) ?? refuseWithoutToken();
+  if (scope.kind !== 'person') await fetchUnknownFile(services, sha256);
+  const file = fileFor(services, scope, sha256);
   const path = services.files.path(sha256);
   const { size } = await storedBytes(services, path, sha256);
   const headers = headersOf(file, query.get('download') === '1' ? 'attachment' : 'inline');
@@ -43,6 +46,12 @@ export async function serveStoredFile(
   if (range) headers['Content-Range'] = `bytes ${start}-${end}/${size}`;
   response.writeHead(range ? 206 : 200, { ...headers, 'Content-Length': end - start + 1 });
   sendFileBytes(response, path, start, end);
+}
+
+/** One that a line or a face from across the company's border shows has no record here before it is fetched. */
+async function fetchUnknownFile(services: Services, sha256: string): Promise<void> {
+  if (!services.files.get(sha256) && holdersAcross(services, sha256).length > 0)
+    await fetchStoredFile(services, sha256);
 }
 
 /** A file hidden from a colleague reads exactly like one that does not exist. */
