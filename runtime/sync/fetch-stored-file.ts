@@ -24,6 +24,11 @@ export function fetchStoredFile(services: Services, id: string): Promise<boolean
   return pull;
 }
 
+/** A file that a line or a face from across the company's border shows has no record here before it is fetched. */
+export async function fetchUnknownFile(services: Services, id: string): Promise<void> {
+  if (!services.files.get(id) && holdersAcross(services, id).length > 0) await fetchStoredFile(services, id);
+}
+
 async function pullStoredFile(services: Services, id: string, path: string): Promise<boolean> {
   if (await regularFile(path)) return true;
   const across = holdersAcross(services, id);

@@ -33,6 +33,7 @@ test('a colleague on a PC of their own sees the pictures of the company’s line
       : [];
   await expect.poll(() => linesOf(anns), poll).toContain('Read this');
   expect(await shown(anns, attached.id)).toBe(long.toString('base64'));
+  expect(await anns.call('files.get', { id: face.id })).toMatchObject({ mime: 'image/png', size: picture.length });
   await expect.poll(() => shown(anns, face.id), poll).toBe(picture.toString('base64'));
   expect(await shown(anns, closed.id)).toBe(404);
 

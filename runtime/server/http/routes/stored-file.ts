@@ -7,8 +7,7 @@ import { HttpError, requireMethod, securityHeaders } from '../../../net/incoming
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
-import { fetchStoredFile } from '../../../sync/fetch-stored-file.ts';
-import { holdersAcross } from '../../../sync/members/line-files.ts';
+import { fetchStoredFile, fetchUnknownFile } from '../../../sync/fetch-stored-file.ts';
 import { personFileView } from '../../../visibility/person-file-view.ts';
 import { sendFileBytes } from '../send-file.ts';
 import type { TokenChecks } from '../token-checks.ts';
@@ -46,12 +45,6 @@ export async function serveStoredFile(
   if (range) headers['Content-Range'] = `bytes ${start}-${end}/${size}`;
   response.writeHead(range ? 206 : 200, { ...headers, 'Content-Length': end - start + 1 });
   sendFileBytes(response, path, start, end);
-}
-
-/** One that a line or a face from across the company's border shows has no record here before it is fetched. */
-async function fetchUnknownFile(services: Services, sha256: string): Promise<void> {
-  if (!services.files.get(sha256) && holdersAcross(services, sha256).length > 0)
-    await fetchStoredFile(services, sha256);
 }
 
 /** A file hidden from a colleague reads exactly like one that does not exist. */
