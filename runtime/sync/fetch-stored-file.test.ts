@@ -44,3 +44,12 @@ test('what a document is like is read once its bytes are here', async () => {
   await here.media.idle();
   expect(here.media.library.get(file.id)?.pages).toBe(1);
 });
+
+test('what one PC has heard in a recording, another reads without hearing it again', async () => {
+  const { home, laptop } = await ownPcs();
+  const { id } = await home.services.files.put(sample('sound.wav'));
+  await laptop.services.files.put(sample('sound.wav'));
+  new FileRepo(laptop.services.db).setText(id, 'Call me back.');
+  const heard = await home.services.stt.hearFile(id, { purpose: 'file', unasked: true });
+  expect([heard.text, await home.services.files.text(id)]).toEqual(['Call me back.', 'Call me back.']);
+});
