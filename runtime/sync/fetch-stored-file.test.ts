@@ -1,9 +1,11 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../common/ids.ts';
+import { attachmentOf } from '../../common/records/message.ts';
 import { memoryLog } from '../../tests/support/memory-log.ts';
 import { sample } from '../media/samples.test-support.ts';
 import { FileRepo } from '../media/store/file-repo.ts';
-import { fetchStoredFile } from './fetch-stored-file.ts';
+import { fetchStoredFile, fetchUnknownFile } from './fetch-stored-file.ts';
 import { ownPcs } from './files/harness/own-pcs.test-support.ts';
 
 test('a stored file that was lost here comes from another PC, once for all who ask', async () => {
@@ -28,6 +30,19 @@ test('a stored file that was lost here comes from another PC, once for all who a
     false,
     false,
   ]);
+});
+
+test('a picture that this PC had cleaned away is there again once a line of another PC shows it', async () => {
+  const { home, laptop } = await ownPcs();
+  const here = home.services;
+  const file = await laptop.services.files.put(sample('picture.png'), 'logo.png');
+  await fetchUnknownFile(here, file.id);
+  expect(here.files.get(file.id)).toBeUndefined();
+  const conversationId = here.chats.create({ title: 'New', agentIds: [], createdBy: humanId }).id;
+  here.chats.send({ conversationId, authorId: humanId, body: '', attachments: [attachmentOf(file)] });
+  await fetchUnknownFile(here, file.id);
+  expect(here.files.get(file.id)).toMatchObject({ name: 'logo.png', mime: 'image/png' });
+  expect(here.media.library.get(file.id)?.conversationId).toBe(conversationId);
 });
 
 test('what a document is like is read once its bytes are here', async () => {

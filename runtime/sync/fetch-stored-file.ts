@@ -2,12 +2,14 @@ import { join } from 'node:path';
 import { errorText } from '../../common/errors.ts';
 import { isFileId } from '../../common/ids.ts';
 import { regularFile } from '../../machine/files/regular-file.ts';
+import { linesShowing } from '../media/clean-up/file-uses.ts';
 import { maxPathBytes } from '../media/store/file-limits.ts';
 import type { Services } from '../services.ts';
 import { realDisk } from './files/mirror/disk.ts';
 import { holdersOf } from './files/pieces/own-holders.ts';
 import { pullFile } from './files/pieces/pull-file.ts';
-import { holdersAcross, storeFromAcross } from './members/line-files.ts';
+import type { Holder } from './files/pieces/read-pieces.ts';
+import { holdersAcross, storeUnknown } from './members/line-files.ts';
 
 /** By their path: who asks for a file that is on its way waits for the same one. */
 const running = new Map<string, Promise<boolean>>();
@@ -24,9 +26,17 @@ export function fetchStoredFile(services: Services, id: string): Promise<boolean
   return pull;
 }
 
-/** A file that a line or a face from across the company's border shows has no record here before it is fetched. */
+/**
+ * For a file without a record here: one from across the company's border, or one that this PC had cleaned away before another
+ * used it again.
+ */
 export async function fetchUnknownFile(services: Services, id: string): Promise<void> {
-  if (!services.files.get(id) && holdersAcross(services, id).length > 0) await fetchStoredFile(services, id);
+  if (!services.files.get(id) && isNeeded(services, id, holdersAcross(services, id)))
+    await fetchStoredFile(services, id);
+}
+
+function isNeeded({ db }: Services, id: string, across: readonly Holder[]): boolean {
+  return across.length > 0 || linesShowing(db, id, 1).length > 0;
 }
 
 async function pullStoredFile(services: Services, id: string, path: string): Promise<boolean> {
@@ -37,7 +47,7 @@ async function pullStoredFile(services: Services, id: string, path: string): Pro
   try {
     const part = join(services.paths.blobs, 'tmp', `${id}.part`);
     await pullFile(part, { sha: id, size: services.files.get(id)?.size, maxBytes: maxPathBytes }, holders);
-    if (across.length > 0 && !services.files.get(id)) await storeFromAcross(services, id, part);
+    if (!services.files.get(id) && isNeeded(services, id, across)) await storeUnknown(services, id, part);
     else realDisk.place(part, path, { mtime: services.clock.now(), mode: 0o600 });
     services.media.arrived(id);
     return true;

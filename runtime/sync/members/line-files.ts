@@ -47,8 +47,8 @@ export function holdersAcross(services: Services, id: string): Holder[] {
     }));
 }
 
-/** Makes the record of a file that came over the border, as the line calls it that shows it here. */
-export async function storeFromAcross({ db, chats, files, media }: Services, id: string, path: string): Promise<void> {
+/** Makes the record of a file that came without one, as the line calls it that shows it here. */
+export async function storeUnknown({ db, chats, files, media }: Services, id: string, path: string): Promise<void> {
   const line = linesShowing(db, id, 1).flatMap((shown) => chats.message(shown.id) ?? [])[0];
   const { name = 'file', mime } = line?.attachments.find(({ fileId }) => fileId === id) ?? {};
   const file = await files.putPath(path, mime, name);
