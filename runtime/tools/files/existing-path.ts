@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { readString } from '../../../common/fields/params.ts';
+import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { missingFileText, realPathOfTail, workspacePath } from './workspace-paths.ts';
 
@@ -10,6 +11,10 @@ export const pathField = is.field({ type: 'string', minLength: 1, maxLength: 102
 
 export async function existingPath(context: ToolContext, written = '.'): Promise<{ path: string; stats: Stats }> {
   const path = realPathOfTail(workspacePath(context, written));
+  const { paths, files } = context.services;
+  // What was attached on another PC comes when somebody wants it, and the agent knows it by its path here.
+  const stored = blobIdOfPath(paths, path);
+  if (stored) await files.local(stored);
   try {
     return { path, stats: await stat(path) };
   } catch (error) {

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -36,6 +36,19 @@ test('a long file is read window by window, with no line lost or repeated', asyn
   expect(await text('read', { path: '/dev/zero' })).toContain('not a regular file');
   expect(await text('read', { path: 'gone' })).toMatch(/^No file or folder at gone/);
   expect(await text('read', { path: '~/gone' })).toContain(`the whole path: ${join(home, 'gone')}`);
+});
+
+test('an attachment from another PC is fetched to be read, also by the path that it has there', async () => {
+  const { services, text } = await workspaceWith({});
+  const { id } = await services.files.put(Buffer.from('The plan'), 'plan.txt');
+  const path = services.files.path(id);
+  rmSync(path);
+  vi.spyOn(services.files, 'local').mockImplementation(async () => {
+    writeFileSync(path, 'The plan');
+    return path;
+  });
+  expect(await text('read', { path: `/home/other/blobs/${id}` })).toMatch(new RegExp(`plan.txt is at ${path}$`));
+  expect(await text('read', { path })).toBe('The plan');
 });
 
 test('no cut and no search gives away a piece of a secret', async () => {

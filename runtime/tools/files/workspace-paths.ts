@@ -72,5 +72,8 @@ export function missingFileText({ services }: PathContext, written: string, reso
   if (/^~(?=$|[\\/])/.test(written))
     return `No file or folder at ${written}: "~" is not read as the home folder. I give the whole path: ${join(services.outside.home, written.slice(1))}`;
   const where = isAbsolute(written) ? written : `${written} (read as ${resolved})`;
+  const stored = services.files.get(basename(resolved));
+  if (stored)
+    return `No file or folder at ${where}: on this PC, ${stored.name} is at ${services.files.path(stored.id)}`;
   return `No file or folder at ${where}. files.list shows a folder, files.search finds a name.`;
 }
