@@ -58,6 +58,7 @@ export const peerRights = {
   'agents.models': ownPcs,
   'logins.renew': ['ceo', 'employee'],
   'files.path': anyPc,
+  'files.ofLine': ['employee', 'employer'],
   'tabs.position': leaders,
   'notices.show': leaders,
 } satisfies Record<string, readonly LinkRole[]>;

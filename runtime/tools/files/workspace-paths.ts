@@ -77,5 +77,8 @@ export function missingFileText({ services }: PathContext, written: string, reso
   if (isFileId(storedId) && services.files.get(storedId))
     return `No file or folder at ${written}: on this PC the file is ${services.files.path(storedId)}.`;
   const where = isAbsolute(written) ? written : `${written} (read as ${resolved})`;
+  const stored = services.files.get(basename(resolved));
+  if (stored)
+    return `No file or folder at ${where}: on this PC, ${stored.name} is at ${services.files.path(stored.id)}`;
   return `No file or folder at ${where}. files.list shows a folder, files.search finds a name.`;
 }

@@ -19,7 +19,7 @@ import { takeNewFiles } from '../mirror/new-files.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { type PieceServer, registerPieceServer } from '../pieces/file-piece-servers.ts';
-import { isObeyed, isSkillPath } from './data-path.ts';
+import { isObeyed, isSkillPath, skillTops } from './data-path.ts';
 import { dataTree } from './data-tree.ts';
 import { watchDataFiles } from './watch-data-files.ts';
 
@@ -138,7 +138,7 @@ export class DataFilesKind implements OutsideKind {
     const id = identityOf(places.workspace);
     const before = kv.get(workspaceNamespace, 'id');
     if (id && before !== id) {
-      if (before !== undefined) this.#mirror.tree.entries.startOver('skills');
+      if (before !== undefined) for (const top of skillTops) this.#mirror.tree.entries.startOver(top);
       kv.set(workspaceNamespace, 'id', id, clock.now());
     }
     await this.#mirror.look(paths);

@@ -56,6 +56,22 @@ test('what was written on one PC takes effect on the other at once, and so does 
   expect(existsSync(join(there.paths.data, 'theme.css'))).toBe(false);
 });
 
+test('the skills that an agent has learned are on the PC to which it moves', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const [here, there] = [home.services, laptop.services];
+  const learn = (name: string) => here.skills.save({ name, body: `I ${name}.`, ownerAgentId: '1.1.5' });
+  learn('pay');
+  const { path } = learn('file');
+  await exchange();
+  const known = () => there.skills.list('1.1.5').filter(({ ownerAgentId }) => ownerAgentId === '1.1.5');
+  expect(known().map(({ name }) => name)).toEqual(['file', 'pay']);
+  expect(there.skills.get('pay', '1.1.5')?.body).toBe('I pay.');
+  rmSync(path, { recursive: true });
+  await exchange();
+  there.skills.invalidate();
+  expect(known().map(({ name }) => name)).toEqual(['pay']);
+});
+
 test('a file that changes again before it has come is no fault in the log, and is asked for again', async () => {
   const { home, laptop } = await ownPcs();
   const path = 'agents/1.1.5/last-run.md';
