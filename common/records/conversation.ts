@@ -13,6 +13,8 @@ export interface ChatSettings {
   /** The chat belongs to the app: never a sub-chat or a parent, closed to outside agents. */
   system?: boolean | 'todo' | 'inbox';
   room?: boolean;
+  /** The chat of calls for the whole team. */
+  calls?: boolean;
   /** Only ever on the company room. */
   defaultRoom?: boolean;
   hiddenFromList?: boolean;
