@@ -18,13 +18,14 @@ async function twoPcs() {
   const { pcs, devices, sync, clock } = services;
   const laptop = { isOnline: true, handOver: async (): Promise<unknown> => ({ ok: true }) };
   const sent: unknown[] = [];
-  const show = (isOnline: boolean) => {
+  const show = (isOnline: boolean, caps = {}) => {
     laptop.isOnline = isOnline;
     pcs.store.upsert(
       testDevice('laptop', {
         name: 'Laptop',
         status: isOnline ? 'online' : 'offline',
         pairedAt: 1,
+        caps,
         lastSeenAt: clock.now(),
       }),
     );
@@ -217,6 +218,18 @@ test('an agent whose PC stays away goes on here, and stays when that PC is back'
   say(room, 'Good');
   expect((await next()).text).toContain('Laptop is reachable again; I stay on');
   expect(services.org.get(ben)?.deviceId).toBeUndefined();
+});
+
+test('what the person has stopped on one PC does not go on on another when that one is closed or away', async () => {
+  const { services, ben, mara, timers, show } = await twoPcs();
+  const { org, workStop, sync } = services;
+  org.update(mara, { deviceId: 'laptop' });
+  await workStop.stop();
+  await sync.moves.handOverAll();
+  workStop.resume();
+  show(false, { workStopped: true });
+  await timers.pass(10 * minuteMs);
+  expect([ben, mara].map((id) => org.get(id)?.deviceId)).toEqual([undefined, 'laptop']);
 });
 
 test('an agent whose only PC is lost and removed goes on here at once, with what was on its way there', async () => {
