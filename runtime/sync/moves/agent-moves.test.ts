@@ -6,6 +6,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { LedgerSync } from '../ledger/ledger-sync.ts';
 import { AgentMoves } from './agent-moves.ts';
@@ -35,10 +36,10 @@ async function twoPcs() {
   devices.call = async (_, method) => (method === 'agents.handover' ? laptop.handOver() : undefined);
   const handlers = new Map<string, (params: unknown, caller: string) => unknown>();
   devices.register = (method, handler) => void handlers.set(method, handler as never);
-  const asks: unknown[] = [];
-  const after = async (_: string, __: string, params: { wakes: unknown[]; asks?: unknown[] }) => {
+  const luggage: unknown[] = [];
+  const after = async (_: string, __: string, params: { wakes: unknown[]; along?: unknown[] }) => {
     sent.push(...params.wakes);
-    asks.push(...(params.asks ?? []));
+    luggage.push(...(params.along ?? []));
     return true;
   };
   Object.assign(sync, {
@@ -52,7 +53,7 @@ async function twoPcs() {
   sync.moves.start();
   await sync.moves.steady('laptop');
   const call = (method: string, params: unknown) => handlers.get(method)?.(params, 'laptop');
-  return { ...company, laptop, sent, asks, timers, show, call };
+  return { ...company, laptop, sent, luggage, timers, show, call };
 }
 
 test('an agent that moves ends its turn at the step, and its work goes on on the other PC with a note', async () => {
@@ -109,22 +110,24 @@ test('what an agent’s parts have found goes along, and is not said to stand wh
   expect(told).not.toContain("in this turn's input");
 });
 
-test('what an agent has asked the person goes along with it, and one yes is enough there', async () => {
-  const { services, ben, asks, call } = await twoPcs();
+test('what an agent has asked the person goes along with it, and so does that it is stuck', async () => {
+  const { services, ben, luggage, call } = await twoPcs();
   const { security, org } = services;
   services.settings.update({ security: { mode: 'secure' } });
   const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
   await security.gate({ ...step, signal: AbortSignal.abort() });
   const [question] = security.requests();
+  saveIdleRecord(services, ben, { asks: 3, chain: 3, stuckAt: 5 });
   org.update(ben, { deviceId: 'laptop' });
   await settled();
-  expect([asks.length, security.requests()]).toEqual([1, []]);
+  expect([luggage.length, security.requests(), stuckAgents(services).size]).toEqual([1, [], 0]);
 
   // As the laptop would have it.
   org.update(ben, { deviceId: null });
   await settled();
-  await call('sync.wakes', { wakes: [], asks: JSON.parse(JSON.stringify(asks)) });
+  await call('sync.wakes', { wakes: [], along: JSON.parse(JSON.stringify(luggage)) });
   expect(security.requests()).toEqual([question]);
+  expect(stuckAgents(services).has(ben)).toBe(true);
   security.answer(question!.id, 'once');
   expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });
 });
