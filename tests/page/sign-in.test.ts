@@ -70,7 +70,7 @@ test.each(tabs)('nothing of one company reaches another on the same port, opened
 test('a browser stays signed in after a restart, until it is removed', async () => {
   const first = await launchSetUpRuntime();
   const page = await openPage(first, { route: '/settings/devices' });
-  await page.getByText(/^Browser · .*Last used/).waitFor();
+  await page.getByText(/^This browser · /).waitFor();
   await first.stop('SIGKILL');
   const runtime = await launchRuntime({ data: first.data, port: first.port });
   await expect.poll(async () => (await runtime.call('devices.list')).length).toBe(2);

@@ -109,10 +109,11 @@ export class PwaService {
   }
 
   /** Gives the browser in which the person is signed in now a token of its own, which outlasts this runtime. */
-  keepSignedIn(name: string, former?: string): string {
+  keepSignedIn(name: string, former?: string): { token: string; deviceId?: string } {
     const { pcs, clock, db } = this.services;
     // One that still signs in is kept: were it ended here, a lost answer would leave the browser with none.
-    if (former && this.authenticate(former, true)) return former;
+    const known = former && this.authenticate(former, true);
+    if (known) return { token: former, deviceId: deviceOf(known) };
     const now = clock.now();
     const id = newId('dev', now);
     return db.tx(() => {
@@ -121,7 +122,7 @@ export class PwaService {
         ...{ status: 'online', self: false, pairedAt: now, lastSeenAt: now },
       });
       pcs.emit(id);
-      return this.#tokens.issueDevice(id, name, true);
+      return { token: this.#tokens.issueDevice(id, name, true), deviceId: id };
     });
   }
 

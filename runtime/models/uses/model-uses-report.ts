@@ -11,7 +11,7 @@ import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
 import { hardwareFacts } from './local-speech-offers.ts';
 import { isMakingUse, resolveMaking } from './making-uses.ts';
 import { resolveStt } from './resolve-stt.ts';
-import { nameVoiceOfThisPc, resolveVoice } from './resolve-voice.ts';
+import { resolveVoice, voiceOfThisPc } from './resolve-voice.ts';
 import { resolveDecision, resolveWork } from './routed-uses.ts';
 import { type ChoiceFacts, localEmbeddingName, useChoices } from './use-choices.ts';
 
@@ -44,7 +44,7 @@ export async function modelUsesReport(services: Services): Promise<ModelUseEntry
       return dropUndefined({ use, stored, state: stateOf(resolution), ...resolution, choices: useChoices(use, facts) });
     }),
   );
-  return nameVoiceOfThisPc(entries);
+  return voiceOfThisPc(entries);
 }
 
 function resolveUse(
@@ -99,6 +99,9 @@ function withAbility(use: ModelUse, stored: string, resolution: Resolution, abil
   const stands =
     kind === 'off' || (kind === 'model' && stored !== 'auto' && !gone) || (use === 'stt' && kind === 'plan');
   if (!ability || stands) return resolution;
-  const { state, action = resolution.action, note } = ability;
+  const { state, action = resolution.action, note, source } = ability;
+  // The ability counts as there, since the first use fetches its model. Until then nothing speaks.
+  if (state === 'ready' && action?.kind === 'download-model')
+    return { ...resolution, state: 'setup', action, note: resolution.note ?? note ?? source };
   return { ...resolution, state, action, note: resolution.note ?? note };
 }

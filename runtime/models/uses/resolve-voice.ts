@@ -24,16 +24,21 @@ export function resolveVoice(services: Services, stored: string, { connectionOf 
   };
 }
 
-/** A call on this PC is heard and spoken by what serves those two uses. */
-export function nameVoiceOfThisPc(entries: ModelUseEntry[]): ModelUseEntry[] {
-  const [stt, tts] = (['stt', 'tts'] as const).map((use) =>
-    entries.find((entry) => entry.use === use && entry.kind !== 'none' && entry.kind !== 'off'),
-  );
-  const name = [stt, tts].flatMap((entry) => entry?.name ?? []).join(' + ');
-  const modelId = stt?.kind === 'plan' || stt?.kind === 'this-pc' ? stt.modelId : undefined;
+/** A call on this PC is heard and spoken by what serves those two uses, and waits for the step that one of them needs. */
+export function voiceOfThisPc(entries: ModelUseEntry[]): ModelUseEntry[] {
+  const both = entries.filter(({ use, kind }) => (use === 'stt' || use === 'tts') && kind !== 'off');
+  const serving = both.filter(({ kind }) => kind !== 'none');
+  const name = serving.flatMap((entry) => entry.name ?? []).join(' + ');
+  const hearing = serving.find(({ use, kind }) => use === 'stt' && kind !== 'model');
+  const waiting = both.find(({ state }) => state === 'setup');
   return entries.map((entry) =>
     entry.use === 'voice' && entry.kind === 'this-pc'
-      ? { ...entry, ...(name && { name }), ...(modelId && { modelId }) }
+      ? {
+          ...entry,
+          ...(name && { name }),
+          ...(hearing?.modelId && { modelId: hearing.modelId }),
+          ...(waiting && { state: 'setup', action: waiting.action, note: waiting.note }),
+        }
       : entry,
   );
 }

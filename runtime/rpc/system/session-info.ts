@@ -56,5 +56,8 @@ export const staySignedIn: Handler<'session.stay'> = ({ name, former }, { scope,
   if (!isPassing) throw new OstrelError('forbidden', 'Only a browser on this computer asks for this, and once.');
   // The company's other PCs list it too.
   const pc = services.pcs.self()?.name || 'this PC';
-  return { token: services.pwa.keepSignedIn(firstChars(`${name} on ${pc}`, 60), former) };
+  const { token, deviceId } = services.pwa.keepSignedIn(firstChars(`${name} on ${pc}`, 60), former);
+  // This connection goes on, and ends when the browser is removed.
+  scope.deviceId = deviceId;
+  return { token };
 };

@@ -6,6 +6,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { wishesFor } from '../../models/next-model.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { LedgerSync } from '../ledger/ledger-sync.ts';
@@ -70,6 +71,18 @@ test('an agent that moves ends its turn at the step, and its work goes on on the
   say(room, 'And the tables');
   await settled();
   expect([sent.length, attempts, services.wakes.list(ben)]).toEqual([3, [], []]);
+});
+
+test('the effort that a giver wishes for a task goes along to the PC of its agent', async () => {
+  const { services, ben, sent, call } = await twoPcs();
+  services.org.update(ben, { deviceId: 'laptop' });
+  const task = { title: 'Prove it', createdBy: humanId };
+  const { id } = await services.tasks.createTo(task, ben, { route: { effort: 'high' } });
+  await settled();
+  expect(sent).toMatchObject([{ taskId: id, route: { effort: 'high' } }]);
+  services.kv.delete('next_route_task', `${ben}:${id}`);
+  await call('sync.wakes', { wakes: sent.map((wake) => ({ ...(wake as object), id: 'from elsewhere' })) });
+  expect(wishesFor(services, ben, id)).toMatchObject({ effort: 'high', by: 'task' });
 });
 
 test('an agent that arrives begins once the other PC has ended its turn, and reads what it was to be told there', async () => {

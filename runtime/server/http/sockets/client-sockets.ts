@@ -100,8 +100,8 @@ export class ClientSockets {
     const { services, rpc } = this.parts;
     this.#scopes.set(socket, scope);
     if (scope.kind === 'external') this.#removals.start();
-    const deviceId = 'deviceId' in scope ? scope.deviceId : undefined;
-    const onTrip: Parameters<KeepAlive['page']>[1] = (trip) => deviceId && services.devices.samples.add(deviceId, trip);
+    const onTrip: Parameters<KeepAlive['page']>[1] = (trip) =>
+      'deviceId' in scope && scope.deviceId && services.devices.samples.add(scope.deviceId, trip);
     if (client === 'pwa') this.keepAlive.page(socket, onTrip);
     const wantsLineFacts = scope.kind === 'external' || client === 'external';
     const view = (frame: RpcEvent) => (wantsLineFacts ? withLineFacts(services, scope, frame) : frame);
