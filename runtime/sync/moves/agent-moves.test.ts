@@ -138,8 +138,12 @@ test('what an agent has asked the person goes along with it, and so does that it
   // As the laptop would have it.
   org.update(ben, { deviceId: null });
   await settled();
+  const [todo] = services.tasks.list({ assigneeKind: 'human' });
+  services.tasks.mutate(todo!.id, () => ({ notes: 'Secure mode is on for Laptop.' }));
   await call('sync.wakes', { wakes: [], along: JSON.parse(JSON.stringify(luggage)) });
   expect(security.requests()).toEqual([question]);
+  // The person reads where the step would run now.
+  expect(services.tasks.get(todo!.id)?.notes).toMatch(/^Secure mode is on for (?!Laptop)/);
   expect(stuckAgents(services).has(ben)).toBe(true);
   security.answer(question!.id, 'once');
   expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });

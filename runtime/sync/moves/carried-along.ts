@@ -3,7 +3,7 @@ import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
-import type { LeftRequests } from '../../security/requests/pending-requests.ts';
+import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
 import type { Services } from '../../services.ts';
 import { morningMarks } from '../../tasks/watch/morning-pass.ts';
 import { idleMark } from '../../turns/check-ins/idle-record.ts';
@@ -13,9 +13,9 @@ const namespace = 'move.along';
 
 interface Luggage {
   agentId: string;
-  /** Its open security questions, and what the person has allowed it once. */
-  questions?: LeftRequests;
-  marks?: JsonObject;
+  /** Those of the security gate that are open. */
+  questions: SecurityRequest[];
+  marks: JsonObject;
 }
 
 /**
@@ -66,9 +66,10 @@ export class CarriedAlong {
     if (!org.get(agentId)) return;
     for (const [name, [ns, key]] of Object.entries(marksOf(agentId))) {
       const value = asObject(marks)[name];
-      if (value !== undefined) kv.set(ns, key, value, clock.now());
+      // Those made here are newer: the agent may have been taken over before its PC came back.
+      if (value !== undefined && !kv.has(ns, key)) kv.set(ns, key, value, clock.now());
     }
-    if (questions) security.takeUp(questions);
+    security.takeUp(agentId, questions);
     const pcId = pcs.agentElsewhere(agentId);
     if (pcId) db.afterCommit(() => void this.leave(agentId, pcId));
   }
@@ -82,7 +83,7 @@ export class CarriedAlong {
       const places = Object.entries(marksOf(agentId));
       const marks = dropUndefined(Object.fromEntries(places.map(([name, [ns, key]]) => [name, kv.get(ns, key)])));
       for (const [, [ns, key]] of places) kv.delete(ns, key);
-      const luggage = dropUndefined<Luggage>({ agentId, questions: security.letGo(agentId), marks });
+      const luggage: Luggage = { agentId, questions: security.letGo(agentId), marks };
       kv.set(namespace, `${pcId}/${newId('move', clock.now())}`, luggage, clock.now());
     });
   }

@@ -199,7 +199,7 @@ export class PlayedPc {
       delivery: { recover() {} },
       workStop: { stopped: false },
       splits: { leave() {} },
-      security: { letGo() {}, takeUp() {} },
+      security: { letGo: () => [], takeUp() {} },
       settings: { get: () => ({ profile: { timezone: 'UTC' } }) },
       turns: { mainTurn: () => undefined, leave: () => this.leave() },
       dispatcher: { takeUp: () => this.look(), takeUpAll: () => this.look() },
