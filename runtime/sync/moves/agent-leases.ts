@@ -115,6 +115,8 @@ export class AgentLeases {
   #gone(pcId: string): void {
     const { db, kv, log, pcs } = this.services;
     const pc = pcs.store.get(pcId);
+    // Another PC may have its agents by now, and nothing else would remind this one.
+    guarded(log, 'wakes not taken back', () => this.relay.takeBack(pcId), { peer: pcId });
     guarded(log, 'lines of a removed PC not ended', () => {
       for (const { key: agentId, value } of kv.list<string>(takenNamespace)) {
         if (value !== pcId || !pc) continue;

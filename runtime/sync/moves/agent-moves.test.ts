@@ -18,7 +18,7 @@ async function twoPcs() {
   const company = await testTurns();
   const { services } = company;
   const { pcs, devices, sync, clock } = services;
-  const laptop = { isOnline: true, handOver: async (): Promise<unknown> => ({ ok: true }) };
+  const laptop = { isOnline: true, hears: true, handOver: async (): Promise<unknown> => ({ ok: true }) };
   const sent: unknown[] = [];
   const show = (isOnline: boolean, caps = {}) => {
     laptop.isOnline = isOnline;
@@ -41,7 +41,7 @@ async function twoPcs() {
   const after = async (_: string, __: string, params: { wakes: unknown[]; along?: unknown[] }) => {
     sent.push(...params.wakes);
     luggage.push(...(params.along ?? []));
-    return true;
+    return laptop.hears;
   };
   Object.assign(sync, {
     links: { after, flush: async () => {}, join: () => () => {} },
@@ -269,6 +269,24 @@ test('an agent whose only PC is lost and removed goes on here at once, with what
   expect(text).toContain('Are you there?');
   expect(services.org.get(ben)).not.toHaveProperty('deviceId');
   expect(services.chats.messageStore.get(half)).toBeUndefined();
+});
+
+test('what a lost PC never confirmed goes to the PC that has taken its agent over', async () => {
+  const { services, ben, laptop, show, timers } = await twoPcs();
+  const { org, pcs, wakes, clock } = services;
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  laptop.hears = false;
+  wakes.wake({ agentId: ben, reason: 'task', note: 'Order the chair.' });
+  await settled();
+  expect(wakes.list(ben)).toEqual([]);
+  show(false);
+  pcs.store.upsert(testDevice('desktop', { pairedAt: 1 }));
+  org.update(ben, { deviceId: 'desktop' });
+  pcs.store.patch('laptop', { status: 'revoked', revokedAt: clock.now() });
+  pcs.emit('laptop');
+  await timers.pass(minuteMs);
+  expect(wakes.list(ben)).toMatchObject([{ note: 'Order the chair.' }]);
 });
 
 test.each([

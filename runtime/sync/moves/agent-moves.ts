@@ -147,7 +147,10 @@ export class AgentMoves {
     else note();
     if (was === '') this.#leave(agent, now);
     else if (now === '') void this.#arrivals.ask(agent.id, [...new Set([was, ...this.#otherHomes(agent)])]);
-    else void this.#relay.pass(agent.id);
+    else {
+      this.#along.takeBack(was);
+      void this.#relay.pass(agent.id);
+    }
     this.#placeSchedules(agent.id);
   }
 
