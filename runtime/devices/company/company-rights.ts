@@ -59,6 +59,7 @@ export const peerRights = {
   'logins.renew': ['ceo', 'employee'],
   'files.path': anyPc,
   'tabs.position': leaders,
+  'notices.show': leaders,
 } satisfies Record<string, readonly LinkRole[]>;
 
 export type PeerMethod = keyof typeof peerRights;

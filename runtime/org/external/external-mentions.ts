@@ -18,10 +18,3 @@ export function announceExternalMentions(services: Services, line: Message, memb
   const { conversationId, id: messageId, seq } = line;
   for (const memberId of memberIds) services.bus.emit('external.mention', { conversationId, memberId, messageId, seq });
 }
-
-/** For a line that was delivered on another PC. */
-export function announceMentions(services: Services, messageId: string): void {
-  const line = services.chats.message(messageId);
-  if (!line || line.kind === 'status') return;
-  announceExternalMentions(services, line, externalMentions(line, services.chats.members(line.conversationId)));
-}

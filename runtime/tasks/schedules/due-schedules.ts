@@ -1,9 +1,10 @@
 import { errorText } from '../../../common/errors.ts';
 import { randomSymbols } from '../../../common/ids.ts';
 import type { Schedule, ScheduleRun } from '../../../common/records/schedule.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { fireSchedule, ScheduleGone } from './fire-schedule.ts';
+import { fireSchedule, ScheduleGone, tellUnsaid } from './fire-schedule.ts';
 import { type CatchUpLimits, type PassPlan, planPass } from './plan-pass.ts';
 import type { ScheduleGroup, ScheduleStore } from './schedule-store.ts';
 import { publishSchedule } from './shown-schedule.ts';
@@ -95,10 +96,12 @@ export class DueSchedules {
 
   #execute(schedule: Schedule, plannedAt: number, now: number): Outcome {
     if (this.#posted(schedule, plannedAt, now)) return { status: 'skipped', reason: 'Already sent on another PC' };
-    // It may be restored, and then its schedules go on.
-    const isArchived = this.services.org.get(schedule.ownerId)?.archivedAt !== undefined;
-    if (isArchived) return { status: 'skipped', reason: 'Its agent is archived' };
     const isReminder = schedule.kind === 'reminder';
+    const reason = this.#whySilent(schedule.ownerId, isReminder);
+    if (reason) {
+      if (!isReminder && isOnceSpec(schedule.spec)) tellUnsaid(this.services, schedule, plannedAt);
+      return { status: 'skipped', reason };
+    }
     try {
       fireSchedule(this.services, schedule, plannedAt);
       return { status: isReminder ? 'wake-queued' : 'sent' };
@@ -107,6 +110,15 @@ export class DueSchedules {
       this.#logFailure(schedule, error);
       return { status: 'failed', reason: isReminder ? 'Could not queue the wake' : 'Could not send the message' };
     }
+  }
+
+  /** The agent may work again later, and then its schedules go on. A reminder waits for that, but a line would be said. */
+  #whySilent(ownerId: string, isReminder: boolean): string | undefined {
+    const owner = this.services.org.get(ownerId);
+    if (owner?.archivedAt !== undefined) return 'Its agent is archived';
+    if (!owner || isReminder) return undefined;
+    if (this.services.workStop.stopped) return 'All agent work was stopped';
+    return owner.status === 'paused' ? 'Its agent is paused' : undefined;
   }
 
   #posted({ id, kind, conversationId }: Schedule, plannedAt: number, now: number): boolean {

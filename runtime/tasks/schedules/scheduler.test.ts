@@ -103,6 +103,28 @@ test('an archived agent neither posts nor is reminded, and goes on when it is re
   expect([posted().length, woken.length]).toEqual([1, 1]);
 });
 
+test('an agent that the person paused, or stopped with all others, says nothing; a reminder waits for it', async () => {
+  const { services, org, timers, agentId, post, remind, posted, woken } = await testScheduler();
+  const reminded = () => woken.flatMap(({ reason, note }) => (reason === 'schedule' ? note : []));
+  post(hourly, { ownerId: agentId });
+  post({ at: services.clock.now() + hourMs }, { ownerId: agentId, payload: { body: 'We meet at ten' } });
+  post(hourly);
+  remind(hourly);
+  org.update(agentId, { status: 'paused' });
+  await timers.pass(hourMs);
+  org.update(agentId, { status: 'idle' });
+  await services.workStop.stop();
+  await timers.pass(hourMs);
+  expect(posted().map(({ authorId }) => authorId)).toEqual(['human', 'human']);
+  expect(reminded()).toEqual([
+    expect.stringMatching(/was not sent.*We meet at ten/),
+    ...Array(2).fill(expect.stringMatching(/I am awake again/)),
+  ]);
+  services.workStop.resume();
+  await timers.pass(hourMs);
+  expect(posted()).toHaveLength(4);
+});
+
 test('replays at most fifty times and remembers the last thirty', async () => {
   const { scheduler, clock, db, remind } = await testScheduler();
   const { id, nextAt } = remind({ ...hourly, catchUp: 'all' });

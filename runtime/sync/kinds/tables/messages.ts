@@ -5,10 +5,10 @@ import { messageFileIds, reclaimFiles } from '../../../org/chats/files/line-file
 import { deleteLine } from '../../../org/chats/lines/remove-line.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import { MessageStore } from '../../../org/chats/stores/message-store.ts';
-import { announceMentions } from '../../../org/external/external-mentions.ts';
 import type { Services } from '../../../services.ts';
 import type { Arrival, NewRecord } from '../sync-kind.ts';
 import { announceChat } from './announce-record.ts';
+import { deliverNewLine } from './deliver-lines.ts';
 import { mayNameFile } from './may-name-file.ts';
 import { NewPlaces } from './new-places.ts';
 import { requireChat } from './require-chat.ts';
@@ -25,7 +25,6 @@ export function messageRules(services: Services): TableRules {
     store(state, { seq: places.add(line, arrival) });
     db.beforeCommit(() => lines.index(line));
     places.save();
-    tellOutsiders(line, arrival);
   }
 
   function addMany(records: readonly NewRecord[], insert: InsertWhole): boolean {
@@ -35,14 +34,13 @@ export function messageRules(services: Services): TableRules {
       const rowid = insert(key, state, { seq: places.add(line, arrival) });
       if (rowid === undefined) return false;
       db.beforeCommit(() => lines.addToIndex(rowid, line));
-      tellOutsiders(line, arrival);
     }
     places.save();
     return true;
   }
 
   /** A line that was written out of sight stands where it was finished, after what was said meanwhile. */
-  function change(line: Message, before: Message, { arrival, state, store }: Incoming): void {
+  function change(line: Message, before: Message, { state, store, arrival }: Incoming): void {
     const { id, conversationId: chatId, authorId, silent } = line;
     const isFinished = line.state !== before.state && line.state !== 'streaming';
     const wasUnseen = before.state === 'streaming' && before.silent;
@@ -53,15 +51,15 @@ export function messageRules(services: Services): TableRules {
     }
     store(state);
     db.beforeCommit(() => lines.index(line));
+    if (isFinished && before.state === 'streaming' && line.state === 'final' && line.body.trim())
+      db.afterCommit(() => deliverFinished(id, arrival));
     if (before.state === 'final' && before.body !== line.body) tellTurns(before, authorId);
-    if (isFinished) tellOutsiders(line, arrival);
   }
 
-  /** An outside agent is connected to one PC alone. What a member wrote is delivered here anyway. */
-  function tellOutsiders({ id: messageId, state }: Message, { first, person }: Arrival): void {
-    if (first || person || state === 'streaming') return;
-    const tell = () => announceMentions(services, messageId);
-    db.afterCommit(() => guarded(services.log, 'mention not told', tell, { messageId }));
+  function deliverFinished(id: string, arrival: Arrival): void {
+    const line = lines.get(id);
+    const deliver = () => line && deliverNewLine(services, line, arrival);
+    guarded(services.log, 'finished line not delivered', deliver, { messageId: id });
   }
 
   /** An agent at work here may have read the line as it was. */
