@@ -6,18 +6,22 @@ const namespace = 'mail.heard';
 const rememberedMs = 30 * dayMs;
 
 /**
- * Whether new mail is news to the agent who works here. Each of the person's PCs watches the mailbox, and one that was
- * off reports late what was answered long ago. Mail whose messages are not known counts as news.
+ * Whether this PC has woken nobody yet for these mails. Each of the person's PCs watches the mailbox, and one that was off
+ * reports late what was answered long ago. Mail whose messages are not known counts as news.
  */
-export function isNewsOfMail(
-  { kv, clock, pcs }: Pick<Services, 'kv' | 'clock' | 'pcs'>,
-  agentId: string,
-  { label, mailProvenance }: Origin,
-): boolean {
-  const keys = (mailProvenance?.messageIds ?? []).map((id) => `${label}|${id}`);
-  if (keys.length === 0 || pcs.agentElsewhere(agentId)) return true;
-  const unheard = keys.filter((key) => kv.get(namespace, key) === undefined);
-  kv.deleteOlder(namespace, clock.now() - rememberedMs);
-  for (const key of unheard) kv.set(namespace, key, agentId, clock.now());
-  return unheard.length > 0;
+export function isNewsOfMail({ kv, clock }: Pick<Services, 'kv' | 'clock'>, origin: Origin): boolean {
+  const keys = keysOf(origin);
+  const unheard = keys.filter((key) => !kv.has(namespace, key));
+  if (unheard.length > 0) kv.deleteOlder(namespace, clock.now() - rememberedMs);
+  for (const key of unheard) kv.set(namespace, key, true, clock.now());
+  return unheard.length > 0 || keys.length === 0;
+}
+
+/** The wake has gone on to the agent's PC, and may come back with the agent. */
+export function leaveMail({ kv }: Pick<Services, 'kv'>, origin: Origin): void {
+  for (const key of keysOf(origin)) kv.delete(namespace, key);
+}
+
+function keysOf({ label, mailProvenance }: Origin): string[] {
+  return (mailProvenance?.messageIds ?? []).map((id) => `${label}|${id}`);
 }

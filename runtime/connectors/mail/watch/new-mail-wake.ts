@@ -45,7 +45,7 @@ export class NewMailWake {
     const origin = mailWakeOrigin(mailbox, info);
     // Together, or a crash in between would leave mail that counts as heard of and woke nobody.
     services.db.tx(() => {
-      if (!isNewsOfMail(services, agent.id, origin)) return;
+      if (!isNewsOfMail(services, origin)) return;
       const dueAt = this.#dueAt(appId, wakes);
       this.#last.set(appId, dueAt);
       services.wakes.wake({
