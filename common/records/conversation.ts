@@ -25,6 +25,8 @@ export interface ChatSettings {
   wasDirect?: boolean;
   /** A chat among colleagues that the owner is not in. */
   peopleChat?: boolean;
+  /** People outside the app read along through a chat bridge, which is known to one PC alone. */
+  bridged?: true;
   parentId?: string;
   namedBy?: string;
   /** The stored file of the chat's picture. */
