@@ -4,16 +4,17 @@ import { errorText } from '../common/errors.ts';
 import { MeetingServer } from './meeting-server.ts';
 
 const server = new MeetingServer();
-try {
-  await server.listen(Number(process.env.RELAY_PORT || 8787), '0.0.0.0');
-} catch (error) {
+server.listen(Number(process.env.RELAY_PORT || 8787), '0.0.0.0').then(sayAddresses, (error: unknown) => {
   console.error(`The meeting server did not start: ${errorText(error)}`);
   process.exit(1);
+});
+
+function sayAddresses(): void {
+  const addresses = Object.values(networkInterfaces())
+    .flatMap((entries) => entries ?? [])
+    .filter(({ family, internal }) => family === 'IPv4' && !internal)
+    .map(({ address }) => `  ws://${address}:${server.port}`);
+  console.log(
+    [`The meeting server runs on port ${server.port}. For Settings › Devices on each device:`, ...addresses].join('\n'),
+  );
 }
-const addresses = Object.values(networkInterfaces())
-  .flatMap((entries) => entries ?? [])
-  .filter(({ family, internal }) => family === 'IPv4' && !internal)
-  .map(({ address }) => `  ws://${address}:${server.port}`);
-console.log(
-  [`The meeting server runs on port ${server.port}. For Settings › Devices on each device:`, ...addresses].join('\n'),
-);

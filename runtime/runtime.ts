@@ -10,7 +10,8 @@ import { runHeadless } from './runtime-cli.ts';
 const entry = fileURLToPath(import.meta.url);
 const run = basename(entry) === 'desktop-runtime.js' ? runForDesktop : runHeadless;
 
-run(fileURLToPath(new URL('..', import.meta.url))).catch((error: unknown) => {
+/** Fulfilled once the runtime stands. */
+export const running = run(fileURLToPath(new URL('..', import.meta.url))).catch((error: unknown) => {
   console.error(`runtime failed to start: ${errorText(error)}`);
   process.exit(1);
 });

@@ -5,25 +5,33 @@ import { join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { systemErrorCode } from '../common/errors.ts';
 import { modelRunnerFiles } from '../machine/files/turn-file.ts';
-import { writeBundleCache } from '../runtime/bundle/compile-bundle.ts';
 import { buildDesktop } from './build-desktop.ts';
 import { buildPage } from './build-page.ts';
 import { buildDir, distDir, projectDir, resourcesDir } from './folders.ts';
+import { writeCompileCaches } from './write-compile-caches.ts';
+
+/** Node.js starts these sooner than ES modules. */
+const commonJs: BuildOptions = {
+  format: 'cjs',
+  define: { 'import.meta.url': 'moduleUrl' },
+  banner: { js: "const moduleUrl = require('node:url').pathToFileURL(__filename).href;" },
+};
 
 /** Writes `dist/` afresh: the runtime with its `ot` client, the page it serves and the files shipped with both. */
 export async function buildAll(): Promise<void> {
   await mkdir(buildDir);
   try {
     await Promise.all([
-      bundle('runtime/bundle/run-bundle.ts', 'runtime/runtime-cli.js'),
-      bundle('runtime/bundle/run-bundle.ts', 'runtime/desktop-runtime.js'),
+      bundle('runtime/bundle/run-bundle.ts', 'runtime/runtime-cli.js', commonJs),
+      bundle('runtime/bundle/run-bundle.ts', 'runtime/desktop-runtime.js', commonJs),
+      bundle('runtime/bundle/run-bundle.ts', 'runtime/write-cache.js', commonJs),
       bundleRuntime('runtime/runtime.cjs'),
       bundle('runtime/ot/client/ot.ts', 'runtime/ot.mjs'),
-      bundle('runtime/devices/waking/sleeper.ts', 'runtime/sleeper.js'),
-      bundle('meet/meet.ts', 'runtime/meet.js'),
-      bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
-      bundle('machine/files/hash-worker.ts', 'runtime/hash-worker.js'),
-      bundle('runtime/numbers/thread/merge-worker.ts', 'runtime/merge-worker.js'),
+      bundle('runtime/devices/waking/sleeper.ts', 'runtime/sleeper.js', commonJs),
+      bundle('meet/meet.ts', 'runtime/meet.js', commonJs),
+      bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js', commonJs),
+      bundle('machine/files/hash-worker.ts', 'runtime/hash-worker.js', commonJs),
+      bundle('runtime/numbers/thread/merge-worker.ts', 'runtime/merge-worker.js', commonJs),
       bundle('desktop/hands/hands.ts', 'hands/hands.js'),
       bundle('desktop/hands/eyes/eyes-worker.ts', 'hands/eyes-worker.js'),
       bundle('scripts/start.ts', 'start.js'),
@@ -32,11 +40,18 @@ export async function buildAll(): Promise<void> {
       buildDesktop(),
       cp(resourcesDir, join(buildDir, 'resources'), { recursive: true }),
       copyModelRunner(),
+      writeCommonJsMark(join(buildDir, 'runtime')),
     ]);
+    await writeCompileCaches(process.execPath, join(buildDir, 'runtime'));
     await exchange();
   } finally {
     await rm(buildDir, { recursive: true, force: true });
   }
+}
+
+async function writeCommonJsMark(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, 'package.json'), '{ "type": "commonjs" }\n');
 }
 
 async function copyModelRunner(): Promise<void> {
@@ -58,20 +73,18 @@ async function exchange(triesLeft = 9): Promise<void> {
   }
 }
 
-/** V8 takes a compile cache for a function only, so this one bundle is no ES module, and requires what it imports. */
+/** V8 takes a compile cache for a script only, so this one bundle is no ES module but a function of what it needs. */
 async function bundleRuntime(name: string): Promise<void> {
   const outfile = join(buildDir, name);
   await bundle('runtime/runtime.ts', name, {
     format: 'cjs',
     sourcemap: false,
-    // Less to read at each start. The lines stay short, so that a trace still leads somewhere.
-    minifyWhitespace: true,
-    lineLimit: 500,
     define: { 'import.meta.url': 'moduleUrl' },
     supported: { 'dynamic-import': false, 'template-literal': false },
+    banner: { js: '(function (require, module, moduleUrl) {' },
+    footer: { js: '})' },
   });
   await writeFile(outfile, asAscii(await readFile(outfile, 'utf8')));
-  writeBundleCache(outfile);
 }
 
 /**

@@ -11,6 +11,7 @@ import { type ReleaseInfo, releaseInfoFile } from '../desktop/updates/release-in
 import { buildAll } from './build-all.ts';
 import { distDir, projectDir } from './folders.ts';
 import { buildBinding, checksum, copyModules, fetchNode, run } from './package-parts.ts';
+import { writeCompileCaches } from './write-compile-caches.ts';
 
 const debName = 'tamsel-linux-x64.deb';
 
@@ -40,7 +41,8 @@ async function packageDeb(work: string): Promise<void> {
   const [nodeDir] = await Promise.all([fetchNode(work), copyModules(app), copyBuild(app)]);
   cpSync(join(nodeDir, 'bin/node'), program);
   await Promise.all([run('strip', program), buildBinding(app, nodeDir)]);
-  await run(program, '-e', cacheScript(join(app, 'dist/runtime/runtime.cjs')));
+  // Those of the build are for the Node.js that built it.
+  await writeCompileCaches(program, join(app, 'dist/runtime'));
   await addSystemFiles(root);
   mkdirSync(out, { recursive: true });
   const deb = join(out, debName);
@@ -55,12 +57,6 @@ async function copyBuild(app: string): Promise<void> {
   await cp(distDir, dist, { recursive: true, filter: (path) => !path.endsWith('.map') });
   const info: ReleaseInfo = { kind: 'deb', feed: values.feed };
   writeFileSync(join(dist, releaseInfoFile), JSON.stringify(info));
-}
-
-/** The compile cache of the build is one for the Node.js that built it. */
-function cacheScript(bundle: string): string {
-  const module = join(projectDir, 'runtime/bundle/compile-bundle.ts');
-  return `import(${JSON.stringify(module)}).then((m) => m.writeBundleCache(${JSON.stringify(bundle)}))`;
 }
 
 async function addSystemFiles(root: string): Promise<void> {

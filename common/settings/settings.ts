@@ -36,7 +36,7 @@ export interface Settings {
   pwa: { enabled: boolean; bind: BindMode };
   devices: DeviceSettings;
   pointer?: { pace?: number };
-  calendar?: { googleClientId?: string; googleSecretId?: string; microsoftClientId?: string };
+  calendar?: { googleClientId?: string; googleSecretId?: string; microsoftClientId?: string; googleBlocks?: string[] };
   apps?: { resultProjection: boolean };
   library?: { publish: boolean };
   lifecycle?: { retention?: { traceDays?: number; historyDays?: number } };

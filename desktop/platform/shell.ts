@@ -172,7 +172,6 @@ export interface Workshop {
 export interface RuntimeOptions {
   module: string;
   env: NodeJS.ProcessEnv;
-  heapMb: number;
   /** Its output, line by line or not. */
   onOutput(text: string): void;
 }

@@ -42,7 +42,6 @@ interface RuntimeHostOptions {
   timers?: Timers;
 }
 
-const heapMb = 512;
 const maxLongerBoots = 2;
 /** A runtime that ran so long did not crash at its start. */
 const steadyMs = minuteMs;
@@ -134,7 +133,7 @@ export class RuntimeHost {
     options.onStatus({ state: 'starting' });
     let child: RuntimeChild;
     try {
-      child = options.startRuntime({ module, env, heapMb, onOutput: (text) => log.append(text) });
+      child = options.startRuntime({ module, env, onOutput: (text) => log.append(text) });
     } catch (error) {
       log.line(`runtime fork failed: ${errorText(error)}`);
       this.#scheduleRestart();

@@ -15,6 +15,7 @@ export function playedTabs() {
   const hold = new DocumentHold(browser);
   const pages = new Map<string, { web: WebTab; space: string; by?: PersonTab['by'] }>();
   const pointers: PointerReport[] = [];
+  let front: string | undefined;
   const updates: JsonObject[] = [];
   const add = async (space: string, by?: PersonTab['by']) => {
     const id = `web-${pages.size + 1}`;
@@ -25,7 +26,7 @@ export function playedTabs() {
   const tabs: PersonTabs = {
     list: () =>
       [...pages].map(([id, { web, space, by }]) => ({ id, space, url: web.state.url, title: web.state.title, by })),
-    shownIn: () => undefined,
+    shownIn: () => front,
     lastShownIn: () => undefined,
     page: (id) => pages.get(id)?.web,
     async open({ url, space, by, before }) {
@@ -51,6 +52,8 @@ export function playedTabs() {
     side.call({ agent: { id: '1.1', name: 'Mara' }, ...request });
   return {
     ...{ side, cast, ask, pointers, updates, pages },
+    /** The person turns to this tab. */
+    lookAt: (id: string) => void (front = id),
     /** The person opens a page of their own. */
     async show(url: string, space = 'global') {
       const { id, web } = await add(space);

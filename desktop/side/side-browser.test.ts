@@ -49,6 +49,20 @@ test('an agent works in a tab of the person, who comes first there', async () =>
     .toMatch(/^web-1 · Shop · .*\nweb-2 · .* · opened by Mara$/);
 });
 
+test('Stop ends what an agent does in a tab, though the person looks at another one by now', async () => {
+  const { at } = await webSites(() => '<button onclick="this.textContent = 1 + +this.textContent">0</button>');
+  const { ask, refOf, show, lookAt } = playedTabs();
+  await show(at('1'));
+  const ref = await refOf('button');
+  const steps = Array.from({ length: 12 }, () => ({ action: 'click', ref }) as const);
+  const acting = ask({ action: 'act', steps });
+  await expect.poll(async () => (await ask({ action: 'text' })).text).toBe('1');
+
+  lookAt((await show(at('2'))).id);
+  await ask({ action: 'wait', wait: { cancel: true }, web: { sites: ['127.0.0.1'] } });
+  expect(await acting).toMatchObject({ ok: false, error: expect.stringContaining('Stopped.') });
+});
+
 test('a tab shows an agent no site that is closed to it, however it came there', async () => {
   const { at } = await webSites((path, { host }) => {
     const own = path === '/own' && '<meta name="tamsel-hosted" content="1">';

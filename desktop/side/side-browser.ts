@@ -20,6 +20,7 @@ import { SideTabs } from './side-tabs.ts';
 import type { SideWork } from './side-work.ts';
 import { tabActions } from './tab-actions.ts';
 import { validateSideRequest } from './waits/validate-side-request.ts';
+import { cancelWork } from './waits/wait-for-page.ts';
 
 interface Parts {
   /** Nothing while there is no window. */
@@ -108,6 +109,11 @@ export class SideBrowser {
       return listTabs(request, this.#work);
     }
     const { tabs, guard, memory } = this.#work;
+    if (request.wait?.cancel) {
+      // The person may look at another tab by now, and the agent's be on a site that is closed to it.
+      for (const tab of tabs.reached(request)) cancelWork(tab, request.agent.id);
+      return { ok: true };
+    }
     const tab = tabs.choose(request);
     await tab.cdp.ready();
     if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);

@@ -96,6 +96,12 @@ export class SideTabs {
     return this.sessionOf(id, web);
   }
 
+  /** Where the agent may be at work: in the tab that it names, else in any of the space. */
+  reached({ tab: named, space = GLOBAL_SPACE }: Pick<SideRequest, 'tab' | 'space'>): SideTab[] {
+    const there = this.inWindow.list().filter((page) => page.space === space);
+    return this.all.filter(({ id }) => (named === undefined ? there.some((page) => page.id === id) : id === named));
+  }
+
   dispose(): void {
     for (const id of [...this.#sessions.keys()]) this.follow(id, undefined);
   }

@@ -11,7 +11,7 @@ import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
 import type { SideWork } from './side-work.ts';
 import { tabFacts } from './tab-facts.ts';
-import { cancelWork, waitForPage } from './waits/wait-for-page.ts';
+import { waitForPage } from './waits/wait-for-page.ts';
 
 type Act = (tab: SideTab, request: SideRequest, work: SideWork) => Promise<SideAnswer>;
 
@@ -68,10 +68,6 @@ async function requests(tab: SideTab, request: SideRequest): Promise<string> {
 }
 
 async function wait(tab: SideTab, { wait: wanted = {}, agent }: SideRequest): Promise<SideAnswer> {
-  if (wanted.cancel) {
-    cancelWork(tab, agent.id);
-    return { ok: true, ...tabFacts(tab) };
-  }
   const answer = await waitForPage(tab, wanted, agent.id);
   const { ok } = answer;
   return { ok, ...tabFacts(tab), ...(answer.ok ? { text: answer.note } : { error: answer.error }) };

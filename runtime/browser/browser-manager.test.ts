@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { processAlive } from '../../machine/processes/process-alive.ts';
 import { agentBrowsers, webSites } from './browser.test-support.ts';
+import type { TakeoverEnd } from './takeover/browser-takeovers.ts';
 
 const agent = '1.1.5';
 
@@ -248,6 +249,18 @@ test('an order that waits for the person outlives a long absence, and the next e
   await manager.open(agent, { url: at('2') });
   const { tabs } = await manager.tabs(agent);
   expect(tabs).toMatchObject([{ url: at('1', '/order') }, { url: at('2'), active: true }]);
+}, 60_000);
+
+test('an agent gets its browser back from a person who forgot about it', async () => {
+  const { manager } = agentBrowsers({ idleMs: 4000, longestLeftMs: 6000 });
+  await manager.open(agent, { url: 'about:blank' });
+  const ends: TakeoverEnd[] = [];
+  manager.takeovers.onEnd((end) => ends.push(end));
+  manager.takeovers.start(agent);
+  expect(() => manager.takeovers.guard(agent, { conversationId: '1.1' })).toThrow('taken over');
+  await sleep(5000);
+  expect(manager.isOpen(agent)).toBe(true);
+  await expect.poll(() => ends, { timeout: 20_000 }).toMatchObject([{ reason: 'closed', wake: true }]);
 }, 60_000);
 
 test('a browser that was closed in the person’s sight starts out of it again', async () => {

@@ -58,7 +58,7 @@ interface PageText {
   title: string;
 }
 
-interface ManagerOptions extends Pick<SessionOptions, 'rules' | 'idleMs' | 'actionTimeoutMs'> {
+interface ManagerOptions extends Pick<SessionOptions, 'rules' | 'idleMs' | 'longestLeftMs' | 'actionTimeoutMs'> {
   settleMs?: number;
 }
 

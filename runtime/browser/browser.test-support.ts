@@ -18,7 +18,7 @@ export function agentBrowsers({
   rules,
   host = {},
   ...options
-}: Partial<Pick<SessionOptions, 'rules' | 'idleMs'>> & { host?: Partial<HostAdapter> } = {}) {
+}: Partial<Pick<SessionOptions, 'rules' | 'idleMs' | 'longestLeftMs'>> & { host?: Partial<HostAdapter> } = {}) {
   const data = mkdtempSync(join(tmpdir(), 'browsers-'));
   const workspace = join(data, 'workspace');
   mkdirSync(workspace);

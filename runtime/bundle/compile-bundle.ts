@@ -1,26 +1,28 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
-import { compileFunction } from 'node:vm';
+import { Script } from 'node:vm';
 import { crc32 } from 'node:zlib';
 import { attempt } from '../../common/attempt.ts';
 
 const sumBytes = 4;
 
-/** Makes a function of the built runtime, from the compile cache beside it where that one fits. */
-export function compileBundle(file: string) {
+/** Compiles a script, by the compile cache beside it where that one fits. */
+export function compileBundle(file: string): Script {
   const code = readFileSync(file);
-  const cachedData = attempt(() => checkedCache(readFileSync(`${file}.cache`), code));
-  return compile(file, code, { cachedData });
+  const cachedData = attempt(() => checkedCache(readFileSync(cacheOf(file)), code));
+  return new Script(code.toString('latin1'), { filename: basename(file), cachedData });
 }
 
-export function writeBundleCache(file: string): void {
-  const code = readFileSync(file);
-  const { cachedData } = compile(file, code, { produceCachedData: true });
-  if (cachedData) writeFileSync(`${file}.cache`, Buffer.concat([cachedData, checkSum(cachedData, code)]));
+/** The cache holds every function that has run by now. */
+export function writeBundleCache(file: string, script: Script): void {
+  const cachedData = script.createCachedData();
+  writeFileSync(cacheOf(file), Buffer.concat([cachedData, checkSum(cachedData, readFileSync(file))]));
 }
 
-function compile(file: string, code: Buffer, options: { cachedData?: Buffer; produceCachedData?: boolean }) {
-  return compileFunction(code.toString('latin1'), ['require', 'moduleUrl'], { filename: basename(file), ...options });
+/** V8 takes no cache that was made under another limit. */
+function cacheOf(file: string): string {
+  const limits = process.execArgv.filter((flag) => flag.startsWith('--max-old-space-size'));
+  return `${[file, ...limits].join('')}.cache`;
 }
 
 function checkedCache(cache: Buffer, code: Buffer): Buffer | undefined {

@@ -98,9 +98,20 @@ export class CalendarService {
 
   /** A to-do stays, and only loses its time. */
   remove(id: string, by: string): void {
-    const { kind, ownerId } = this.#changeable(id);
-    if (kind === 'todo') this.services.tasks.update(id, { at: null }, by);
-    else if (this.repo.delete(id)) this.#announcer.removed({ id, ownerId });
+    if (this.#changeable(id).kind === 'todo') this.services.tasks.update(id, { at: null }, by);
+    else this.drop(id);
+  }
+
+  /** An appointment that was removed, here or on another PC. */
+  drop(id: string): void {
+    const entry = this.repo.get(id);
+    if (entry && this.repo.delete(id)) this.#announcer.removed({ id, ownerId: entry.ownerId });
+  }
+
+  /** An appointment that was made or changed on another PC. */
+  announce(id: string): void {
+    const entry = this.repo.get(id);
+    if (entry) this.#announcer.changed(entry);
   }
 
   /** Hears of the company's own entries, not of those of connected calendars. Gives the function that ends it. */

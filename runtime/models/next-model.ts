@@ -48,6 +48,11 @@ export function setNextTaskRoute(kv: KvStore, agentId: string, taskId: string, r
   kv.set(nextTaskRoute, `${agentId}:${taskId}`, route, route.at);
 }
 
+/** For the PC to which the agent's work on the task goes. */
+export function nextTaskRouteOf(kv: KvStore, agentId: string, taskId: string): NextRoute | undefined {
+  return kv.get<NextRoute>(nextTaskRoute, `${agentId}:${taskId}`);
+}
+
 /** With a time, takes that effort wish alone, so that a newer one stays. Without, takes both wishes as one. */
 export function takeNextRoute(kv: KvStore, agentId: string, at?: number): (NextRoute & NextModel) | undefined {
   const step = kv.get<NextRoute>(nextRoute, agentId);

@@ -23,7 +23,7 @@ import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
-import { PendingRequests } from './requests/pending-requests.ts';
+import { type LeftRequests, PendingRequests } from './requests/pending-requests.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
@@ -112,6 +112,17 @@ export class SecurityGate {
     for (const one of [place, ...more.map((need) => need.place)]) {
       if (one?.kind === 'app') this.#onceApps.set(one.value, this.services.clock.now());
     }
+  }
+
+  /** What waits here for an agent that works on another PC from now on. */
+  letGo(agentId: string): LeftRequests | undefined {
+    return this.#pending.leave(agentId);
+  }
+
+  /** From the PC that the agent comes from. */
+  takeUp(left: unknown): void {
+    this.#pending.takeUp(left);
+    releaseOpened(this.services, this.#pending);
   }
 
   /** The run's steps go on without the person's answer. It wakes the agent when it comes. */

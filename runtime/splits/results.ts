@@ -104,7 +104,7 @@ function endIfGathered(core: SplitCore, groupId: string): void {
   forgetAsked(core.services.kv, groupId);
 }
 
-function digestOf({ services }: SplitCore): StepDigest {
+export function digestOf({ services }: SplitCore): StepDigest {
   return ({ id }, budget) => {
     const digest = () => stepDigest(services, services.runs.listBySplit([id]).get(id) ?? [], budget);
     return guarded(services.log, "a part's digest unavailable", digest, { splitId: id }) ?? '';

@@ -24,6 +24,7 @@ import {
   pendingResults,
   readResults,
 } from './results.ts';
+import { sendResultsAlong } from './results-along.ts';
 import type { ActiveGroup, SplitCall, SplitCaller, SplitQuery, SplitTarget, SplitWait } from './split-call.ts';
 import { SplitCore } from './split-core.ts';
 import type { PartNote, PartRunEnd, SplitFacts } from './split-facts.ts';
@@ -232,6 +233,11 @@ export class SplitService {
   /** `by`: an agent's id, or the person's. Gives the number of parts it stopped. */
   stop(target: SplitTarget, by: string): number {
     return stopParts(this.#core, this.#runner, target, by);
+  }
+
+  /** After the agent's last turn here. */
+  leave(agentId: string): void {
+    sendResultsAlong(this.#core, agentId);
   }
 
   list(query: SplitQuery): SplitGroupView[] {

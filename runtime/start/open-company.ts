@@ -3,7 +3,6 @@ import { askToRetireOldPc } from '../backup/restore/moved-company.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
-import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
 import { watchFirstAnswer } from '../prompts/onboarding/watch-first-answer.ts';
 import { watchGitHubSignIn } from '../server/github/hand-over-apps.ts';
 import { startStarPrompt } from '../server/github/star-prompt.ts';
@@ -39,7 +38,6 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   if (!fakeEngine) onStop(startCompanyPicture(services, pictureModel(services)));
   takeUpAndTell(services, version, leftOpen);
   askToRetireOldPc(services);
-  onStop(keepFacesMade(services));
   onStop(services.ownership.start());
 }
 

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { humanId } from '../../common/ids.ts';
 import { dayMs } from '../../common/time/durations.ts';
 import { FakeHost } from '../../fakes/fake-host.ts';
 import { resourcesDir } from '../../scripts/folders.ts';
@@ -12,6 +13,7 @@ import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { EngineRegistry } from '../engines/engine-registry.ts';
 import { FakeEngine } from '../engines/fake/fake-engine.ts';
 import { ChatService } from '../org/chats/chat-service.ts';
+import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
 import { databaseFile } from '../storage/data-paths.ts';
@@ -95,6 +97,22 @@ test('the restart for an update is on record until it is called off', async () =
   expect(readInstall(services)).toMatchObject({ from: '1.0.0', to: '2.0.0', pid: process.pid });
   await network.extras.system.prepareRestart(true);
   expect(readInstall(services)).toBeUndefined();
+});
+
+test('an update cuts nobody off who talks to an agent on the phone or uses its browser from there', async () => {
+  const { network, services } = await start();
+  const readiness = () => network.extras.system.restartReadiness();
+  const [agent] = services.org.list();
+  const chatId = openDirectChat(services, humanId, agent!.id);
+  expect(readiness()).toEqual({ ready: true, reasons: [] });
+
+  const seat = { key: 'dev_phone', name: 'Phone', personId: humanId };
+  const callId = services.calls.log.start(chatId, seat, new AbortController().signal);
+  expect(readiness()).toEqual({ ready: false, reasons: ['1 call is running'] });
+  services.calls.log.end(callId);
+  services.browsers.agents = () => [agent!.id];
+  services.browsers.takeovers.start(agent!.id);
+  expect(readiness()).toEqual({ ready: false, reasons: ["1 agent's browser is in use"] });
 });
 
 test('a company without work calls a model only for what is scheduled', async () => {

@@ -12,6 +12,7 @@ import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
 import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
 import { ensureDemoAccount } from '../models/accounts/start-accounts.ts';
 import { installLauncher } from '../ot/launcher.ts';
+import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
@@ -118,8 +119,12 @@ async function bringUp(
     const keepAwake = new KeepAwake(services);
     keepAwake.start();
     shutdown.watchers.push(() => keepAwake.stop());
-    // Once whoever started this knows that it is there.
-    setImmediate(() => void network.http.readAddresses());
+    // What nobody waits for begins once whoever started this knows that it is there.
+    const soon = setImmediate(() => {
+      void network.http.readAddresses();
+      shutdown.watchers.push(keepFacesMade(services));
+    });
+    shutdown.watchers.push(() => clearImmediate(soon));
     log.info('runtime ready', { port, ms: Date.now() - startedAt });
     return {
       services,

@@ -4,9 +4,9 @@ import { countOf } from '../../common/text/cut-text.ts';
 import { libraryBaseUrl } from '../prompts/library/library-get.ts';
 import { readStartNotice } from '../server/notices/start-notice.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
+import type { Services } from '../services.ts';
 import { emptyWriteAheadLog } from '../storage/empty-write-ahead-log.ts';
 import { recordRestartInstall } from '../storage/installs/install-record.ts';
-import type { RunningTurns } from '../turns/running-turns.ts';
 import type { RuntimeCore } from './build-services.ts';
 import { processStats, type StatsMemo } from './process-stats.ts';
 import type { RestartPause } from './restart-pause.ts';
@@ -25,7 +25,7 @@ export function systemExtras(parts: SystemParts): RpcExtras['system'] {
   return {
     info: () => systemInfo(parts),
     resources: () => systemResources(parts.core, memo),
-    restartReadiness: () => restartReadiness(parts.core.services.turns),
+    restartReadiness: () => restartReadiness(parts.core.services),
     prepareRestart: (cancel, to) => prepareRestart(parts, cancel, to),
   };
 }
@@ -69,13 +69,18 @@ function systemResources({ services }: RuntimeCore, memo: StatsMemo) {
   };
 }
 
-function restartReadiness(running: RunningTurns): { ready: boolean; reasons: string[] } {
+/** The app restarts by itself soon after the person's last touch on this PC. They may be on the phone with an agent. */
+function restartReadiness({ turns: running, calls, browsers }: Services): { ready: boolean; reasons: string[] } {
   const turns = running.activity();
   const agents = new Set(turns.filter(({ split }) => !split).map(({ agentId }) => agentId)).size;
   const splits = turns.filter(({ split }) => split).length;
   const reasons: string[] = [];
   if (agents > 0) reasons.push(countOf(agents, 'agent is working', 'agents are working'));
   if (splits > 0) reasons.push(countOf(splits, 'split is running', 'splits are running'));
+  const talks = calls.log.running().length;
+  if (talks > 0) reasons.push(countOf(talks, 'call is running', 'calls are running'));
+  const held = browsers.agents().filter((agentId) => browsers.takeovers.active(agentId)).length;
+  if (held > 0) reasons.push(countOf(held, "agent's browser is in use", "agents' browsers are in use"));
   return { ready: reasons.length === 0, reasons };
 }
 

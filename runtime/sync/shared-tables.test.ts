@@ -5,7 +5,7 @@ import { type SharedTable, sharedTables } from './shared-tables.ts';
 /** These travel by kinds of their own. */
 const otherwise = 'devices push_subscriptions secret_groups secrets settings users';
 /** What each PC keeps for itself. A new table needs a decision: here, or in the shared ones. */
-const local = `bridges calendar_events calendar_sources catalog_epoch context_items context_seq drafts engine_sessions
+const local = `bridges calendar_sources catalog_epoch context_items context_seq drafts engine_sessions
   feedback knowledge_fts kv managed_paths media media_fts messages_fts meta models people_audit person_uploads run_items
   runs schedule_runs spend split_groups splits stamp_counters sync_marks sync_seen sync_units sync_waiting tasks_fts
   team_patterns tokens vector_chunks vector_files wakes`;

@@ -37,6 +37,7 @@ export const sharedTables = {
   messages: { local: ['seq', 'client_id'] },
   chat_notes: { key: 'conversation_id' },
   knowledge: { local: ['uses', 'last_used_at', 'embedding', 'embedding_profile'] },
+  calendar_events: { quiet: ['updated_at', 'rev'] },
   reads: { table: 'members', key: 'conversation_id', quiet: whoIsIn },
 } as const satisfies Record<string, SharedTable>;
 

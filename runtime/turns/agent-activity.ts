@@ -87,6 +87,11 @@ export function activityWithChats(bus: EventBus, entries: readonly LiveActivity[
   return entries.map((entry) => agentActivityOf(bus).withChats(entry));
 }
 
+/** The agents at work here or on the person's other PCs. */
+export function workingAgents({ bus, turns }: Pick<Services, 'bus' | 'turns'>): Set<string> {
+  return new Set([...turns.activity(), ...agentActivityOf(bus).elsewhere()].map(({ agentId }) => agentId));
+}
+
 /** All work that the person's pages show. */
 export function workEverywhere({ bus, turns }: Pick<Services, 'bus' | 'turns'>): LiveActivity[] {
   return activityWithChats(bus, [...turns.activity(), ...agentActivityOf(bus).elsewhere()]);

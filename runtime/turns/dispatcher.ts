@@ -69,6 +69,8 @@ export class Dispatcher {
     try {
       await this.#cutTurns('The ids of records changed while this run was under way.');
       await waitAtMost(movesMs, this.services.sync.moves.atRest());
+      // A live call would go on in whatever chat has its id then.
+      this.services.calls.log.leaveAll();
       return await this.services.browsers.closedDuring(async () => {
         this.services.turns.runner.idsMoved++;
         return step();

@@ -12,11 +12,14 @@ export async function stopChatWork(
 ): Promise<string[]> {
   const turns = agentActivityOf(services.bus)
     .of(chatId)
-    .filter((turn) => !turn.split && turn.agentId === (agentId ?? turn.agentId));
+    // Parts here are stopped with their group. Those of another PC may be all that shows of theirs.
+    .filter((turn) => (turn.deviceId || !turn.split) && turn.agentId === (agentId ?? turn.agentId));
   const stopSplits = () => services.splits.stop({ conversationId: chatId, agentId }, by);
   await Promise.all([
-    ...turns.map(({ runId, deviceId }) =>
-      deviceId ? stopOnPc(services, deviceId, runId) : services.turns.cancelRun(runId),
+    ...turns.map((turn) =>
+      turn.deviceId
+        ? stopOnPc(services, turn.deviceId, turn.runId, { agentId: turn.agentId, chatId, parts: true })
+        : services.turns.cancelRun(turn.runId),
     ),
     guardedAsync(services.log, 'stopping the splits of a chat failed', stopSplits, { chatId }),
   ]);

@@ -2,11 +2,14 @@ import { fork } from 'node:child_process';
 import { PortCarrier } from '../../../machine/ports/port-carrier.ts';
 import type { RuntimeChild, RuntimeOptions } from '../shell.ts';
 
+/** The build makes a compile cache for it. */
+export const heapLimit = '--max-old-space-size=512';
+
 /** The runtime as a Node process of its own, on this process's Node. */
-export function startRuntimeChild({ module, env, heapMb, onOutput }: RuntimeOptions): RuntimeChild {
+export function startRuntimeChild({ module, env, onOutput }: RuntimeOptions): RuntimeChild {
   const child = fork(module, [], {
     env,
-    execArgv: [`--max-old-space-size=${heapMb}`],
+    execArgv: [heapLimit],
     serialization: 'advanced',
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   });

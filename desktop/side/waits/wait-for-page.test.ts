@@ -45,3 +45,28 @@ test('a wait ends when all that was asked for holds at once', async () => {
     .catch(() => {});
   expect(await wait({ text: 'Shop', gone: 'Nowhere' })).toMatchObject({ ok: true });
 }, 60_000);
+
+test('a wait guesses nothing that the person wrote where only they may read', async () => {
+  const { tab, load, evaluate, press } = await openSideTab({
+    '/': `<p>Notes for you</p> <div contenteditable id=pin aria-label="Password"></div> <p id=copy></p>
+      <textarea id=area aria-label="Recovery password"></textarea> <iframe src=/frame></iframe>
+      <script>oninput = () => {
+        copy.textContent = area.value;
+        history.replaceState(0, '', '/?of=' + pin.textContent);
+      }</script>`,
+    '/frame': '<div contenteditable id=inner aria-label="Password">within-frames-3</div>',
+  });
+  await load('/');
+  const isThere = async (wait: Parameters<typeof waitForPage>[1]) =>
+    (await waitForPage(tab, { timeoutMs: 600, ...wait }, 'ann')).ok;
+  const guess = waitForPage(tab, { text: 'hunt', timeoutMs: 3000 }, 'ann');
+  for (const [field, secret] of Object.entries({ pin: 'hunter-2-x', area: 'battery-4-y' })) {
+    await evaluate(`${field}.focus()`);
+    for (const key of secret) await press(key);
+  }
+  expect(await evaluate('document.body.innerText + location')).toMatch(/hunter-2-x.*battery-4-y.*of=hunter-2-x/s);
+  expect(await guess).toMatchObject({ ok: false });
+  const guesses = [{ text: 'hunter' }, { text: 'batte' }, { text: 'within-f' }, { url: '?of=hunt' }];
+  expect(await Promise.all(guesses.map(isThere))).toEqual([false, false, false, false]);
+  expect(await isThere({ text: 'notes', gone: 'hunter', url: '?of=' })).toBe(true);
+}, 60_000);

@@ -4,7 +4,9 @@ import { deferred } from '../../../common/deferred.ts';
 import { errorText } from '../../../common/errors.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { shownText } from '../../../common/in-page/shown-text.ts';
+import { asObject, asText } from '../../../common/json.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import type { SidePage } from '../page/side-page.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
 export type WaitAnswer = { ok: true; note: string } | { ok: false; error: string };
@@ -104,7 +106,7 @@ class PageWait {
   async #holds(): Promise<boolean> {
     const { tab, wait } = this;
     const { mainUrl } = tab.cdp;
-    if (!this.#matches(mainUrl)) return false;
+    if (!this.#matches(tab.hidden.redact(mainUrl, mainUrl))) return false;
     if (wait.change && !this.#changed && mainUrl === this.#url) return false;
     if (wait.idle && !this.#isQuiet()) return false;
     if (wait.text && (await shows(tab, wait.text)) !== true) return false;
@@ -128,14 +130,13 @@ export function onCancel(tab: SideTab, agentId: string, cancel: () => void): () 
   };
 }
 
-/** Looked for in the page, which may hold much text. Nothing while it can't be read; frames that hang show nothing. */
-async function shows({ cdp, dialog }: SideTab, text: string): Promise<boolean | undefined> {
-  if (dialog) return undefined;
-  const script = pageScript(includes, text.toLowerCase(), shownText);
+/** Nothing while it can't be read; frames that hang show nothing. */
+async function shows(tab: SideTab, text: string): Promise<boolean | undefined> {
+  if (tab.dialog) return undefined;
   const look = async (session: SideTab['cdp']) => {
     let found: boolean | undefined;
     const read = async () => {
-      found = (await session.inWorld(script)) === true;
+      found = await showsAgents(tab, session, text.toLowerCase());
     };
     await waitAtMost(
       frameMs,
@@ -143,13 +144,38 @@ async function shows({ cdp, dialog }: SideTab, text: string): Promise<boolean | 
     );
     return found;
   };
-  const [page, ...frames] = cdp.all().map(look);
+  const [page, ...frames] = tab.cdp.all().map(look);
   return (await page) || (await Promise.all(frames)).includes(true) || page;
 }
 
-/** Runs in the page. */
-function includes(text: string, shownIn: typeof shownText): boolean {
-  return shownIn(document).toLowerCase().includes(text);
+/**
+ * Looked for in the page, which may hold much text. What stands in a secret field counts as not there, or an agent could
+ * guess it letter by letter.
+ */
+async function showsAgents(tab: SideTab, session: SideTab['cdp'], wanted: string): Promise<boolean> {
+  const { hidden } = tab;
+  const url = session.siteOf(session.mainFrame);
+  const look = () => session.inWorld(pageScript(findText, wanted, hidden.valuesAt(url).length > 0, shownText));
+  if ((await look()) === false) return false;
+  // What it shows of its frames may be a secret of theirs.
+  await tab.refreshHidden();
+  const found = await look();
+  if (typeof found === 'boolean') return found;
+  const { shown, secrets } = asObject(found);
+  hidden.learn(Array.isArray(secrets) ? secrets : [], url);
+  return hidden.redact(asText(shown), url).toLowerCase().includes(wanted);
+}
+
+/** Runs in the page. Gives all it shows, and what stands in its secret fields at this moment, where that decides. */
+function findText(
+  wanted: string,
+  hasSecrets: boolean,
+  shownIn: typeof shownText,
+): boolean | { shown: string; secrets: string[] } {
+  const shown = shownIn(document);
+  if (!shown.toLowerCase().includes(wanted)) return false;
+  const secrets = (globalThis as unknown as { __otSide: SidePage }).__otSide.secrets();
+  return secrets.length === 0 && !hasSecrets ? true : { shown, secrets };
 }
 
 function describe({ text, gone, url, change, idle }: SideWait, missed: boolean): string {

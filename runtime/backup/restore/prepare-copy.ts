@@ -18,6 +18,7 @@ import { dateStamp } from '../date-stamp.ts';
 import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.ts';
 import { unusedPath } from '../unused-path.ts';
 import { copyFolder } from './exchange.ts';
+import { noteGap } from './gap-in-records.ts';
 import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
 import { keptPrefix } from './kept-copy.ts';
 import type { ExchangePlan } from './restore-marker.ts';
@@ -40,7 +41,7 @@ export async function prepareCopy(paths: DataPaths, backup: string, now: number,
     });
   }
   relink(paths, copy, links);
-  fitDatabase(paths, copy, now, log);
+  fitDatabase(paths, copy, { from: createdAt, to: now }, log);
   const missingFiles = attempt(() => countMissing(copy)) ?? 0;
   if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
@@ -79,13 +80,14 @@ function countMissing(copy: string): number {
   }
 }
 
-function fitDatabase(paths: DataPaths, copy: string, now: number, log: Log): void {
+function fitDatabase(paths: DataPaths, copy: string, gap: { from: number; to: number }, log: Log): void {
   const previous = databaseFile(paths);
   const db = new Database(databaseFile({ data: copy }));
   // These agents keep their conversations outside of the company, where they have gone on since the backup. Other
   // engines notice that for themselves.
   attempt(() => db.run("DELETE FROM engine_sessions WHERE engine = 'acp'"));
-  countOn(db, previous, now);
+  countOn(db, previous, gap.to);
+  noteGap(db, gap);
   try {
     if (existsSync(previous)) carryOverIdentity(db, previous);
     else forgetIdentity(db);

@@ -25,7 +25,6 @@ import { openWindow, type WindowPlace } from './window-place.ts';
 const keptDownloads = 20;
 const loadMs = 45_000;
 const closeMs = 3000;
-const longestLeft = 12 * hourMs;
 
 export interface SessionOptions {
   rules: SiteRules;
@@ -34,6 +33,8 @@ export interface SessionOptions {
   /** A session ended. */
   closed(agentId: string, reason: 'closed' | 'shutdown'): void;
   idleMs?: number;
+  /** How long it stays open for a person who does nothing in it. */
+  longestLeftMs?: number;
   actionTimeoutMs?: number;
 }
 
@@ -256,12 +257,15 @@ export class BrowserSessions {
   #closeIdle(session: BrowserSession, unusedMs: number): void {
     const { agentId, shown } = session;
     if (this.#open.get(agentId) !== session || shown) return;
-    if (unusedMs < longestLeft && session.leftForPerson?.isClosed() === false) {
-      this.touch(session, unusedMs);
+    if (this.#downloading.get(agentId)) {
+      this.touch(session);
       return;
     }
-    if (this.options.personHas(agentId) || this.#downloading.get(agentId)) {
-      this.touch(session);
+    const { personHas, longestLeftMs = 12 * hourMs } = this.options;
+    const isForPerson = personHas(agentId) || session.leftForPerson?.isClosed() === false;
+    // Whoever forgets to hand it back would keep it from its agent for good.
+    if (isForPerson && unusedMs < longestLeftMs) {
+      this.touch(session, unusedMs);
       return;
     }
     this.services.log.debug('browser idle, closing', { agentId });

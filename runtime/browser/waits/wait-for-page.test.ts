@@ -27,3 +27,19 @@ test('a wait sees what stands on buttons and in frames', async () => {
   const wait = { condition: { text: 'go on' }, timeoutMs: 10_000, signal: new AbortController().signal };
   expect(await waitForPage(manager, '1.1.5', wait)).toMatchObject({ met: true });
 }, 60_000);
+
+test('a wait guesses no password from the address that a page puts it into', async () => {
+  const { at } = await webSites(
+    () =>
+      `<input type=password><script>oninput = ({ target }) => history.replaceState(0, '', '?of=' + target.value)</script>`,
+  );
+  const { manager } = agentBrowsers();
+  await manager.open('1.1.5', { url: at('1') });
+  const { page } = await manager.tabOf('1.1.5');
+  await page.locator('input').pressSequentially('hunter-2-x');
+  const wait = (url: string) =>
+    waitForPage(manager, '1.1.5', { condition: { url }, timeoutMs: 500, signal: new AbortController().signal });
+  expect(page.url()).toContain('hunter-2-x');
+  expect(await wait('?of=hunt')).toMatchObject({ met: false });
+  expect(await wait('?of=')).toMatchObject({ met: true });
+}, 60_000);

@@ -43,8 +43,9 @@ export async function waitForPage(
   if ([text, gone, url, change, idle].filter(Boolean).length !== 1) {
     throwBadRequest('Wait for exactly one of text, gone, url, change or idle.');
   }
-  const matches = url ? addressMatcher(url) : undefined;
+  const isMeant = url ? addressMatcher(url) : undefined;
   const { session, page } = await browsers.tabOf(agentId, tab, use);
+  const matches = isMeant && ((address: string) => isMeant(session.hidden.redact(address, address)));
   const mark = browsers.reader.mark(session, page);
   const timeout = Math.max(100, timeoutMs);
   const stopped = new Promise<false>((resolve) =>

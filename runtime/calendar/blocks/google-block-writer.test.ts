@@ -97,6 +97,27 @@ test('a read repairs what differs, also when the person deleted the whole calend
   expect(calls.slice(3)).toEqual(['create', 'put Post', 'put Lunch']);
 });
 
+test('two PCs that are signed in to one account keep one calendar there, and each entry once', async () => {
+  const { services, source, writer, api, calendars, shows } = await connected({ pcDeviceId: 'pc_1' });
+  const { event } = await services.calendar.add({ text: 'Bank', kind: 'event', startAt }, 'human');
+  await shows('Bank');
+
+  const there: CalendarSource = { ...source, id: 'cal_2', pcDeviceId: 'pc_2', writeCalendarId: undefined };
+  const laptop = new GoogleBlockWriter(services, {
+    sources: { list: () => [there], get: () => there, patch: (_, fields) => Object.assign(there, fields) },
+    google: { api: () => api, canWriteScope: () => true },
+    selfPc: () => 'pc_2',
+    zone: () => 'Europe/Berlin',
+    needsReconnect: vi.fn(),
+  });
+  laptop.start();
+  await laptop.reconcile(there, window);
+  laptop.changed(services.calendar.move(event.id, startAt + hourMs, startAt + 2 * hourMs, 0, 'human'));
+  await writer.reconcile(source, window);
+  expect(calendars.size).toBe(1);
+  await shows('Bank');
+});
+
 test('a lost sign-in ends the copying; an account of another PC gets none', async () => {
   const { services, api, calls, needsReconnect } = await connected({ pcDeviceId: 'pc_1' });
   api.putEvent = () => Promise.reject(signInExpired('Google'));

@@ -1,7 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
-import { SharedWork } from '../../../common/shared-work.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { HttpFailure } from '../../net/outgoing/http-json.ts';
@@ -13,6 +12,7 @@ import { isLocal } from '../store/busy.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';
 import { isPrivateWork } from '../who/private-work.ts';
 import { type BlockEvent, blockEvent, isSameBlock } from './block-event.ts';
+import { BlocksCalendar } from './blocks-calendar.ts';
 
 /** The calls to Google Calendar that blocks need. */
 export interface BlocksApi {
@@ -38,8 +38,6 @@ interface BlockWriterParts {
   needsReconnect(sourceId: string): void;
 }
 
-const calendarName = 'Tamsel';
-
 /**
  * Copies the person's own entries as busy time into a calendar of its own in their Google account. What a live copy
  * misses, the next read of that account repairs.
@@ -48,8 +46,7 @@ export class GoogleBlockWriter {
   readonly #entries: CalendarRepo;
   /** The ids of changed entries, oldest first. */
   readonly #queue = new Set<string>();
-  /** A read and a live copy may both find that there is no calendar yet. */
-  readonly #creating = new SharedWork<string>();
+  readonly #calendar: BlocksCalendar;
   #draining = false;
   #stopped = true;
 
@@ -58,6 +55,7 @@ export class GoogleBlockWriter {
     private readonly parts: BlockWriterParts,
   ) {
     this.#entries = new CalendarRepo(services.db, parts.zone);
+    this.#calendar = new BlocksCalendar(services, parts);
   }
 
   start(): void {
@@ -91,24 +89,22 @@ export class GoogleBlockWriter {
   async reconcile(source: CalendarSource, { from, to }: ReadWindow): Promise<void> {
     if (!this.writes(source)) return;
     const api = this.parts.google.api(source);
-    const pcId = this.parts.selfPc();
     const query = {
       timeMin: new Date(from).toISOString(),
       timeMax: new Date(to).toISOString(),
       singleEvents: 'true',
-      privateExtendedProperty: `pcId=${pcId}`,
     };
     await this.#inBlocksCalendar(source, api, async (calendarId) => {
-      const { items } = await api.listEvents(calendarId, query);
-      const kept = items.filter(({ status }) => status !== 'cancelled');
-      const left = new Map(kept.map((event) => [event.extendedProperties?.private?.eventId ?? '', event]));
+      const blocks = await blocksIn(api, calendarId, query);
+      const [left, ofEntry] = [new Set(blocks), new Map(blocks.map((block) => [entryOf(block), block]))];
       for (const entry of this.#entries.inRange(source.ownerId, from, to).filter(isLocal)) {
         const wanted = this.#blockOf(entry);
-        const stored = left.get(entry.id);
-        left.delete(entry.id);
-        if (!stored || !isSameBlock(stored, wanted)) await api.putEvent(calendarId, this.#keyOf(entry.id), wanted);
+        const stored = ofEntry.get(entry.id);
+        if (stored) left.delete(stored);
+        if (!stored || !isSameBlock(stored, wanted))
+          await api.putEvent(calendarId, stored?.id ?? keyOf(entry.id), wanted);
       }
-      for (const { id } of left.values()) if (id) await api.deleteEvent(calendarId, id);
+      for (const { id } of left) if (id) await api.deleteEvent(calendarId, id);
     });
   }
 
@@ -136,12 +132,13 @@ export class GoogleBlockWriter {
 
   async #write(source: CalendarSource, entryId: string): Promise<void> {
     const api = this.parts.google.api(source);
-    const key = this.#keyOf(entryId);
     await this.#inBlocksCalendar(source, api, async (calendarId) => {
       const entry = this.#entries.get(entryId);
       const belongs = entry && isLocal(entry) && entry.ownerId === source.ownerId;
-      if (belongs) await api.putEvent(calendarId, key, this.#blockOf(entry));
-      else await api.deleteEvent(calendarId, key);
+      const found = await blocksIn(api, calendarId, { privateExtendedProperty: `eventId=${entryId}` });
+      const ids = found.flatMap((block) => (entryOf(block) === entryId && block.id) || []);
+      if (belongs) await api.putEvent(calendarId, ids.shift() ?? keyOf(entryId), this.#blockOf(entry));
+      for (const id of ids) await api.deleteEvent(calendarId, id);
     });
   }
 
@@ -151,24 +148,13 @@ export class GoogleBlockWriter {
     api: BlocksApi,
     step: (calendarId: string) => Promise<void>,
   ): Promise<void> {
-    const calendarId = await this.#blocksCalendar(id, api);
+    const calendarId = await this.#calendar.idFor(id, api);
     try {
       await step(calendarId);
     } catch (error) {
       if (!(error instanceof HttpFailure) || error.status !== 404) throw error;
-      await step(await this.#blocksCalendar(id, api, calendarId));
+      await step(await this.#calendar.idFor(id, api, calendarId));
     }
-  }
-
-  async #blocksCalendar(sourceId: string, api: BlocksApi, gone?: string): Promise<string> {
-    const { sources, zone } = this.parts;
-    const stored = sources.get(sourceId)?.writeCalendarId;
-    if (stored && stored !== gone) return stored;
-    return this.#creating.run(sourceId, async () => {
-      const writeCalendarId = await api.createCalendar(calendarName, zone());
-      sources.patch(sourceId, { writeCalendarId });
-      return writeCalendarId;
-    });
   }
 
   #blockOf(entry: CalendarEntry): BlockEvent {
@@ -176,9 +162,19 @@ export class GoogleBlockWriter {
     const todo = task && { title: task.title, isPrivate: isPrivateWork(this.services, task) };
     return blockEvent(entry, todo, this.parts.selfPc(), this.parts.zone());
   }
+}
 
-  /** The same for every copy of an entry, so that a copy replaces the last one. */
-  #keyOf(entryId: string): string {
-    return sha256Hex(`${this.parts.selfPc()}:${entryId}`).slice(0, 40);
-  }
+/** The person may have put events of their own there. */
+async function blocksIn(api: BlocksApi, calendarId: string, query: Record<string, string>): Promise<BlockEvent[]> {
+  const { items } = await api.listEvents(calendarId, query);
+  return items.filter((event) => event.status !== 'cancelled' && entryOf(event) !== undefined);
+}
+
+function entryOf({ extendedProperties }: BlockEvent): string | undefined {
+  return extendedProperties?.private?.eventId;
+}
+
+/** The same for every copy of an entry and on every PC, so that a copy replaces the last one. */
+function keyOf(entryId: string): string {
+  return sha256Hex(entryId).slice(0, 40);
 }

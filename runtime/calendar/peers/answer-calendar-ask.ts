@@ -7,6 +7,7 @@ import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { calendarHere, sharedEntries } from '../who/calendar-here.ts';
 import { isSpan } from './calendar-request.ts';
+import { withOwnPcs } from './with-own-pcs.ts';
 
 const maxTitle = 120;
 const maxBookedDays = 14;
@@ -30,7 +31,11 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
 
   const span = { startAt: from, endAt: to };
   if (!isSpan(span, maxAskedDays)) throwBadRequest(`Give from and to (at most ${maxAskedDays} days).`);
-  const answer = calendarHere(services, humanId, span.startAt, span.endAt);
+  const here = calendarHere(services, humanId, span.startAt, span.endAt);
+  // The person's own PCs ask each of them.
+  const answer = services.pcs.isOwn(caller.id)
+    ? here
+    : await withOwnPcs(services, here, { from: span.startAt, to: span.endAt });
   // An employee's PC hears when its manager is busy, never with what.
   if (op === 'busy' || linkRole(caller) === 'employee') return answer;
   return { ...answer, entries: sharedEntries(services, humanId, span.startAt, span.endAt).slice(0, maxEntries) };

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
+import { asObject } from '../../../common/json.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
+import type { DeviceMesh } from '../../devices/mesh/device-mesh.ts';
 import { addLinkedPc } from '../linked-pc.test-support.ts';
+import { calendarWho } from '../who/calendar-who.ts';
+import { targetCalendar } from '../who/target-calendar.ts';
 import { answerCalendarAsk } from './answer-calendar-ask.ts';
 
 const startAt = Date.parse('2026-03-03T10:00:00+01:00');
@@ -40,6 +44,29 @@ test('a linked PC learns what its place in the company allows, and books only fr
   const added = services.calendar.list('human', endAt, endAt + 1).events[0];
   expect(added).toMatchObject({ title: 'Review', notes: 'Review\nBooked from dev_ann00001', setBy: 'agent' });
   await expect(ask('dev_ann00001', { ...booking, startAt })).rejects.toThrow('That time is taken by an appointment');
+});
+
+test('what only another PC of the person reads is taken time too, for agents and for colleagues', async () => {
+  const there = { startAt: endAt, endAt: endAt + hourMs };
+  const asked: unknown[] = [];
+  const devices: Partial<DeviceMesh> = {
+    isOnline: () => true,
+    call: async (pc, _, request) => {
+      asked.push(pc);
+      const entries = asObject(request).op === 'list' && { entries: [{ title: 'Board', kind: 'event', ...there }] };
+      return { tz: 'UTC', busy: [there], fixed: [there], ...entries };
+    },
+  };
+  const { services, ann } = await danasCompany({ devices });
+  addLinkedPc(services.db, 'dev_own00001');
+  addLinkedPc(services.db, 'dev_ann00001', { personId: ann });
+  const ask = (device: string) => answerCalendarAsk(services, { op: 'busy', ...window }, device);
+  expect(await ask('dev_ann00001')).toMatchObject({ busy: [there], fixed: [there] });
+  expect(await ask('dev_own00001')).toMatchObject({ busy: [] });
+  expect(asked).toEqual(['dev_own00001']);
+
+  const dana = calendarWho(services, 'human', () => 'Dana');
+  expect(await targetCalendar(services, dana, window)).toMatchObject({ busy: [there] });
 });
 
 test.each([

@@ -1,8 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { type CalendarEntry, localSource } from '../../../common/records/calendar-entry.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { brief } from '../../../common/text/cut-text.ts';
+import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import { spanTexts } from '../free/free-slots.ts';
+import type { BusyAnswer } from '../who/busy-answer.ts';
 
 const maxText = 120;
 const maxPeople = 10;
@@ -30,6 +31,32 @@ export function entryView(entry: CalendarEntry, task: Task | undefined, zone: st
     readOnly,
     ...(isConnected(entry) ? meetingView(entry) : {}),
   });
+}
+
+/** What stands in calendars that only the person's other PCs read. It is changed there. */
+export function entriesElsewhere(
+  answers: readonly { pc: string; answer: BusyAnswer }[],
+  here: readonly CalendarEntry[],
+  zone: string,
+) {
+  const known = new Set(here.map(keyOf));
+  return answers.flatMap(({ pc, answer: { entries = [] } }) =>
+    entries.flatMap((entry) => {
+      const key = keyOf(entry);
+      if (entry.kind !== 'event' || known.has(key)) return [];
+      known.add(key);
+      const { allDay } = entry;
+      return dropUndefined({
+        ...{ kind: 'event', title: untrusted(entry.title), ...spanTexts(entry, zone) },
+        ...{ source: 'connected', allDay, onPc: pc },
+      });
+    }),
+  );
+}
+
+/** Titles travel cut. */
+function keyOf({ startAt, endAt, title }: Pick<CalendarEntry, 'startAt' | 'endAt' | 'title'>): string {
+  return JSON.stringify([startAt, endAt, firstChars(title || 'Busy', maxText)]);
 }
 
 function titleOf(entry: CalendarEntry, task: Task | undefined): string {

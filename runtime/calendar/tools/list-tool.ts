@@ -11,10 +11,11 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { busyOfMany, freeSlotsOn, spanTexts } from '../free/free-slots.ts';
+import { askOwnPcs } from '../peers/with-own-pcs.ts';
 import { readWindow as mirroredDays } from '../sources/source-reader.ts';
 import { type CalendarTarget, calendarWho } from '../who/calendar-who.ts';
 import { readWhoList } from '../who/read-who-list.ts';
-import { entryView, isConnected, untrustedNote } from './entry-view.ts';
+import { entriesElsewhere, entryView, isConnected, untrustedNote } from './entry-view.ts';
 import { readWindow } from './list-window.ts';
 import { soleReader } from './sole-reader.ts';
 
@@ -69,7 +70,7 @@ export const listCalendarTool = defineTool({
       incomplete: missingDays(services, window),
     });
     const ownerId = titledOwner(targets, context);
-    if (ownerId) return { ...base, ...titledEntries(context, ownerId, window), ...free };
+    if (ownerId) return { ...base, ...(await titledEntries(context, ownerId, window)), ...free };
     return {
       ...base,
       members: await busyOfMany(services, targets, { ...window, signal }),
@@ -94,12 +95,13 @@ function titledOwner(targets: CalendarTarget[], context: ToolContext): string | 
   return target.ownerId === soleReader(context) ? target.ownerId : undefined;
 }
 
-function titledEntries({ services }: ToolContext, ownerId: string, { from, to }: Window) {
+async function titledEntries({ services, signal }: ToolContext, ownerId: string, { from, to }: Window) {
   const { events, tasks, tz, staleSources } = services.calendar.list(ownerId, from, to);
   const taskById = new Map(tasks.map((task) => [task.id, task]));
+  const elsewhere = entriesElsewhere(await askOwnPcs(services, 'list', { from, to, signal }), events, tz);
   return dropUndefined({
-    entries: events.map((entry) => entryView(entry, taskById.get(entry.id), tz)),
-    note: events.some(isConnected) ? untrustedNote : undefined,
+    entries: [...events.map((entry) => entryView(entry, taskById.get(entry.id), tz)), ...elsewhere],
+    note: elsewhere.length > 0 || events.some(isConnected) ? untrustedNote : undefined,
     stale:
       staleSources.length > 0
         ? 'A connected calendar was not synced for over a day; it may miss appointments.'

@@ -4,6 +4,7 @@ import type { SharedCalendar } from '../../../common/records/calendar-list.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { askPcCalendar } from '../peers/ask-pc-calendar.ts';
+import { withOwnPcs } from '../peers/with-own-pcs.ts';
 import { noFreeBusyText } from '../texts.ts';
 import type { BusyAnswer } from './busy-answer.ts';
 import { calendarHere, sharedEntries, workingHours } from './calendar-here.ts';
@@ -23,8 +24,10 @@ export async function targetCalendar(
   { from, to, signal }: CalendarQuestion,
 ): Promise<BusyAnswer> {
   switch (target.where) {
-    case 'here':
-      return calendarHere(services, target.ownerId, from, to, target.room);
+    case 'here': {
+      const here = calendarHere(services, target.ownerId, from, to, target.room);
+      return target.ownerId === humanId ? withOwnPcs(services, here, { from, to, signal }) : here;
+    }
     case 'address':
       return addressFreeBusy(services, target.address, from, to);
     case 'linked':

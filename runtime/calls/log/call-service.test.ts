@@ -75,6 +75,13 @@ test('a call does not outlive the sleep of its PC, nor a runtime that was killed
   next.stop();
 });
 
+test('no call goes on while ids of records change', async () => {
+  const { services, chatId, seat } = await callingCompany();
+  const { log } = services.calls;
+  const id = log.start(chatId, seat('pc'), signal);
+  await services.dispatcher.betweenTurns(() => expect(log.row(chatId, id).state).toBe('ended'));
+});
+
 test('the record holds what was said, as it reads now', async () => {
   const { calls, chatId, seat, services, mara, say } = await callingCompany();
   const id = calls.start(chatId, seat('pc'), signal);

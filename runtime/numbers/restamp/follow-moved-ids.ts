@@ -4,7 +4,7 @@ import { rewriteReferences } from '../../../common/numbers/rewrite-references.ts
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { profilesFolder } from '../../browser/sessions/profile-folder.ts';
-import { agentsDir } from '../../storage/agent-folder.ts';
+import { agentFiles, agentsDir } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Database } from '../../storage/database.ts';
@@ -40,8 +40,21 @@ export function followMovedIds(db: Database, paths: Paths, log: Log): void {
   const move = (from: string, to: string) =>
     warned('an agent folder did not move with its id', () => renameSync(from, to), { from, to });
 
+  const rewrite = (file: string, moves: ReadonlyMap<string, string>) =>
+    warned(
+      'a file keeps old ids',
+      () => {
+        const text = readFileSync(file, 'utf8');
+        const moved = file === appsFile(paths) ? inPaths(text, moves) : rewriteReferences(text, moves);
+        if (moved !== text) writeFileAtomic(file + aside, moved);
+      },
+      { file },
+    );
+
   if (!pending.aside) {
     const moves = new Map(pending.ids);
+    // Before their folders move: those that have are done.
+    for (const file of manifests(paths)) rewrite(file, moves);
     for (const folder of foldersById(paths)) {
       const names = new Set(readdirSync(folder));
       for (const name of names) {
@@ -50,28 +63,39 @@ export function followMovedIds(db: Database, paths: Paths, log: Log): void {
         if (to && (moves.has(to) || !names.has(to))) move(join(folder, name), join(folder, to + aside));
       }
     }
-    for (const file of files.filter((each) => existsSync(each))) {
-      const rewrite = () => {
-        const text = readFileSync(file, 'utf8');
-        const moved = rewriteReferences(text, moves);
-        if (moved !== text) writeFileAtomic(file + aside, moved);
-      };
-      warned('a file keeps old ids', rewrite, { file });
-    }
+    for (const file of files.filter((each) => existsSync(each))) rewrite(file, moves);
     kv.set(...place, { ...pending, aside: true } satisfies Pending, 0);
   }
   for (const folder of foldersById(paths)) {
     const moved = readdirSync(folder).filter((name) => name.endsWith(aside));
     for (const name of moved) move(join(folder, name), join(folder, name.slice(0, -aside.length)));
   }
-  for (const file of files.filter((each) => existsSync(each + aside)))
+  for (const file of [...files, ...manifests(paths)].filter((each) => existsSync(each + aside)))
     warned('a file keeps old ids', () => renameSync(file + aside, file), { file });
   kv.delete(...place);
 }
 
-/** The tabs of chats and agents, and the agents whose job a mailbox is. */
-function filesWithIds({ data }: Paths): string[] {
-  return [join(data, dataEntries.sideTabs), join(data, dataEntries.connectors, 'mail.json')];
+/** The tabs of chats and agents, the agents whose job a mailbox is, and the apps. */
+function filesWithIds(paths: Paths): string[] {
+  const { data } = paths;
+  return [join(data, dataEntries.sideTabs), join(data, dataEntries.connectors, 'mail.json'), appsFile(paths)];
+}
+
+function appsFile({ data }: Paths): string {
+  return join(data, dataEntries.connectors, 'mcp.json');
+}
+
+/** An app may be a program that an agent has made in its folder. All else there that looks like an id is a version. */
+function inPaths(text: string, moves: ReadonlyMap<string, string>): string {
+  return text.replace(/(?<=\bagents(?:\/|\\{1,2}))\d+\.\d+\.\d+(?=[/\\"])/g, (id) => moves.get(id) ?? id);
+}
+
+/** An agent's home project may lie in its own folder of the workspace. */
+function manifests({ data }: Paths): string[] {
+  const agents = agentsDir(data);
+  if (!existsSync(agents)) return [];
+  const names = readdirSync(agents).filter((name) => !name.endsWith(aside));
+  return names.map((name) => join(agents, name, agentFiles.manifest)).filter((file) => existsSync(file));
 }
 
 function foldersById({ data, workspace }: Paths): string[] {

@@ -5,10 +5,12 @@ import { type IdMove, movedSince } from '../../../common/numbers/id-moves.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
+import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { directChatOf } from '../../org/chats/stores/direct-chat-queries.ts';
 import type { Database } from '../../storage/database.ts';
+import { WakeQueue } from '../../tasks/wakes/wake-queue.ts';
 import { followMovedIds, noteMovedIds } from './follow-moved-ids.ts';
 import { idMoves } from './id-moves.ts';
 import { JournalMoves } from './journal-moves.ts';
@@ -82,6 +84,22 @@ test('two agents who change places in the order of numbers find their one-to-one
   });
   restampIds(db, swap, new Map());
   expect(directChatOf(db, ...pair)?.title).toBe('Theirs');
+});
+
+test('a wake that is no longer needed is found and cancelled after its agent has changed places with another', () => {
+  const db = company(2, 3);
+  db.run('DELETE FROM wakes');
+  const wakes = new WakeQueue(db, new ManualClock());
+  for (const user of [2, 3]) {
+    const agentId = `${user}.1.1`;
+    wakes.wake({ agentId, reason: 'answer', coalesceKey: `security:${user}.1.2:step`, note: `was ${user}` });
+    wakes.wake({ agentId, reason: 'message', conversationId: `${user}.1.2`, note: `was ${user}` });
+  }
+  restampIds(db, swap, new Map());
+  expect(wakes.cancelKey('2.1.1', 'security:2.1.2:step')).toBe(true);
+  wakes.wake({ agentId: '2.1.1', reason: 'message', conversationId: '2.1.2' });
+  expect(wakes.list('2.1.1').map(({ note }) => note)).toEqual(['was 3']);
+  expect(wakes.list('3.1.1').map(({ note }) => note)).toEqual(['was 2', 'was 2']);
 });
 
 test('a client that was away over several moves learns what its ids have become', () => {
@@ -188,7 +206,12 @@ describe('what is named after ids outside the database', () => {
       for (const [id, name] of Object.entries(owners)) mkdirSync(join(data, parent, id, name), { recursive: true });
     }
     writeFileSync(join(data, 'side-tabs.json'), JSON.stringify(tabs('2.1.1', '3.1.1')));
-    writeFiles(data, { 'connectors/mail.json': JSON.stringify({ inbox: { agent: '2.1.1' } }) });
+    writeFiles(data, {
+      'connectors/mail.json': JSON.stringify({ inbox: { agent: '2.1.1' } }),
+      'connectors/mcp.json': JSON.stringify({ args: ['/w/agents/2.1.1/rates.js', 'rates:2.1.1', '2.1.1'] }),
+      'agents/2.1.1/agent.json': JSON.stringify({ home: '/w/agents/2.1.1/site' }),
+      'agents/3.1.1/agent.json': JSON.stringify({ home: '/w/agents/3.1.1/shop' }),
+    });
     const db = databaseAt();
     noteMovedIds(db, ids, 0);
     const found = (parent: string) =>
@@ -205,6 +228,9 @@ describe('what is named after ids outside the database', () => {
     const read = (file: string) => JSON.parse(readFileSync(join(data, file), 'utf8'));
     expect(read('side-tabs.json')).toEqual(tabs('3.1.1', '2.1.1'));
     expect(read('connectors/mail.json')).toEqual({ inbox: { agent: '3.1.1' } });
+    expect(read('connectors/mcp.json')).toEqual({ args: ['/w/agents/3.1.1/rates.js', 'rates:2.1.1', '2.1.1'] });
+    expect(read('agents/3.1.1/agent.json')).toEqual({ home: '/w/agents/3.1.1/site' });
+    expect(read('agents/2.1.1/agent.json')).toEqual({ home: '/w/agents/2.1.1/shop' });
   });
 
   test('follows at the next start when it was cut off', () => {

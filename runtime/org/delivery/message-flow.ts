@@ -6,7 +6,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { announceExternalMentions, externalMentions } from '../external/external-mentions.ts';
-import { revokeExternalTokens, revokeOnChatRemoved } from '../external/revoke-tokens.ts';
+import { revokeExternalTokens, revokeOnRemovals } from '../external/revoke-tokens.ts';
 import { ImportantLineLimiter } from './brakes/important-lines.ts';
 import { HeldDictation } from './held-dictation.ts';
 import { notifyHumans } from './notify-humans.ts';
@@ -32,7 +32,7 @@ export class MessageFlow {
     this.#router = new LineRouter(services, options);
     this.#limiter = new ImportantLineLimiter(services);
     this.#held = new HeldDictation(services, (line) => this.deliver(line, true), options.dictationWaitMs);
-    this.#stopRevoking = revokeOnChatRemoved(services);
+    this.#stopRevoking = revokeOnRemovals(services);
   }
 
   /** `chat` spares a caller that has just read the chat a second reading. */
@@ -82,6 +82,10 @@ export class MessageFlow {
         announceExternalMentions(this.services, line, externalsNamed);
       }
     }
+  }
+
+  deliveredElsewhere(line: Message): void {
+    this.#router.routedElsewhere(line);
   }
 
   dispose(): void {

@@ -6,7 +6,8 @@ import { handBackFile } from '../../org/chats/files/hand-back-file.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import type { Services } from '../../services.ts';
-import { blockTodo } from '../../tasks/asks/block-todo.ts';
+import { blockKeyOf, blockTodo } from '../../tasks/asks/block-todo.ts';
+import { answerInLine } from '../../tasks/asks/standing-answer.ts';
 import type { Handler } from '../registrar.ts';
 
 const maxStateChars = 65_536;
@@ -21,12 +22,18 @@ export const readOrStoreBlockState: Handler<'blocks.state'> = ({ messageId, bloc
   return { state };
 };
 
-/** An ask whose to-do was finished elsewhere shows as answered in its chat too. */
+/** An ask that was answered elsewhere, or whose to-do was finished there, shows as answered in its chat too. */
 function doneStateOf(services: Services, messageId: string, index: number): { answered: true; summary: string } | null {
-  const block = uiBlockAt(services.chats.message(messageId)?.body ?? '', index);
-  const todo = block && isAskBlock(block) ? blockTodo(services, messageId, index) : undefined;
-  if (todo?.status === 'dropped') return { answered: true, summary: 'Dropped' };
-  return todo?.status === 'done' ? { answered: true, summary: todo.result?.summary || 'Done' } : null;
+  const line = services.chats.message(messageId);
+  const block = line && uiBlockAt(line.body, index);
+  if (!block || !isAskBlock(block)) return null;
+  const todo = blockTodo(services, messageId, index);
+  if (!todo) {
+    const answer = answerInLine(services, line, block, blockKeyOf(block, `${messageId}:${index}`));
+    return answer ? { answered: true, ...answer } : null;
+  }
+  if (todo.status === 'dropped') return { answered: true, summary: 'Dropped' };
+  return todo.status === 'done' ? { answered: true, summary: todo.result?.summary || 'Done' } : null;
 }
 
 export const answerBlock: Handler<'blocks.answer'> = async (params, { services, secure, scope }) => {

@@ -16,8 +16,8 @@ import { SideTabsKind } from './tabs/side-tabs-kind.ts';
 
 /**
  * Everything that the company's devices share, in the order in which it is sent and applied: users, devices, files, spaces,
- * people, conversations, agents, tasks, schedules, accounts, messages, chat_notes, knowledge, reads, record, secrets,
- * settings, tabs, readings, logins, file, home, browser, vapid, push.
+ * people, conversations, agents, tasks, schedules, accounts, messages, chat_notes, knowledge, calendar_events, reads,
+ * record, secrets, settings, tabs, readings, logins, file, home, browser, vapid, push.
  */
 export function syncKinds(services: Services): SyncKind[] {
   return [

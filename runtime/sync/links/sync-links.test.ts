@@ -249,6 +249,22 @@ test('a PC that still counts by itself takes its place in the company that it jo
   expect(anns.links.steady('home')).toBe(true);
 });
 
+test('after days of records that did not fit, one that fails for a moment still comes, with no new link', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  for (let day = 0; day < 6; day++) {
+    home.write('a', `refused ${day}`);
+    await world.settle(10_000);
+  }
+  home.write('a', 'Alpha');
+  await world.settle();
+  vi.spyOn(laptop.files, 'set').mockImplementationOnce(() => {
+    throw new Error('The disk is busy.');
+  });
+  home.writeFile('note', 'words');
+  await world.settle(10_000);
+  expect(laptop.files.get('note')).toBe('words');
+});
+
 test('a full disk ends nothing, and what was written goes out once there is room', async () => {
   const { world, home, laptop } = await linkedPcs('laptop');
   const full = vi.spyOn(home.services.sync.records, 'settle').mockImplementation(() => {

@@ -22,6 +22,15 @@ const lookMs = 300;
 const slowMs = 20 * secondMs;
 const mostResends = 5;
 
+type Named = Pick<SyncUnit, 'kind' | 'key'>;
+
+interface Resends {
+  /** To go out once more. */
+  units: Map<string, Named>;
+  /** How often the record's version did. */
+  tries: Map<string, { v?: string; count: number }>;
+}
+
 type Needs = Pick<Services, 'sync' | 'db' | 'kv' | 'bus' | 'clock' | 'log' | 'numbers' | 'pcs' | 'devices'>;
 
 /** What an area does as devices come and go. A failure is logged, and ends nothing. */
@@ -43,7 +52,7 @@ export class SyncLinks {
   readonly retry: LinkRetry;
   readonly #links = new Map<string, SyncLink>();
   readonly #parts: LinkPart[] = [];
-  readonly #resends = new WeakMap<SyncLink, { units: Map<string, Pick<SyncUnit, 'kind' | 'key'>>; tries: number }>();
+  readonly #resends = new WeakMap<SyncLink, Resends>();
   readonly #linkingUp: LinkingUp;
   readonly #isAsking = new Set<string>();
   #lookTimer: unknown;
@@ -279,20 +288,34 @@ export class SyncLinks {
     for (const [source, counter] of Object.entries(vector))
       link.theirs[source] = Math.max(link.theirs[source] ?? 0, counter);
     this.gossip.heard(link.peer, vector);
-    const failures = asObjects(failed).map(({ k, id, why }) => ({ kind: asText(k), key: asText(id), why }));
+    const failures = asObjects(failed).map(({ k, id, why, changed }) => ({
+      ...{ kind: asText(k), key: asText(id), why },
+      changed: changed === true,
+    }));
     if (failures.length === 0) return;
-    this.services.log.warn('sync units not applied there', { deviceId: link.peer.id, failures: failures.slice(0, 5) });
+    const faults = failures.flatMap(({ changed, ...fault }) => (changed ? [] : fault));
+    if (faults.length > 0)
+      this.services.log.warn('sync units not applied there', { deviceId: link.peer.id, failures: faults.slice(0, 5) });
     this.#sendAgain(link, failures);
   }
 
-  /** What failed there, or could not be read here, goes out once more a few times; after that the next link-up has it. */
-  #sendAgain(link: SyncLink, failures: readonly Pick<SyncUnit, 'kind' | 'key'>[] = []): void {
-    const again = this.#resends.get(link) ?? { units: new Map(), tries: 0 };
+  /** A version that failed there, or could not be read here, goes out a few times more; after that the next link-up has it. */
+  #sendAgain(link: SyncLink, failures: readonly Named[] = []): void {
+    const { units } = this.services.sync.records;
+    const again = this.#resends.get(link) ?? { units: new Map(), tries: new Map() };
     this.#resends.set(link, again);
     const isArmed = again.units.size > 0;
-    for (const unit of [...failures, ...link.unread.values()]) again.units.set(unitTag(unit), unit);
-    if (isArmed || again.tries >= mostResends) return;
-    again.tries++;
+    let most = 0;
+    for (const unit of [...failures, ...link.unread.values()]) {
+      const [tag, v] = [unitTag(unit), units.get(unit.kind, unit.key)?.v];
+      const tried = again.tries.get(tag);
+      const tries = tried?.v === v ? (tried?.count ?? 0) : 0;
+      if (again.units.has(tag) || tries >= mostResends) continue;
+      again.units.set(tag, unit);
+      again.tries.set(tag, { v, count: tries + 1 });
+      most = Math.max(most, tries + 1);
+    }
+    if (isArmed || most === 0) return;
     const send = () => {
       if (!link.isAlive) return;
       // With what else waits, for they share one claim.
@@ -302,11 +325,11 @@ export class SyncLinks {
     };
     this.timers.set(
       () => guarded(this.services.log, 'records were not sent again', send),
-      backoffDelay(again.tries, backoffTable.send),
+      backoffDelay(most, backoffTable.send),
     );
   }
 
-  #current(records: readonly Pick<SyncUnit, 'kind' | 'key'>[]): SyncUnit[] {
+  #current(records: readonly Named[]): SyncUnit[] {
     const { sync } = this.services;
     sync.records.settle();
     return records.flatMap(({ kind, key }) => sync.records.units.get(kind, key) ?? []);

@@ -30,6 +30,7 @@ test("the owner's devices get what is theirs: a PC all but what is bound to anot
     ['tasks', 'open', { status: 'waiting', updated_at: 1 }, true, true],
     ['tasks', 'done', { status: 'done', updated_at: 1 }, true, false],
     ['knowledge', 'kn', {}, true, false],
+    ['calendar_events', 'cev', {}, true, false],
     ['reads', 'ch', {}, true, true],
     ['record', `${mara}/ch/1`, {}, true, false],
     ['secrets', 'sec', {}, true, false],

@@ -13,7 +13,7 @@ const phoneDays = 14;
 
 /** For a record that may go at all. A removal always fits. */
 export function fitsOnPhone({ k, s }: Pick<SyncUnitWire, 'k' | 's'>, now: number): boolean {
-  if (k === 'knowledge') return false;
+  if (k === 'knowledge' || k === 'calendar_events') return false;
   const isRecent = (at: unknown) => (asNumber(at) ?? 0) > now - phoneDays * dayMs;
   if (!s) return true;
   if (k === 'messages') return isRecent(s.created_at);

@@ -1,13 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { wishesFor } from '../../models/next-model.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { LedgerSync } from '../ledger/ledger-sync.ts';
 import { AgentMoves } from './agent-moves.ts';
+import { wakeFromWire } from './wake-wire.ts';
 
 /** A company with a second PC, the laptop, whose part the test plays. */
 async function twoPcs() {
@@ -32,7 +35,12 @@ async function twoPcs() {
   devices.call = async (_, method) => (method === 'agents.handover' ? laptop.handOver() : undefined);
   const handlers = new Map<string, (params: unknown, caller: string) => unknown>();
   devices.register = (method, handler) => void handlers.set(method, handler as never);
-  const after = async (_: string, __: string, { wakes }: { wakes: unknown[] }) => sent.push(...wakes) > 0;
+  const asks: unknown[] = [];
+  const after = async (_: string, __: string, params: { wakes: unknown[]; asks?: unknown[] }) => {
+    sent.push(...params.wakes);
+    asks.push(...(params.asks ?? []));
+    return true;
+  };
   Object.assign(sync, {
     links: { after, flush: async () => {}, join: () => () => {} },
     records: { toDisk() {}, self() {}, units: { get() {} } },
@@ -44,7 +52,7 @@ async function twoPcs() {
   sync.moves.start();
   await sync.moves.steady('laptop');
   const call = (method: string, params: unknown) => handlers.get(method)?.(params, 'laptop');
-  return { ...company, laptop, sent, timers, show, call };
+  return { ...company, laptop, sent, asks, timers, show, call };
 }
 
 test('an agent that moves ends its turn at the step, and its work goes on on the other PC with a note', async () => {
@@ -61,6 +69,18 @@ test('an agent that moves ends its turn at the step, and its work goes on on the
   say(room, 'And the tables');
   await settled();
   expect([sent.length, attempts, services.wakes.list(ben)]).toEqual([3, [], []]);
+});
+
+test('the effort that a giver wishes for a task goes along to the PC of its agent', async () => {
+  const { services, ben, sent, call } = await twoPcs();
+  services.org.update(ben, { deviceId: 'laptop' });
+  const task = { title: 'Prove it', createdBy: humanId };
+  const { id } = await services.tasks.createTo(task, ben, { route: { effort: 'high' } });
+  await settled();
+  expect(sent).toMatchObject([{ taskId: id, route: { effort: 'high' } }]);
+  services.kv.delete('next_route_task', `${ben}:${id}`);
+  await call('sync.wakes', { wakes: sent.map((wake) => ({ ...(wake as object), id: 'from elsewhere' })) });
+  expect(wishesFor(services, ben, id)).toMatchObject({ effort: 'high', by: 'task' });
 });
 
 test('an agent that arrives begins once the other PC has ended its turn, and reads what it was to be told there', async () => {
@@ -82,6 +102,43 @@ test('an agent that arrives begins once the other PC has ended its turn, and rea
   const { text } = await next();
   expect(text).toMatch(/moved from Laptop; my record came with me\./);
   expect(text).toContain('The file was too large.');
+});
+
+test('what an agent’s parts have found goes along, and is not said to stand where the other PC has nothing', async () => {
+  const { services, chat, say, next, ben, sent } = await twoPcs();
+  const room = chat([ben]);
+  say(room, 'Plan the trip');
+  const origin = await next();
+  const parts = ['Hotels', 'Trains'].map((title) => ({ title, brief: `Do ${title}`, needs: 'check' }));
+  const caller = { agentId: ben, runId: origin.runId, thread: 'main', conversationId: room };
+  services.splits.create(caller, { goal: 'The trip', parts });
+  await origin.end('My parts are on it.');
+  await (await next()).end(`The Ritz ${'is fine '.repeat(1000)}and has a pool`);
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  const told = sent.map((wake) => wakeFromWire(wake as JsonObject, 0)?.note).join();
+  expect(told).toMatch(/ended on .*, where I worked until I moved.*The Ritz.*has a pool.*Trains – stopped/s);
+  expect(told).not.toContain("in this turn's input");
+});
+
+test('what an agent has asked the person goes along with it, and one yes is enough there', async () => {
+  const { services, ben, asks, call } = await twoPcs();
+  const { security, org } = services;
+  services.settings.update({ security: { mode: 'secure' } });
+  const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
+  await security.gate({ ...step, signal: AbortSignal.abort() });
+  const [question] = security.requests();
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  expect([asks.length, security.requests()]).toEqual([1, []]);
+
+  // As the laptop would have it.
+  org.update(ben, { deviceId: null });
+  await settled();
+  await call('sync.wakes', { wakes: [], asks: JSON.parse(JSON.stringify(asks)) });
+  expect(security.requests()).toEqual([question]);
+  security.answer(question!.id, 'once');
+  expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });
 });
 
 test('an agent that was coming in when the runtime ended goes on where its record ends', async () => {

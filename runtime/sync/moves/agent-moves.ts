@@ -1,3 +1,4 @@
+import { asObject } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -17,6 +18,7 @@ import { handOverTarget, homePcs } from './home-pcs.ts';
 import { leavePc } from './leave-pc.ts';
 import { LinkHolds } from './link-holds.ts';
 import { arrivalLine, keepMoveLine } from './move-lines.ts';
+import { QuestionsAlong } from './questions-along.ts';
 import { takeUpReading } from './take-up-reading.ts';
 import { WakesRelay } from './wakes-relay.ts';
 
@@ -31,6 +33,7 @@ const checkMs = 10 * secondMs;
 /** Brings an agent's work along when it moves between PCs, and keeps two of them from running it at once. */
 export class AgentMoves {
   readonly #relay: WakesRelay;
+  readonly #questions: QuestionsAlong;
   readonly #leases: AgentLeases;
   readonly #arrivals: AgentArrivals;
   readonly #links: LinkHolds;
@@ -44,16 +47,20 @@ export class AgentMoves {
     hasNetwork = () => Object.values(ipv4Addresses()).flat().length > 0,
   ) {
     this.#relay = new WakesRelay(services, (agentId) => this.#leaving.has(agentId));
-    this.#leases = new AgentLeases(services, this.#relay, timers, hasNetwork);
+    this.#questions = new QuestionsAlong(services);
+    this.#leases = new AgentLeases(services, { takeBack: (pcId) => this.#takeBack(pcId) }, timers, hasNetwork);
     this.#arrivals = new AgentArrivals(services, (agentId) => this.#arrived(agentId));
     this.#links = new LinkHolds(services, timers);
   }
 
   start(): () => void {
-    const { bus, org, devices, sync, host, log } = this.services;
+    const { bus, org, devices, sync, host, log, pcs } = this.services;
     const leaving = (agentId: string) => this.#leaving.get(agentId);
     devices.register('agents.handover', (params, caller) => answerHandover(this.services, params, caller, leaving));
-    devices.register('sync.wakes', (params, caller) => this.#relay.receive(params, caller));
+    devices.register('sync.wakes', (params, caller) => {
+      if (pcs.isOwn(caller)) this.#questions.receive(asObject(params).asks);
+      return this.#relay.receive(params, caller);
+    });
     const follow = (agent: Agent) =>
       guarded(log, 'agent move not followed', () => this.#follow(agent), { agentId: agent.id });
     const stops = [
@@ -101,7 +108,7 @@ export class AgentMoves {
     const shared = here.filter((agent) => this.#otherHomes(agent).includes(pcId));
     const asked = shared.map(({ id }) => this.#arrivals.ask(id, [pcId]));
     this.#links.steady(pcId);
-    await Promise.all([...asked, this.#relay.resume(pcId)]);
+    await Promise.all([...asked, this.#relay.resume(pcId), this.#questions.send(pcId)]);
   }
 
   /** Before this PC quits: its agents go on on another one. */
@@ -113,6 +120,11 @@ export class AgentMoves {
       guarded(log, 'agent not handed over', move, { agentId: agent.id });
     }
     await waitAtMost(quitMs, Promise.all(this.#leaving.values()));
+  }
+
+  #takeBack(pcId: string): void {
+    this.#relay.takeBack(pcId);
+    this.#questions.takeBack(pcId);
   }
 
   #follow(agent: Agent): void {
@@ -167,6 +179,7 @@ export class AgentMoves {
     const leave = async () => {
       const end = () => leavePc(this.services, agent, to);
       await guardedAsync(this.services.log, 'move away incomplete', end, { agentId });
+      await this.#questions.leave(agentId, to);
       if (this.#leaving.get(agentId) === left) this.#leaving.delete(agentId);
       this.#placeSchedules(agentId);
       await this.#relay.pass(agentId);

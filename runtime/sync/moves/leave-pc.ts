@@ -2,6 +2,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { flushAgentFiles } from '../files/pieces/file-piece-servers.ts';
 import { leftNote } from './move-lines.ts';
@@ -12,7 +13,7 @@ const flushMs = 20 * secondMs;
 
 /** Ends the agent's work here, and sends out all that its next turn needs. */
 export async function leavePc(services: Services, agent: Agent, to: string): Promise<void> {
-  const { turns, sync, log } = services;
+  const { turns, sync, log, splits, pcs } = services;
   const { id: agentId } = agent;
   // A turn that moves its own agent, or is in the middle of a step, ends after that step.
   const leaving = turns.leave(agentId, leftNote, turns.mainTurn(agentId)?.runId);
@@ -20,6 +21,9 @@ export async function leavePc(services: Services, agent: Agent, to: string): Pro
     stopMs,
     guardedAsync(log, 'turns of a moving agent not ended', () => leaving, { agentId }),
   );
+  const pc = pcs.store.get(to);
+  // What its parts did is none of a member's business.
+  if (pc && linkRole(pc) !== 'employee') guarded(log, 'split results not sent along', () => splits.leave(agentId));
   guarded(log, 'home not kept', () => keepHome(services, agentId), { agentId });
   const flush = () => sync.links.flush();
   await waitAtMost(flushMs, guardedAsync(log, 'record not flushed', flush, { agentId }));

@@ -197,6 +197,8 @@ export class PlayedPc {
         register: (name: string, handler: never) => handlers.set(name, handler),
       },
       delivery: { recover() {} },
+      splits: { leave() {} },
+      security: { letGo() {}, takeUp() {} },
       settings: { get: () => ({ profile: { timezone: 'UTC' } }) },
       turns: { mainTurn: () => undefined, leave: () => this.leave() },
       dispatcher: { takeUp: () => this.look(), takeUpAll: () => this.look() },

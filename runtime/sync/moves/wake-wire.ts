@@ -1,6 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { normalizeEffort } from '../../../common/models/effort-levels.ts';
 import { normalizeOrigin, originScheduleId } from '../../../common/origin.ts';
+import type { NextRoute } from '../../models/next-model.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
 import type { Wake, WakeReason, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
@@ -15,6 +17,8 @@ export interface WakeWire extends Omit<WakeRequest, 'dueAt' | 'coalesceKey' | 't
   joined?: { id: string; hop: number }[];
   /** Of its chat, the lines that the agent has not read yet where it comes from. */
   lines?: string[];
+  /** What its giver wished for the turns on its task. */
+  route?: Pick<NextRoute, 'effort' | 'temperature' | 'reason'>;
 }
 
 /** `ownId`: for what has never travelled. */
@@ -46,13 +50,15 @@ export function wakeFromWire(wire: JsonObject, now: number): WakeRequest | undef
     note: asText(wire.note).slice(0, maxNote) || undefined,
     wokenBy: wokenBy.length > 0 ? wokenBy : undefined,
     dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),
-    coalesceKey: keyOf({ reason, conversationId, taskId, origin }),
+    // Joined, notes are cut to what fits in one.
+    coalesceKey: keyOf({ reason, conversationId, taskId, origin }) + (reason === 'child' ? `:${asText(wire.id)}` : ''),
     trips: tripsOf(wire),
   });
 }
 
 const maxId = 200;
-const maxNote = 4000;
+/** What an agent's parts have brought back is long. */
+const maxNote = 24_000;
 const maxJoined = 200;
 
 /** As they are after this trip. */
@@ -62,6 +68,15 @@ function tripsOf(wire: JsonObject): WakeTrips | undefined {
     return known && known.length <= maxId && passed !== undefined ? [[known, passed + 1] as const] : [];
   });
   return trips.length > 0 ? Object.fromEntries(trips) : undefined;
+}
+
+export function routeFromWire({ route }: JsonObject): WakeWire['route'] {
+  const { effort, temperature, reason } = asObject(route);
+  return dropUndefined({
+    effort: normalizeEffort(effort),
+    temperature: asNumber(temperature),
+    reason: asText(reason).slice(0, maxId) || undefined,
+  });
 }
 
 function keyOf({

@@ -3,12 +3,13 @@ import { asObject, asObjects, asText, type JsonObject } from '../../../common/js
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
+import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import type { Services } from '../../services.ts';
 import type { WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { singleReminder } from './single-reminder.ts';
 import { leaveUnread, unreadLines } from './take-up-reading.ts';
-import { type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
+import { routeFromWire, type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
 import { wakeByMember, wakeForMember } from './wakes-of-members.ts';
 
 /** The wakes that were sent and not confirmed yet, by PC. Only that one gets them again: it may hold them already. */
@@ -105,6 +106,7 @@ export class WakesRelay {
         const wire = wakeToWire(shown, ownId, clock.now());
         const { reason, conversationId: chatId } = shown;
         if (reason === 'message' && chatId && !isMembers) wire.lines = unreadLines(this.services, agentId, chatId);
+        if (shown.taskId) wire.route = nextTaskRouteOf(kv, agentId, shown.taskId);
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
         // It may have come around while the same PC still owes its word for the first time.
         kv.set(sentNamespace, `${pcId}/${wire.id}/${wire.hop}`, wire, clock.now());
@@ -136,6 +138,8 @@ export class WakesRelay {
     if (trips && !news) return;
     this.#know(trips);
     wakes.wake({ ...request, trips: news });
+    if (request.taskId && !person)
+      setNextTaskRoute(this.services.kv, agentId, request.taskId, { ...routeFromWire(wire), at: clock.now() });
     const lines = Array.isArray(wire.lines) && !person ? wire.lines.map(asText) : [];
     if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
     if (reason !== 'message' || !conversationId || pcs.agentElsewhere(agentId)) return;

@@ -3,6 +3,7 @@ import { asNumber, asObject } from '../../../common/json.ts';
 import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
+import { HasChanged } from '../files/mirror/mirrored-tree.ts';
 import { smallFileBytes } from '../files/pieces/ask-together.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -29,6 +30,8 @@ interface Failure {
   k: string;
   id: string;
   why: string;
+  /** It has changed again where it came from: no fault, and its next version is about to come. */
+  changed?: true;
 }
 
 /** Takes in what another device sends. One record that fails spoils no other. `epoch`: when it came. */
@@ -143,7 +146,11 @@ async function takeNext(
       taken.push(...(await takeOutside(records, kind, unit, from)));
     } catch (error) {
       // Of numbers that have moved meanwhile, nothing is noted: all of it comes again.
-      if (records.epoch === epoch) failed.push({ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) });
+      if (records.epoch === epoch)
+        failed.push({
+          ...{ k: unit.k, id: unit.id, why: records.notStored(unit, from, error) },
+          ...(error instanceof HasChanged && { changed: true }),
+        });
     }
   };
   await Promise.all(left.map(take));

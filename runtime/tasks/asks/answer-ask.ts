@@ -13,7 +13,7 @@ import { answerRequestTodo } from '../../security/requests/answer-request-todo.t
 import { choiceOfAnswer, requestOfTodo } from '../../security/requests/request-todo.ts';
 import type { Services } from '../../services.ts';
 import { answerEvidence, answerFiles } from './answer-files.ts';
-import { type BlockRef, blockTodo } from './block-todo.ts';
+import { type BlockRef, blockKeyOf, blockTodo } from './block-todo.ts';
 import { declineTodo } from './decline-todo.ts';
 import { type AnsweredAsk, answerPosted, askerOf, postAnswer } from './post-answer.ts';
 import { countRepeat, isRepeating } from './repeating-todo.ts';
@@ -70,8 +70,7 @@ function locate(
   const source = task ?? message ?? throwNotFound('Message', { messageId });
   const inLine = message && blockIndex !== undefined;
   const widget: JsonObject | undefined = task?.widget ?? (inLine ? uiBlockAt(message.body, blockIndex) : undefined);
-  const place = inLine ? `${message.id}:${blockIndex}` : source.id;
-  const blockKey = typeof widget?.id === 'string' && widget.id ? widget.id : place;
+  const blockKey = blockKeyOf(widget, inLine ? `${message.id}:${blockIndex}` : source.id);
   const conversationId = message?.conversationId ?? task?.conversationId ?? askRoom(services, task, by);
   return { ask: { by, clientId, task, message, blockIndex, conversationId, blockKey }, widget };
 }

@@ -2,6 +2,7 @@ import { answerText, summaryLine } from '../../../common/blocks/answers/answer-t
 import { readDecline } from '../../../common/blocks/answers/decline.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { todoRepeats } from '../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
@@ -31,14 +32,26 @@ export function hasThisAnswer(
 
 function standingAnswer(
   services: Services,
-  { task, message, blockIndex }: AnsweredAsk,
+  { task, message, blockIndex, blockKey }: AnsweredAsk,
   widget: JsonObject | undefined,
 ): { summary: string; answer?: unknown } | undefined {
   if (task) {
     const { summary = '', answer } = task.result ?? {};
     return isClosedStatus(task.status) && answer !== undefined ? { summary, answer } : undefined;
   }
-  if (!message || !widget || todoRepeats(widget)) return undefined;
+  if (!message || !widget) return undefined;
   const state = asObject(services.kv.get(blockStateNamespace, `${message.id}:${blockIndex}`));
-  return state.answered === true ? { summary: asText(state.summary) } : undefined;
+  if (state.answered === true && !todoRepeats(widget)) return { summary: asText(state.summary) };
+  return answerInLine(services, message, widget, blockKey);
+}
+
+/** The answer to an ask that is no to-do. Of one given on another PC, only the line is here. */
+export function answerInLine(
+  { chats }: Services,
+  line: Message,
+  widget: JsonObject,
+  blockKey: string,
+): { summary: string } | undefined {
+  const answer = todoRepeats(widget) ? undefined : chats.messageStore.answerTo(line, blockKey)?.meta.answer;
+  return answer && { summary: answer.summary };
 }

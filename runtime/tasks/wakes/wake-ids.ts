@@ -7,6 +7,7 @@ const fnvPrime = 0x100000001b3n;
 
 /** Begins the id of a wake that is known by its key. */
 export const wakeKeyPrefix = 'wk_c';
+const hashLength = 13;
 
 /** FNV-1a over whole UTF-16 units, as 13 digits of base 36. */
 export function fnv64Base36(text: string): string {
@@ -14,7 +15,7 @@ export function fnv64Base36(text: string): string {
   for (let index = 0; index < text.length; index++) {
     hash = BigInt.asUintN(64, (hash ^ BigInt(text.charCodeAt(index))) * fnvPrime);
   }
-  return hash.toString(36).padStart(13, '0');
+  return hash.toString(36).padStart(hashLength, '0');
 }
 
 export function wakeKeyId(agentId: string, key: string): string {
@@ -23,8 +24,13 @@ export function wakeKeyId(agentId: string, key: string): string {
 
 /** The id under which a request waits; wakes from different mail never share one. */
 export function requestId(request: WakeRequest): string {
-  const id = wakeKeyId(request.agentId, request.coalesceKey ?? defaultKey(request));
+  const id = wakeKeyId(request.agentId, wakeKeyOf(request));
   return mailOriginKey(request.origin) ? withMailSuffix(id, request.origin) : id;
+}
+
+/** The id of the same wake, now that its agent or what its key names has another id. */
+export function movedWakeId(id: string, agentId: string, key: string): string {
+  return wakeKeyId(agentId, key) + id.slice(wakeKeyPrefix.length + hashLength);
 }
 
 export function withMailSuffix(id: string, origin: Origin | undefined): string {
@@ -43,7 +49,8 @@ export function baseId({ id, claimedAt }: Wake): string | undefined {
   return dot > 0 ? id.slice(0, dot) : undefined;
 }
 
-function defaultKey({ reason, conversationId, taskId, origin }: WakeRequest): string {
+export function wakeKeyOf({ coalesceKey, reason, conversationId, taskId, origin }: WakeRequest): string {
+  if (coalesceKey !== undefined) return coalesceKey;
   const suffix = !conversationId && !taskId && origin ? `:${origin.source}` : '';
   return `${reason}:${conversationId ?? ''}:${taskId ?? ''}${suffix}`;
 }

@@ -80,6 +80,7 @@ test('a claim takes what is due once; released, it joins the wake that came mean
   expect(wakes.list(agentId)[0]).toEqual({
     ...base,
     id: waitingId,
+    coalesceKey: 'task::t',
     note: `Old.\n\n${retry}\n\nNew.`,
     dueAt: now + 60,
     createdAt: now,

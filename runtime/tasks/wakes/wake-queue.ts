@@ -4,7 +4,7 @@ import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
 import { colleaguesNow } from '../../visibility/turn-now.ts';
 import { reasonPriority, type Wake, type WakeReason, type WakeRequest, type WakeTrips } from './wake.ts';
-import { baseId, claimId, requestId, wakeKeyId, withMailSuffix } from './wake-ids.ts';
+import { baseId, claimId, requestId, wakeKeyId, wakeKeyOf, withMailSuffix } from './wake-ids.ts';
 import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
 import { withMailProvenance } from './wake-origin.ts';
 import { type WakeScope, WakeStore } from './wake-store.ts';
@@ -148,7 +148,9 @@ export class WakeQueue {
     const isForLine = request.wokenBy?.some(({ seq }) => seq !== undefined);
     const others = isForLine ? [] : colleaguesNow().map((colleague) => ({ id: colleague }));
     const wokenBy = joinedWokenBy(request.wokenBy, others);
-    return this.#upsert({ ...request, id, origin, wokenBy, dueAt, createdAt: this.clock.now(), attempts: 0 });
+    const coalesceKey = wakeKeyOf({ ...request, origin });
+    const added = { createdAt: this.clock.now(), attempts: 0 };
+    return this.#upsert({ ...request, id, coalesceKey, origin, wokenBy, dueAt, ...added });
   }
 
   /** Only inside a transaction: between its two writes the wake exists nowhere. */

@@ -12,7 +12,7 @@ import {
 import { newId } from '../../../common/ids.ts';
 import type { Database } from '../../storage/database.ts';
 import type { Wake, WakeReason, WakeTrips, WokenBy } from './wake.ts';
-import { wakeKeyPrefix } from './wake-ids.ts';
+import { movedWakeId, wakeKeyPrefix } from './wake-ids.ts';
 import { mailOriginJson, originFromRow } from './wake-origin.ts';
 
 export interface WakeScope {
@@ -40,13 +40,13 @@ export class WakeStore {
   put(wake: Wake): void {
     this.db.run(
       `INSERT INTO wakes (id, agent_id, conversation_id, task_id, reason, note, due_at, created_at, attempts,
-         source, source_label, mail_origin, woken_by, trips)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+         source, source_label, mail_origin, woken_by, trips, coalesce_key)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT (id) DO UPDATE SET conversation_id = excluded.conversation_id, task_id = excluded.task_id,
          reason = excluded.reason, note = excluded.note, due_at = excluded.due_at, created_at = excluded.created_at,
          attempts = excluded.attempts, source = excluded.source, source_label = excluded.source_label,
          mail_origin = excluded.mail_origin, woken_by = excluded.woken_by,
-         trips = excluded.trips`,
+         trips = excluded.trips, coalesce_key = excluded.coalesce_key`,
       [
         wake.id,
         wake.agentId,
@@ -62,6 +62,7 @@ export class WakeStore {
         mailOriginJson(wake.origin),
         wake.wokenBy ? toJson(wake.wokenBy) : null,
         jsonOrNull(wake.trips),
+        orNull(wake.coalesceKey),
       ],
     );
   }
@@ -75,11 +76,19 @@ export class WakeStore {
     return row && wakeFromRow(row);
   }
 
-  /** For when agents' ids change, of which these are made: the wake of an agent with a former id would replace them. */
+  /** After other records' ids have moved, of which these ids are made: each wake is found by its key again. */
   renameWaiting(): void {
-    const sql = `SELECT id FROM wakes WHERE ${waiting} AND id GLOB '${wakeKeyPrefix}*'`;
-    for (const { id } of this.db.all<{ id: string }>(sql))
-      this.db.run('UPDATE wakes SET id = ? WHERE id = ?', [newId('wk'), id]);
+    const rename = (from: string, to: string) => this.db.run('UPDATE wakes SET id = ? WHERE id = ?', [to, from]);
+    const sql = `SELECT id, agent_id, coalesce_key FROM wakes WHERE ${waiting} AND id GLOB '${wakeKeyPrefix}*'`;
+    const moved = this.db.all(sql).flatMap((row) => {
+      const [id, key] = [String(row.id), textOrUndefined(row.coalesce_key)];
+      // One from an older version is known by nothing, and must not be taken for that of an agent with its former id.
+      const to = key === undefined ? newId('wk') : movedWakeId(id, String(row.agent_id), key);
+      return to === id ? [] : [{ id, to, between: newId('wk') }];
+    });
+    // Two may take each other's place.
+    for (const { id, between } of moved) rename(id, between);
+    for (const { to, between } of moved) rename(between, to);
   }
 
   delete(id: string): void {
@@ -170,6 +179,7 @@ function wakeFromRow(row: Row): Wake {
     origin: originFromRow(row),
     wokenBy: row.woken_by ? (jsonList(row.woken_by) as WokenBy[]) : undefined,
     trips: jsonObject<WakeTrips>(row.trips),
+    coalesceKey: textOrUndefined(row.coalesce_key),
     dueAt: Number(row.due_at),
     createdAt: Number(row.created_at),
     claimedAt: numberOrUndefined(row.claimed_at),

@@ -46,13 +46,13 @@ interface WakeSubject {
   wokenBy?: WokenBy[];
   /** For one that came from another PC. */
   trips?: WakeTrips;
+  /** Waiting wakes of one agent with the same key become one. By default made of reason, chat and task. */
+  coalesceKey?: string;
 }
 
 export interface WakeRequest extends WakeSubject {
   /** Now, when absent. */
   dueAt?: number;
-  /** Waiting wakes of one agent with the same key become one. By default made of reason, chat and task. */
-  coalesceKey?: string;
 }
 
 /** These only set an agent to work on a task, and have nothing left to say once it is no longer the agent's. */

@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
+import { workingAgents } from '../agent-activity.ts';
 import { isCheckIn } from './check-in-wake.ts';
 import { stuckAgents } from './idle-record.ts';
 import { openWork } from './open-loops.ts';
@@ -21,7 +22,7 @@ export function workStatesOf(
   agents: readonly Agent[],
 ): (AgentWorkState & Pick<Agent, 'id' | 'name'>)[] {
   const agentIds = agents.map(({ id }) => id);
-  const running = new Set(services.turns.activity().map(({ agentId }) => agentId));
+  const running = workingAgents(services);
   const waiting = attempt(() => services.wakes.waiting(agentIds)) ?? [];
   const open = new Map<string, number>();
   for (const { agentId } of openWork(services, agentIds, waiting)) open.set(agentId, (open.get(agentId) ?? 0) + 1);

@@ -6,6 +6,7 @@ import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { withLocalSpeech } from '../../../../tests/support/speech-models.ts';
 import { abilitiesReport } from '../../../models/abilities/abilities-report.ts';
 import { modelUsesReport } from '../../../models/uses/model-uses-report.ts';
+import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
 import { makingCompany } from '../making.test-support.ts';
 import { generationRoutes } from '../routes/generation-routes.ts';
 
@@ -129,4 +130,10 @@ test('an agent wears the portrait that its run made, shrunk when it is too heavy
     name: 'portrait.png',
     width: 512,
   });
+
+  // A photo that the person chose stays until they ask for a new portrait.
+  const photo = services.org.update(mara, { avatar: { kind: 'image', value: 'a'.repeat(64) } });
+  expect((await call('agents.update', { avatar: { fileId } })).text).toContain('a photo the person chose');
+  createFaceTask(services, photo, { again: 1 });
+  expect((await call('agents.update', { avatar: { fileId } })).isError).toBe(false);
 });

@@ -55,15 +55,14 @@ function answer(message: WorkerAnswer, moved?: ArrayBuffer[]): void {
   parentPort?.postMessage(message, moved);
 }
 
-try {
-  const embed = await load(workerData);
-  parentPort?.on('message', ({ seq, text }: WorkerRequest) =>
-    embed(text).then(
-      (vector) => answer({ seq, vector }, [vector.buffer]),
-      (error) => answer({ seq, error: errorText(error) }),
-    ),
-  );
-  answer({ loaded: true });
-} catch (error) {
-  answer({ failed: errorText(error) });
-}
+load(workerData)
+  .then((embed) => {
+    parentPort?.on('message', ({ seq, text }: WorkerRequest) =>
+      embed(text).then(
+        (vector) => answer({ seq, vector }, [vector.buffer]),
+        (error) => answer({ seq, error: errorText(error) }),
+      ),
+    );
+    answer({ loaded: true });
+  })
+  .catch((error) => answer({ failed: errorText(error) }));

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
@@ -7,6 +7,8 @@ import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { ensureDemoAccount } from '../../../models/accounts/start-accounts.ts';
 import { builtinToolGroups } from '../../../tools/builtin-tools.ts';
 import { rankTools } from '../../../tools/surface/rank-tools.ts';
+import { agentActivityOf } from '../../../turns/agent-activity.ts';
+import { workStatesOf } from '../../../turns/check-ins/agent-work-state.ts';
 import { openDirectChat } from '../../chats/direct/open-direct-chat.ts';
 
 async function setUp() {
@@ -92,6 +94,24 @@ test('in Secure mode the person is asked before an agent may work on another PC,
     for (const { id } of services.security.requests()) services.security.answer(id, 'decline');
     expect(await call).toMatchObject({ isError: true });
   }
+});
+
+test('an agent at work on another PC counts as busy', async () => {
+  const { services, call, ben } = await setUp();
+  const turn = { agentId: ben, runId: 'run_1', deviceId: 'laptop', startedAt: 1, step: '' };
+  agentActivityOf(services.bus).showElsewhere('laptop', [turn]);
+  expect((await call('agents.list')).structured).toContainEqual(
+    expect.objectContaining({ id: ben, status: 'working' }),
+  );
+  expect(workStatesOf(services, [services.org.require(ben)])).toMatchObject([{ state: 'working' }]);
+});
+
+test('archiving a colleague ends its turn, archiving oneself does not', async () => {
+  const { services, call, ben } = await setUp();
+  const stop = vi.spyOn(services.turns, 'interrupt');
+  await call('agents.archive', { agentId: ben, reason: 'Done here' });
+  await call('agents.archive', { reason: 'Done here' });
+  expect(stop.mock.calls).toEqual([[ben]]);
 });
 
 test('a successor takes over the reports', async () => {

@@ -1,11 +1,13 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
-import { isFileId } from '../../../../common/ids.ts';
+import { humanId, isFileId } from '../../../../common/ids.ts';
 import { trimmed } from '../../../../common/json.ts';
 import { avatarAfterRename, nameInitials } from '../../../../common/org/avatars.ts';
+import { origins } from '../../../../common/origin.ts';
 import type { Agent, Avatar } from '../../../../common/records/agent.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { pngFallback } from '../../../media/vision/convert-image.ts';
+import type { Services } from '../../../services.ts';
 import { currentToolChat } from '../../../tools/chat-context.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 
@@ -25,7 +27,8 @@ interface AvatarWish {
 
 export function avatarFrom(context: ToolContext, agent: Agent, name: string, wish: AvatarWish): Avatar {
   const { emoji, fileId, color = agent.avatar.color } = wish;
-  if (agent.avatar.kind === 'image' && !context.services.kv.get(madeByAgents, agent.avatar.value)) {
+  const isMade = agent.avatar.kind !== 'image' || context.services.kv.get(madeByAgents, agent.avatar.value);
+  if (!isMade && !isNewOneAskedFor(context.services, agent)) {
     throwBadRequest('This agent has a photo the person chose; it stays.');
   }
   if (fileId && emoji !== undefined) throwBadRequest('Set either avatar.fileId or avatar.emoji, not both.');
@@ -62,6 +65,12 @@ export function announcePortrait(context: ToolContext, agent: Agent): void {
     services.kv.set(madeByAgents, fileId, true, services.clock.now());
     if (chatId) services.chats.status(chatId, line, { authorId: context.agent.id });
   });
+}
+
+function isNewOneAskedFor({ tasks }: Services, { id }: Agent): boolean {
+  return tasks.repo
+    .openFor(id)
+    .some(({ origin, createdBy }) => origin?.label === origins.face.label && createdBy === humanId);
 }
 
 function checkPortrait(context: ToolContext, fileId: string, shrunk?: Uint8Array): string {

@@ -77,8 +77,8 @@ export const archiveAgentTool = defineTool({
     const successor = successorId ? ` (successor ${displayNameOf(context, successorId)})` : '';
     return reversibleEffect(`Archive agent ${displayNameOf(context, id)}${successor}: ${cutText(reason, 160)}`, id);
   },
-  run({ agentId: given, successorId, reason }, { services, agent }) {
-    const { org } = services;
+  async run({ agentId: given, successorId, reason }, { services, agent }) {
+    const { org, turns } = services;
     const agentId = given || agent.id;
     if (!isLiveAgentId(services, agentId)) throwNotFound('Agent');
     refuseOnCompanyAgent(services, agentId);
@@ -86,6 +86,7 @@ export const archiveAgentTool = defineTool({
     if (successorId && !isLiveAgentId(services, successorId)) throwNotFound('Successor');
     const reportsMoved = org.reportsOf(agentId).flatMap(({ id, name }) => (id === successorId ? [] : name));
     org.archive(agentId, { successorId });
+    if (agentId !== agent.id) await turns.interrupt(agentId);
     const successor = successorId ? org.require(successorId).name : undefined;
     return dropUndefined({ ok: true, agentId, successor, reportsMovedTo: successor, reportsMoved, reason });
   },

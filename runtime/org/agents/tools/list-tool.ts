@@ -6,6 +6,7 @@ import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { workingAgents } from '../../../turns/agent-activity.ts';
 import { activeSpace } from '../../spaces/tools/active-space.ts';
 import { agentPcName } from './agent-pcs.ts';
 
@@ -18,9 +19,10 @@ export const listAgentsTool = defineTool({
   needs: {},
   describe: () => reversibleEffect('List agents'),
   run({ archived }, context) {
-    const { org, turns } = context.services;
-    const working = new Set(turns.activity().map(({ agentId }) => agentId));
-    return org.list({ includeArchived: archived }).map((agent) => listedAgent(context, agent, working.has(agent.id)));
+    const working = workingAgents(context.services);
+    return context.services.org
+      .list({ includeArchived: archived })
+      .map((agent) => listedAgent(context, agent, working.has(agent.id)));
   },
 });
 

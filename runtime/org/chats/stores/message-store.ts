@@ -60,10 +60,15 @@ export class MessageStore {
   }
 
   /** The first answer to the ask that this line answers too: given on PCs that could not see each other, both stand. */
-  answerBefore({ conversationId, seq, meta }: Message, ask: Message): Message | undefined {
+  answerBefore({ seq, meta }: Message, ask: Message): Message | undefined {
+    return this.answerTo(ask, meta.answer?.blockKey, seq);
+  }
+
+  /** The first answer to an ask of this line. */
+  answerTo(ask: Message, blockKey: string | undefined, beforeSeq = Number.MAX_SAFE_INTEGER): Message | undefined {
     const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq > ? AND seq < ? AND kind = 'answer'
       AND reply_to = ? AND meta ->> '$.answer.blockKey' = ? ORDER BY seq LIMIT 1`;
-    return this.#lines(sql, [conversationId, ask.seq, seq, ask.id, orNull(meta.answer?.blockKey)])[0];
+    return this.#lines(sql, [ask.conversationId, ask.seq, beforeSeq, ask.id, orNull(blockKey)])[0];
   }
 
   insert(line: Message): void {

@@ -34,6 +34,11 @@ export class LoopGuard {
     return this.#passes(this.#agents, line, progress);
   }
 
+  /** A line that another PC has let through or stopped, and announced it. */
+  noteAgentLine({ conversationId, authorId, createdAt }: Message, progress: boolean): void {
+    this.#agents.agentMessage(conversationId, authorId, createdAt, progress);
+  }
+
   contactLine(line: Message): boolean {
     return this.#passes(this.#contacts, line, false);
   }

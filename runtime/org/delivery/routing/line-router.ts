@@ -35,6 +35,17 @@ export class LineRouter {
     this.#guard.progress(chatId);
   }
 
+  /** Another PC has routed the line. Its answers may be written here, so the brakes count it too. */
+  routedElsewhere(line: Message): void {
+    const { kind, authorKind, silent, conversationId, runId, meta } = line;
+    if (kind === 'answer' || meta.status?.type.startsWith('task_')) this.progress(conversationId);
+    if (kind !== 'text' || silent) return;
+    if (authorKind === 'human') this.#guard.personLine(conversationId);
+    // Of a turn there that is not known here yet, work is assumed.
+    const didWork = () => runId !== undefined && (!this.services.runs.get(runId) || runDidWork(this.services, runId));
+    if (authorKind === 'agent') this.#guard.noteAgentLine(line, didWork());
+  }
+
   route(line: Message, chat: ChatSummary, important: boolean, externalsNamed: readonly string[]): void {
     if (line.kind !== 'text') return;
     const routed = new RoutedLine(this.services, line, chat);

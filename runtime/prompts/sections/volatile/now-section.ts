@@ -1,4 +1,5 @@
 import { fullDateTime } from '../../../../common/time/format-time.ts';
+import { gapLine } from '../../../backup/restore/gap-in-records.ts';
 import { chatLabel } from '../../../org/agent-texts/sections/chat-label.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
@@ -13,5 +14,6 @@ export function nowSection(services: Services, request: PromptRequest, zone: str
     `It is ${fullDateTime(services.clock.now(), zone)} (${zone}). My id is ${agent.id}.`,
     chat && `This turn's chat: ${chat.id} · ${chatLabel(services, chat, agent.id)}`,
     hearers,
+    gapLine(services, zone),
   ]);
 }

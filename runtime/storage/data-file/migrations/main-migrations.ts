@@ -103,4 +103,5 @@ export const mainMigrations: Migration[] = [
   { version: 136, name: 'wake-woken-by', sql: addColumns('wakes', 'woken_by TEXT') },
   { version: 137, name: 'sync-marks', sql: syncMarks },
   { version: 138, name: 'wake-trips', sql: addColumns('wakes', 'trips TEXT') },
+  { version: 139, name: 'wake-key', sql: addColumns('wakes', 'coalesce_key TEXT') },
 ];

@@ -1,5 +1,5 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { patterned, text, toggle } from './builders.ts';
+import { isLine, list, patterned, text, toggle } from './builders.ts';
 import type { SectionDefinition } from './definitions.ts';
 
 export const calendar: SectionDefinition = {
@@ -20,6 +20,12 @@ export const calendar: SectionDefinition = {
       settingPatterns.microsoftClientId,
       'a Microsoft app (client) id, a GUID',
     ),
+    list('googleBlocks', 'The calendars that Tamsel made in your Google accounts for your own entries', {
+      maxItems: 10,
+      expected: 'a list of up to 10 calendar ids',
+      accepts: (value) => value !== '' && isLine(200)(value),
+      items: { minLength: 1, maxLength: 200 },
+    }),
   ],
 };
 

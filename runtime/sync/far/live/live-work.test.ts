@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { seededRandom } from '../../../../common/pointer/seeded-random.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { ManualClock } from '../../../../tests/support/manual-clock.ts';
@@ -8,6 +8,7 @@ import { testServices } from '../../../../tests/support/test-services.ts';
 import type { PeerHandler } from '../../../devices/link/peer-method-roles.ts';
 import type { Services } from '../../../services.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
+import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { LiveWorkMirror } from './live-work-mirror.ts';
 import { stopOnPc } from './stop-across-pcs.ts';
 
@@ -118,8 +119,8 @@ test('a long turn costs a few bytes every five seconds', async () => {
   expect(wire.calls).toEqual(Array(4).fill('Laptop sync.live s,h'));
 });
 
-test('a Stop reaches the PC that runs the turn, from the person’s own PCs alone', async () => {
-  const { home, laptop } = await twoPcs();
+test('a Stop reaches the PC that runs the turn, and its parts, from the person’s own PCs alone', async () => {
+  const { home, laptop, timers } = await twoPcs();
   const stopped: string[] = [];
   laptop.services.turns.activity = () => laptop.activity.snapshot();
   laptop.services.turns.cancelRun = async (runId) => stopped.push(runId) > 0;
@@ -129,12 +130,24 @@ test('a Stop reaches the PC that runs the turn, from the person’s own PCs alon
   expect(await stopOnPc(home.services, 'Laptop', 'r1', target)).toBe(true);
   expect(stopped).toEqual(['r2']);
 
+  const split = { id: 'p1', groupId: 'g', idx: 1, of: 2, title: 'Menu', parentRunId: 'r0' };
+  laptop.activity.drop('r2');
+  laptop.activity.set(run('r3', { split }));
+  await timers.pass(500);
+  const stopParts = vi.spyOn(laptop.services.splits, 'stop');
+  await stopChatWork(home.services, 'launch', undefined, 'human');
+  expect([stopped, stopParts.mock.calls]).toEqual([
+    ['r2', 'r3'],
+    [[{ agentId: 'mara', conversationId: 'launch' }, 'human']],
+  ]);
+  stopped.length = 0;
+
   laptop.services.pcs.store.patch('Home', { personId: 'per_ann00000' });
   for (const [method, params] of [
     ['sync.live', { s: 1, runs: [] }],
-    ['sync.live.cancel', { runId: 'r2' }],
+    ['sync.live.cancel', { runId: 'r3' }],
   ] as const) {
     await expect((async () => home.services.devices.call('Laptop', method, params))()).rejects.toThrow('own PCs');
   }
-  expect(stopped).toEqual(['r2']);
+  expect(stopped).toEqual([]);
 });

@@ -1,5 +1,6 @@
 // A person's Stop reaches the PC on which the turn runs.
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
 import { asObject, asText } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
@@ -7,12 +8,15 @@ import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { stopRun } from '../../../turns/stop-run.ts';
 import { callTimeoutMs } from './live-work-sender.ts';
 
-/** Whether that PC confirmed the stop. `target`: the agent's later turns in the chat count too. */
+/**
+ * Whether that PC confirmed the stop. `target`: the agent's later turns in the chat count too; with `parts`, all its split
+ * work in the chat is stopped as well.
+ */
 export async function stopOnPc(
   { devices, log }: Pick<Services, 'devices' | 'log'>,
   deviceId: string,
   runId: string,
-  target: { agentId?: string; chatId?: string } = {},
+  target: { agentId?: string; chatId?: string; parts?: true } = {},
 ): Promise<boolean> {
   try {
     const params = { runId, ...target };
@@ -24,8 +28,12 @@ export async function stopOnPc(
 }
 
 export async function stopForPc(services: Services, params: unknown): Promise<{ ok: boolean }> {
-  const { runId, agentId, chatId } = asObject(params);
+  const { runId, agentId, chatId, parts } = asObject(params);
   if (!asText(runId)) throwBadRequest('runId names the run to stop.');
+  // First, or the end of one part starts the next.
+  if (parts === true && asText(agentId) && asText(chatId)) {
+    services.splits.stop({ agentId: asText(agentId), conversationId: asText(chatId) }, humanId);
+  }
   const first = await stopRun(services, asText(runId));
   if (first === 'stopped') return { ok: true };
   const inChat = agentId && chatId ? agentActivityOf(services.bus).of(asText(chatId)) : [];

@@ -52,6 +52,16 @@ test('what was written on one PC takes effect on the other at once, and so does 
   expect(existsSync(join(there.paths.data, 'theme.css'))).toBe(false);
 });
 
+test('a file that changes again before it has come is no fault in the log, and is asked for again', async () => {
+  const { home, laptop } = await ownPcs();
+  const path = 'agents/1.1.5/last-run.md';
+  writeFiles(home.services.paths.data, { [path]: 'second turn' });
+  const state = { sha: sha256Hex('first turn'), size: 10, mtime: 5, vv: { 1: 5 }, by: 1 };
+  const { failed } = await laptop.receive([{ k: 'file', id: `data:${path}`, s: state }]);
+  expect(failed).toMatchObject([{ id: `data:${path}`, changed: true }]);
+  expect(laptop.services.log.problems()).toEqual([]);
+});
+
 test('a file that is new after two PCs were met at once is told to them', async () => {
   const { services } = (await ownPcs()).home;
   const { records } = services.sync;

@@ -52,5 +52,8 @@ export interface MirrorHost {
   failed(path: string, error: unknown): void;
 }
 
+/** The file has changed on the PC that sent this version, which will send the next one. */
+export class HasChanged extends Error {}
+
 /** No other PC has these bytes any more. */
-export class NobodyHasIt extends Error {}
+export class NobodyHasIt extends HasChanged {}

@@ -5,7 +5,7 @@ import { NoWay } from '../../../../common/try-ways.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { Services } from '../../../services.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
-import { NobodyHasIt } from '../mirror/mirrored-tree.ts';
+import { HasChanged, NobodyHasIt } from '../mirror/mirrored-tree.ts';
 import { holdersOf } from './own-holders.ts';
 import { pullFile } from './pull-file.ts';
 
@@ -34,9 +34,11 @@ export async function bringIn(
     const cause = error instanceof Error && error.cause ? ` – ${errorText(error.cause)}` : '';
     const message = `not pulled: ${errorText(error)}${cause}`;
     const asked = new Set(holders.map((holder) => holder.name));
-    const isGone =
-      services.pcs.own().every(({ id }) => asked.has(id)) && error instanceof NoWay && error.misses.every(saysNo);
-    throw isGone ? new NobodyHasIt(message, { cause: error }) : new Error(message, { cause: error });
+    const misses = error instanceof NoWay ? error.misses : [];
+    const isGone = services.pcs.own().every(({ id }) => asked.has(id)) && misses.every(saysNo) && misses.length > 0;
+    const hasChanged = misses.some((miss) => miss.way === from && saysNo(miss));
+    const Failure = isGone ? NobodyHasIt : hasChanged ? HasChanged : Error;
+    throw new Failure(message, { cause: error });
   }
 }
 

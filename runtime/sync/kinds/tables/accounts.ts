@@ -45,12 +45,20 @@ export function accountRules(services: Services): TableRules {
         if (isPrivate(id)) return 'kept';
         store(row);
       } else if (login.auth !== 'cli' || !isHereAlready(login)) store({ ...row, home: homeFor(id, login) });
+      followSwitch(id);
       return undefined;
     },
     drop: (id) => {
       if (!isPrivate(id)) db.afterCommit(() => void removeSyncedAccount(services, id));
     },
   };
+
+  /** The state is this PC's own, but switching the account on or off counts everywhere. */
+  function followSwitch(id: string): void {
+    const sql = `UPDATE accounts SET state = IIF(enabled, 'unknown', 'disabled')
+      WHERE id = ? AND enabled = (state = 'disabled') RETURNING enabled`;
+    if (db.get(sql, [id])?.enabled) db.afterCommit(() => services.accounts.startCheck(id));
+  }
 
   function isPrivate(id: string): boolean {
     return db.get('SELECT 1 FROM accounts WHERE id = ? AND this_pc_only = 1', [id]) !== undefined;

@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
+import { clearNextModelUnless } from '../../../models/next-model.ts';
 import type { Services } from '../../../services.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
 import type { TableRules } from './table-kind.ts';
@@ -10,9 +11,12 @@ export function agentRules(services: Services): TableRules {
   const standing = ({ status }: JsonObject) => (status === 'paused' ? 'paused' : 'idle');
   return {
     view: (row) => ({ ...row, device_id: row.device_id ?? ownId(), status: standing(row) }),
-    write: ({ state, store }) => {
+    write: ({ id, state, store }) => {
       const device = state.device_id === ownId() ? null : state.device_id;
+      const pinBefore = services.org.get(id)?.modelPolicy.pin;
       store({ ...state, device_id: device, status: standing(state) });
+      const pin = services.org.get(id)?.modelPolicy.pin;
+      if (pin !== pinBefore) clearNextModelUnless(services.kv, id, pin);
     },
     settle: (id) => rearmSchedules(services, id),
   };

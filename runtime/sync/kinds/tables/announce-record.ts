@@ -32,6 +32,8 @@ const announcements: Record<RecordTable, Announce> = {
   agents: (services, id, arrival) => {
     const agent = services.org.get(id);
     if (agent) emitArrived(services, 'agent.upserted', agent);
+    // It is gone from every list, so nobody could stop it later.
+    if (agent?.archivedAt !== undefined) void services.turns.interrupt(id);
     rearmSchedules(services, id);
     if (arrival) retireOwnManager(services, arrival);
   },
@@ -63,6 +65,7 @@ const announcements: Record<RecordTable, Announce> = {
     const item = rowItem(services.db, id);
     if (item) emitArrived(services, 'knowledge.upserted', item);
   },
+  calendar_events: (services, id) => services.calendar.announce(id),
 };
 
 /** Without an arrival, the record only changed along with the one that came. */

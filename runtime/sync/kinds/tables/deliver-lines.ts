@@ -11,8 +11,16 @@ const answeredWithinMs = 3 * dayMs;
 /** The agents of this PC answer what a member wrote on a PC of their own, and on a member's PC what came for them. */
 export function deliverNewLine(services: Services, line: Message, { person, from, first }: Arrival): void {
   if (person) services.delivery.onMessage(line);
-  else if (!first && line.authorKind === 'human') deliverSoon(services, { line, writer: from.user });
+  else if (!first) {
+    noteSoon(services, line);
+    if (line.authorKind === 'human') deliverSoon(services, { line, writer: from.user });
+  }
 }
+
+/** What the turns did that wrote the lines may come along with them. */
+const noteSoon = collect<Message>('synced lines not counted', ({ delivery }, lines) => {
+  for (const line of lines) delivery.deliveredElsewhere(line);
+});
 
 /** Of all lines that came to a chat together, only the newest is still to be answered. */
 const deliverSoon = collect<{ line: Message; writer: number }>('synced lines not delivered', (services, arrived) => {

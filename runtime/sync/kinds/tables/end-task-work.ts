@@ -1,5 +1,5 @@
 import type { Task } from '../../../../common/records/task.ts';
-import { agentOwnerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { agentOwnerOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import type { Services } from '../../../services.ts';
 import { workReasons } from '../../../tasks/wakes/wake.ts';
 import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
@@ -9,6 +9,7 @@ import { howTaskLeft } from '../../../tasks/work/taken/task-left.ts';
 export function endTaskWork(services: Services, before: Task, after: Task | undefined): void {
   const agentId = agentOwnerOf(before);
   if (!agentId || !after || (before.status === after.status && before.assigneeId === after.assigneeId)) return;
+  if (isPaused(after)) services.wakes.cancel(agentId, { taskId: after.id });
   const left = howTaskLeft(after, agentId);
   if (!left) return;
   if (isClosedStatus(after.status)) services.wakes.cancelTask(after.id, workReasons);

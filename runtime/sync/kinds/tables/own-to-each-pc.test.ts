@@ -1,8 +1,14 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
+import { accountReady } from '../../../../common/models/accounts/blocked.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
+import { callMethod } from '../../../../tests/support/call-method.ts';
+import { setNextRoute, wishesFor } from '../../../models/next-model.ts';
+import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
+import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
+import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { giveTask } from '../../../tasks/work/giving/give-task.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
@@ -78,6 +84,80 @@ test('a sign-in has a folder of its own on each PC, and goes with the account th
   expect([existsSync(join(folder, '.credentials.json')), home.accounts.get(mine.id)?.id]).toEqual([false, mine.id]);
 });
 
+test('an account that is switched off on one PC and on again on another works on both', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const { id } = home.accounts.save(home.accounts.blank('decision-api', { auth: 'api_key', state: 'ok' }));
+  await meet();
+  const ready = () => [home, laptop].map(({ accounts }) => accountReady(accounts.require(id)));
+  home.accounts.update(id, { enabled: false });
+  await meet();
+  expect(ready()).toEqual([false, false]);
+  laptop.accounts.update(id, { enabled: true });
+  await meet();
+  expect(ready()).toEqual([true, true]);
+});
+
+test('an outside agent that is taken out of its chat on another PC hears nothing more', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const { id: conversationId } = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId });
+  const { memberId, token } = connectExternalAgent(home, { conversationId, name: 'Bot' });
+  const { authenticate, watch } = externalAgentAuth(home);
+  const heard: unknown[] = [];
+  onTestFinished(watch((removed) => heard.push(removed)));
+  await meet();
+  expect([authenticate(token, true, true)?.memberId, heard]).toEqual([memberId, []]);
+  laptop.chats.setMembers(conversationId, { remove: [memberId] }, humanId);
+  await meet();
+  expect([authenticate(token, true, true), heard]).toEqual([undefined, [{ conversationId, memberId }]]);
+});
+
+test('an agent that is archived on another PC stops working', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  await meet();
+  const stop = vi.spyOn(home.turns, 'interrupt').mockResolvedValue(true);
+  laptop.org.archive(mara);
+  await meet();
+  expect(stop).toHaveBeenCalledWith(mara);
+});
+
+test('agents on two PCs cannot answer each other for ever, and the person lifts the pause from either', async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const agentIds = [mara, ben] as string[];
+  const conversationId = home.chats.create({ agentIds, humans: false, createdBy: humanId }).id;
+  await meet();
+  home.org.update(ben!, { deviceId: laptop.pcs.self()?.id });
+  await meet();
+  const exchange = async () => {
+    for (let turn = 0; turn < 10; turn++) {
+      const [from, to, authorId = ''] = turn % 2 === 0 ? [home, laptop, mara] : [laptop, home, ben];
+      from.chats.send({ conversationId, authorId, body: 'And you?' });
+      await carry(from, to);
+      await new Promise(setImmediate);
+    }
+    await meet();
+    return home.chats.messages(conversationId).filter(({ meta }) => meta.status?.details?.guard === 'ping_pong').length;
+  };
+  expect(await exchange()).toBe(1);
+  laptop.chats.send({ conversationId, authorId: humanId, body: 'Carry on' });
+  await meet();
+  expect(await exchange()).toBe(2);
+});
+
+test('a model that the person pins on another PC takes the place of what the agent had chosen next', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  await meet();
+  setNextRoute(home.kv, mara, { modelId: 'openai:large', at: home.clock.now() });
+  laptop.org.update(mara, { role: 'Editor' });
+  await meet();
+  expect(wishesFor(home, mara)?.modelId).toBe('openai:large');
+  laptop.org.update(mara, { modelPolicy: { pin: 'openai:small' } });
+  await meet();
+  expect(wishesFor(home, mara)).toBeUndefined();
+});
+
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
   const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
@@ -117,15 +197,18 @@ test('a new PC lets the Manager go that it hired before it joined, unless somebo
   ]);
 });
 
-test('an agent ends its work on a task that the person drops, gives away or deletes on another PC', async () => {
+test('an agent ends its work on a task that the person drops, gives away, deletes or pauses on another PC', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id) as [
     string,
     string,
   ];
-  const tasks = ['drop', 'give', 'delete'].map(
+  const tasks = ['drop', 'give', 'delete', 'pause'].map(
     (title) => home.tasks.create({ title, assigneeKind: 'agent', assigneeId: mara, createdBy: humanId }).id,
-  ) as [string, string, string];
+  ) as [string, string, string, string];
+  const parts = [{ title: 'A', brief: 'Do A', needs: 'check' }];
+  const caller = { agentId: mara, runId: 'run', thread: 'main', taskId: tasks[2] };
+  const group = home.splits.create(caller, { goal: 'Half of it', parts });
   await meet();
   const turns = tasks.map((taskId) => ({ agentId: mara, runId: taskId, conversationId: taskId, taskId }));
   vi.spyOn(home.turns, 'activity').mockReturnValue(turns as never);
@@ -135,7 +218,40 @@ test('an agent ends its work on a task that the person drops, gives away or dele
   laptop.tasks.finish(tasks[0], { status: 'dropped', summary: 'No need' }, humanId);
   giveTask(laptop, tasks[1], { kind: 'agent', id: ben }, humanId);
   laptop.tasks.remove(tasks[2], humanId);
+  laptop.tasks.pause(tasks[3], humanId);
+  expect(home.wakes.list(mara).map(({ taskId }) => taskId)).toEqual(tasks);
   await meet();
+  expect(home.wakes.list(mara)).toEqual([]);
+  expect(home.splits.list({ groupId: group.id })[0]?.status).toBe('stopped');
   expect(cut.mock.calls.map(([{ taskId }]) => taskId).sort()).toEqual([tasks[0], tasks[1]].sort());
   expect(told).toHaveBeenCalledWith(mara, tasks[2], expect.stringContaining('was removed by'), expect.anything());
+});
+
+test('an ask that is answered on one PC is answered on the others, with its to-do or without one', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const colour = { type: 'choice', question: 'Which colour shall the logo have?', options: ['Red', 'Blue'] };
+  const blocks = [
+    { ...colour, todo: true },
+    { ...colour, todo: false },
+  ];
+  const body = blocks.map((block) => `\`\`\`ui\n${JSON.stringify(block)}\n\`\`\``).join('\n');
+  const line = home.chats.send({ conversationId, authorId: mara, body: `The printer needs it by noon.\n${body}` });
+  ingestBlockTodos(home, line);
+  const messageId = line.id;
+  await meet();
+  expect(laptop.tasks.todos()).toHaveLength(1);
+
+  for (const blockIndex of [0, 1])
+    laptop.tasks.answer({ messageId, blockIndex, answer: { choice: 'Red' }, by: humanId });
+  await meet();
+  expect([home.tasks.todos(), laptop.tasks.todos()]).toEqual([[], []]);
+  for (const blockIndex of [0, 1]) {
+    expect(await callMethod(home, 'blocks.state', { messageId, blockIndex })).toEqual({
+      state: { answered: true, summary: 'Red' },
+    });
+    const other = { messageId, blockIndex, answer: { choice: 'Blue' }, by: humanId };
+    expect(() => home.tasks.answer(other)).toThrow('This was answered already: Red');
+  }
 });

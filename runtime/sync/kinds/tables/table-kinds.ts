@@ -4,6 +4,7 @@ import type { RecordTable } from '../../shared-tables.ts';
 import type { RecordKind } from '../sync-kind.ts';
 import { accountRules } from './accounts.ts';
 import { agentRules } from './agents.ts';
+import { appointmentRules } from './appointments.ts';
 import { chatNotesRules } from './chat-notes.ts';
 import { conversationRules } from './conversations.ts';
 import { knowledgeRules } from './knowledge.ts';
@@ -25,6 +26,7 @@ const rules: Record<RecordTable, (services: Services) => TableRules> = {
   messages: messageRules,
   chat_notes: chatNotesRules,
   knowledge: knowledgeRules,
+  calendar_events: appointmentRules,
 };
 
 /** The records of the shared tables, in the order in which one may name another. */

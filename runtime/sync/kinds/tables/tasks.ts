@@ -3,6 +3,7 @@ import { systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { taskFromRow } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { doneWithinMs } from '../../../calendar/shown-todos.ts';
 import type { Services } from '../../../services.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
@@ -48,6 +49,9 @@ export function taskRules(services: Services): TableRules {
       if (task) stopTaskTurns(services, task, systemId);
       db.afterCommit(() => {
         services.wakes.cancelTask(id);
+        guarded(services.log, "stopping the task's splits failed", () =>
+          services.splits.stop({ taskId: id }, systemId),
+        );
         emitArrived(
           services,
           'task.removed',

@@ -85,6 +85,13 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
       home,
       ({ db }) => insertRows(db, 'knowledge', { id: 'kn_1', scope: 'company', kind: 'fact', title: 'Tea', source: {} }),
     ],
+    [
+      'appointment',
+      home,
+      async ({ calendar, clock }) =>
+        (await calendar.add({ text: 'Dentist', startAt: clock.now(), kind: 'event' }, humanId)).event.id,
+    ],
+    ['moved appointment', laptop, ({ calendar }) => calendar.move(id('appointment'), hourMs, 2 * hourMs, 0, humanId)],
     ['edited line', laptop, ({ chats }) => chats.edit(id('line'), 'Who packs today?', humanId)],
     ['deleted line', laptop, ({ chats }) => chats.removeMessage(id('answer'), humanId)],
     ['finished part', laptop, ({ tasks }) => tasks.finish(id('part'), { status: 'done', summary: 'Packed' }, humanId)],
@@ -96,6 +103,7 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
     ['important line in it', home, (pc) => say(pc, id('hire'), 'Fire!', { priority: 'important' })],
     ['archived agent', home, ({ org }) => org.archive(id('hire'))],
     ['forgotten', home, ({ db }) => db.run("DELETE FROM knowledge WHERE id = 'kn_1'")],
+    ['deleted appointment', home, ({ calendar }) => calendar.remove(id('appointment'), humanId)],
     ['deleted reminder', laptop, ({ scheduler }) => scheduler.remove(id('reminder'))],
     ['deleted quest', laptop, ({ tasks }) => tasks.remove(id('quest'), humanId)],
     ['deleted chat', home, ({ chats }) => chats.remove(id('chat'))],
@@ -103,7 +111,7 @@ test('whatever changes on one PC is alike on the other, which has nothing to add
   ];
   const added: Record<string, string[]> = {};
   for (const [what, on, change] of steps) {
-    made[what] = String(change(on));
+    made[what] = String(await change(on));
     for (const { clock } of [home, laptop]) clock.advance(1000);
     // What listeners do follows at once.
     await new Promise(setImmediate);

@@ -6,6 +6,7 @@ import { brief, cutText, firstChars } from '../../../../common/text/cut-text.ts'
 import { guarded } from '../../../../machine/log/log.ts';
 import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
 import type { Services } from '../../../services.ts';
+import { workingAgents } from '../../../turns/agent-activity.ts';
 import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-loads.ts';
 import { mayGive } from '../giving/give-rights.ts';
 
@@ -84,7 +85,7 @@ function withDistinctLabels(targets: RouterTarget[]): RouterTarget[] {
 
 function agentHeadline(services: Services, { id, managerId, team }: Agent, kind: string, open: string): string {
   const manager = (managerId && services.org.get(managerId)?.name) || 'the person';
-  const busy = services.turns.activity().some(({ agentId }) => agentId === id);
+  const busy = workingAgents(services).has(id);
   const offline = offlineHomePc(services, id);
   const parts = [
     `agent · ${kind} · reports to ${manager}`,

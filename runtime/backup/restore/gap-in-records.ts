@@ -1,0 +1,27 @@
+import { dayMs } from '../../../common/time/durations.ts';
+import { dayAndTime } from '../../../common/time/format-time.ts';
+import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+
+interface Gap {
+  from: number;
+  to: number;
+}
+
+const place = ['restore', 'gap'] as const;
+/** Work that was open in the backup goes on in this time. */
+const toldForMs = 14 * dayMs;
+
+export function noteGap(db: Database, gap: Gap): void {
+  new KvStore(db).set(...place, gap, gap.to);
+}
+
+/** For agents: they take up what the backup shows as undone, and would send, order and pay for it a second time. */
+export function gapLine({ kv, clock }: Pick<Services, 'kv' | 'clock'>, zone: string): string | undefined {
+  const gap = kv.get<Gap>(...place);
+  const now = clock.now();
+  if (!gap || now - gap.to > toldForMs) return undefined;
+  const [from, to] = [gap.from, gap.to].map((at) => dayAndTime(at, zone, now));
+  return `Our records were restored from a backup: what happened between ${from} and ${to} is missing from them, my own steps too. Before I send, order, pay, book or post anything for work from before then, I check outside whether it was done already.`;
+}

@@ -1,0 +1,33 @@
+import { guarded } from '../../machine/log/log.ts';
+import { wokenByTurn } from '../visibility/colleague-turn.ts';
+import { fullOrigin } from './full-origin.ts';
+import { isUnread } from './origin-wakes.ts';
+import { digestOf, markGathered } from './results.ts';
+import type { SplitCore } from './split-core.ts';
+import { movedResultsText } from './texts/results-text.ts';
+
+/** The agent goes on on a PC that knows nothing of its parts: what they brought back goes there in the words of a wake. */
+export function sendResultsAlong(core: SplitCore, agentId: string): void {
+  const { store, services } = core;
+  const from = services.pcs.self()?.name ?? 'another PC';
+  for (const group of store.listGroups({ agentId, statuses: ['running', 'settled'] })) {
+    const parts = core.partsOf(group);
+    const shown = parts.filter(isUnread);
+    if (shown.length === 0) continue;
+    const { conversationId, taskId, parentRunId } = group;
+    const send = () => {
+      const note = movedResultsText(services, { group, parts, shown }, digestOf(core), from);
+      markGathered(
+        core,
+        parentRunId,
+        shown.map(({ id }) => id),
+      );
+      services.wakes.wake({
+        ...{ agentId, conversationId, taskId, note, reason: 'child', coalesceKey: `splits-moved:${group.id}` },
+        origin: fullOrigin(services, group),
+        wokenBy: wokenByTurn(services, parentRunId),
+      });
+    };
+    guarded(services.log, 'split results not sent along', () => services.db.tx(send), { groupId: group.id });
+  }
+}
