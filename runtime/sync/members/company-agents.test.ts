@@ -22,6 +22,13 @@ test('on a member’s PC nobody changes an agent that works for the company else
       `${before.name} belongs to the company you work for.`,
     );
   expect(org.require(ben)).toEqual(before);
+
+  const { id } = services.tasks.create({ title: 'Find fonts', createdBy: 'human' });
+  for (const [method, params] of [
+    ['tasks.create', { title: 'Find fonts', to: ben }],
+    ['tasks.give', { id, to: ben }],
+  ] as const)
+    await expect(callMethod(services, method, params)).rejects.toThrow('Write to it in a chat.');
   expect(await callMethod(services, 'agents.update', { id: ida, patch: { name: 'Mine' } })).toMatchObject({
     name: 'Mine',
   });
