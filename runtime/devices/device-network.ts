@@ -109,7 +109,8 @@ export class DeviceNetwork {
 
   /** Once the pages' own server listens. */
   async start(): Promise<void> {
-    const { devices: mesh, computer, host, log } = this.services;
+    const { devices: mesh, computer, host, log, bus, workStop } = this.services;
+    const tellStop = () => mesh.updateSelf({ caps: { workStopped: workStop.stopped || undefined } });
     const reconnect = () => {
       mesh.start();
       void this.listener.update(true).then(() => this.listener.announce());
@@ -129,7 +130,11 @@ export class DeviceNetwork {
       host.onPower((event) => {
         if (event === 'resume' || event === 'unlock') reconnect();
       }),
+      bus.on('work.state', ({ stopped }) => {
+        if (stopped !== (this.services.pcs.self()?.caps.workStopped === true)) tellStop();
+      }),
     );
+    tellStop();
     this.phones.start();
     const hands = { computerUse: computer.canControl(), os: computer.platform };
     const caps = { version: host.app.version, browser: hasBrowser(this.services), ...hands };

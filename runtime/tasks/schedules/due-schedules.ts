@@ -46,15 +46,16 @@ export class DueSchedules {
     }
   }
 
-  #fire(schedule: Schedule, now: number): void {
-    const planned = schedule.nextAt ?? now;
+  #fire(stored: Schedule, now: number): void {
+    const planned = stored.nextAt ?? now;
+    const schedule = { ...stored, runs: this.#runsMade(stored, planned) };
     const plan = this.#plan(schedule, planned, now);
-    const addRuns = plan?.times.length ?? 0;
+    const madeHere = plan?.times.length ?? 0;
     const taken = this.store.take(schedule.id, planned, {
       nextAt: plan?.nextAt,
       active: plan?.nextAt !== undefined,
-      lastAt: addRuns > 0 ? now : (schedule.lastAt ?? now),
-      addRuns,
+      lastAt: madeHere > 0 ? now : (schedule.lastAt ?? now),
+      addRuns: madeHere + schedule.runs - stored.runs,
       lease: `${processLease}:${now}`,
     });
     if (!taken) return;
@@ -64,8 +65,14 @@ export class DueSchedules {
       : [{ plannedAt: planned, handledAt: now, status: 'failed', reason: 'Invalid schedule rule' }];
     const fields = { scheduleId: schedule.id };
     guarded(this.services.log, 'schedule history write failed', () => this.store.recordRuns(schedule.id, runs), fields);
-    const stored = this.store.get(schedule.id);
-    if (stored) publishSchedule(this.services, this.store, stored);
+    const fired = this.store.get(schedule.id);
+    if (fired) publishSchedule(this.services, this.store, fired);
+  }
+
+  /** The person's PCs take turns, and each counts its own runs only. */
+  #runsMade({ id, kind, runs, spec, conversationId }: Schedule, planned: number): number {
+    const isCounted = kind === 'message' && spec.maxRuns !== undefined && conversationId !== undefined;
+    return isCounted ? Math.max(runs, this.store.countPosted(id, conversationId, planned)) : runs;
   }
 
   /** Nothing for a rule that cannot be evaluated. */

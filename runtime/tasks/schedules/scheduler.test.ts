@@ -182,6 +182,21 @@ test('what goes wrong with one schedule is written down and spares the others', 
   expect(log.problems()).toEqual(['schedule fire failed', 'schedule fire failed']);
 });
 
+test('a message that goes out so many times does so no more often when PCs take turns at it', async () => {
+  const { scheduler, timers, chats, chatId, db, post, posted } = await testScheduler();
+  const { id, nextAt = 0 } = post({ ...hourly, maxRuns: 4 });
+  await timers.pass(hourMs);
+  expect(posted()).toHaveLength(1);
+  for (const hours of [1, 2]) {
+    const meta = { via: 'schedule', scheduleId: id, plannedAt: nextAt + hours * hourMs } as const;
+    chats.send({ conversationId: chatId, authorId: 'human', body: 'From another PC', meta });
+  }
+  db.run('UPDATE schedules SET next_at = ? WHERE id = ?', [nextAt + 3 * hourMs, id]);
+  await timers.pass(9 * hourMs);
+  expect(posted()).toHaveLength(4);
+  expect(scheduler.get(id)).toMatchObject({ active: false, runs: 4 });
+});
+
 test('a planned time that cannot be written is tried again in a while, not lost and not in a spin', async () => {
   const { timers, db, log, remind, woken } = await testScheduler();
   remind(hourly);
