@@ -44,6 +44,8 @@ export const peerRights = {
   'calendar.ask': anyPc,
   'calls.peer': anyPc,
   'chats.members': ['employee'],
+  'notes.get': ['employee'],
+  'notes.save': ['employee'],
   'sync.have': anyPc,
   'sync.units': anyPc,
   'sync.seen': anyPc,
@@ -55,10 +57,12 @@ export const peerRights = {
   'sync.live': ownPcs,
   'sync.live.cancel': ownPcs,
   'agents.handover': ['ceo', 'employee'],
+  'agents.models': ownPcs,
   'logins.renew': ['ceo', 'employee'],
   'files.path': anyPc,
   'files.ofLine': ['employee', 'employer'],
   'tabs.position': leaders,
+  'notices.show': leaders,
 } satisfies Record<string, readonly LinkRole[]>;
 
 export type PeerMethod = keyof typeof peerRights;

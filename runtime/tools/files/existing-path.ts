@@ -11,10 +11,10 @@ export const pathField = is.field({ type: 'string', minLength: 1, maxLength: 102
 
 export async function existingPath(context: ToolContext, written = '.'): Promise<{ path: string; stats: Stats }> {
   const path = realPathOfTail(workspacePath(context, written));
-  const { paths, files } = context.services;
-  // What was attached on another PC comes when somebody wants it, and the agent knows it by its path here.
-  const stored = blobIdOfPath(paths, path);
-  if (stored) await files.local(stored);
+  const { files, paths } = context.services;
+  const storedId = blobIdOfPath(paths, path);
+  // Its bytes may lie on another PC still.
+  if (storedId) await files.local(storedId);
   try {
     return { path, stats: await stat(path) };
   } catch (error) {

@@ -38,17 +38,17 @@ test('a long file is read window by window, with no line lost or repeated', asyn
   expect(await text('read', { path: '~/gone' })).toContain(`the whole path: ${join(home, 'gone')}`);
 });
 
-test('an attachment from another PC is fetched to be read, also by the path that it has there', async () => {
+test('a stored file is read when its bytes lie on another PC, whose path for it leads to the one here', async () => {
   const { services, text } = await workspaceWith({});
-  const { id } = await services.files.put(Buffer.from('The plan'), 'plan.txt');
+  const { id } = await services.files.put(Buffer.from('Rent: 900'), 'lease.txt', 'text/plain');
   const path = services.files.path(id);
   rmSync(path);
   vi.spyOn(services.files, 'local').mockImplementation(async () => {
-    writeFileSync(path, 'The plan');
+    writeFileSync(path, 'Rent: 900');
     return path;
   });
-  expect(await text('read', { path: `/home/other/blobs/${id}` })).toMatch(new RegExp(`plan.txt is at ${path}$`));
-  expect(await text('read', { path })).toBe('The plan');
+  expect(await text('read', { path })).toBe('Rent: 900');
+  expect(await text('read', { path: join('/other/pc/blobs', id) })).toContain(`on this PC the file is ${path}`);
 });
 
 test('no cut and no search gives away a piece of a secret', async () => {

@@ -3,9 +3,11 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
+import { dataEntries } from '../../../storage/data-entries.ts';
 import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
@@ -49,7 +51,12 @@ export class DataFilesKind implements OutsideKind {
         if (!parseSecurityTextPath(path)) return;
         services.securityTexts.acceptSynced(path, part ? textOf(readSecurityFile(part)) : null);
       },
-      arrived: (path) => isSkillPath(path) && this.#newSkills.add(['']),
+      arrived: (path) => {
+        if (isSkillPath(path)) this.#newSkills.add(['']);
+        if (path.startsWith(`${dataEntries.connectors}/`)) {
+          guarded(services.log, 'apps of another PC not taken up', () => services.apps.takeArrived());
+        }
+      },
       report: (path) => this.#telling.tell(prefix + path, this.#state(path)),
       later: (paths) => this.#looks.add(paths),
     });

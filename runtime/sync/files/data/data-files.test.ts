@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { asObject } from '../../../../common/json.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { filesHolding, writeFiles } from '../../../../tests/support/folder-files.ts';
@@ -39,7 +39,11 @@ test('what was written on one PC takes effect on the other at once, and so does 
     'modes/sums.md': '---\nname: Sums\ndescription: Adds up.\n---\nAdd up.',
   });
   writeFiles(paths.workspace, { 'skills/pay/SKILL.md': '---\nname: pay\ndescription: Pays.\n---\nPay.' });
+  writeFiles(paths.data, { 'connectors/mcp.json': '{"mcpServers":{"Tasks":{"url":"http://127.0.0.1:1/"}}}' });
+  onTestFinished(() => there.apps.stop());
+  expect(there.apps.list()).toEqual([]);
   await exchange();
+  expect(there.apps.list()).toMatchObject([{ name: 'Tasks' }]);
   expect(there.skills.get('pay')?.body).toBe('Pay.');
   await expect
     .poll(() => heard.mock.calls.flat())
