@@ -63,7 +63,9 @@ export const scenes: Record<string, Scene> = {
       await page.call('messages.send', { conversationId: id, body: '', attachments: [{ fileId: file.id }] });
     }
     await page.call('chats.delete', { id });
-    const left = () => work.withData((db) => db.get(`SELECT 1 FROM kv WHERE ns = 'files.reclaim'`));
+    // Files that are in use are only looked at there now and then.
+    const sql = `SELECT 1 FROM kv WHERE ns = 'files.reclaim' AND value ->> '$.watched' IS NULL`;
+    const left = () => work.withData((db) => db.get(sql));
     while (left()) await sleep(200);
   },
   'a chat of 20,000 lines is deleted': ({ page, company }) => page.call('chats.delete', { id: company.longChat }),

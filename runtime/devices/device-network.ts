@@ -22,6 +22,7 @@ import type { AttachPhone } from './phones/phone-hub.ts';
 import { Phones } from './phones/phones.ts';
 import { clearReadNotices } from './push/clear-read-notices.ts';
 import { forwardNotices } from './push/forward-notices.ts';
+import { tellOtherPcs } from './push/notices-on-pcs.ts';
 import { RelayManager } from './relay/relay-manager.ts';
 import { relayScheme } from './relay/relay-manager-requests.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
@@ -54,7 +55,7 @@ export class DeviceNetwork {
     const { settings, outside, pcs } = services;
     const { env } = outside;
     registerPeerMethods(services);
-    this.#stops.push(forwardNotices(services), clearReadNotices(services));
+    this.#stops.push(forwardNotices(services), tellOtherPcs(services), clearReadNotices(services));
     this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({
       services,

@@ -15,6 +15,7 @@ import { thumbsFolder } from '../library/thumbnails.ts';
 import { mediaBlock } from '../library/tool-media.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { sample } from '../samples.test-support.ts';
+import { storeUpload } from '../store/store-upload.ts';
 import { keepVisionCopy } from '../vision/vision-cache.ts';
 import { usesInWords, usesOf } from './file-uses.ts';
 
@@ -137,6 +138,20 @@ test('a file that was in use once goes within a day after nothing names it any m
   expect(await stays()).toBe(true);
   org.update(ben, { avatar: { kind: 'emoji', value: '🦊' } });
   expect(await stays()).toBe(false);
+});
+
+test('what a person uploaded for a line goes with the chat', async () => {
+  const { services, say, chat, ben } = await testCompany();
+  const room = chat([ben]);
+  const { chats, clock, files } = services;
+  services.media.start();
+  const file = await storeUpload(services, () => files.put(Buffer.from('For the offer'), 'a.txt'));
+  say(room, '', { attachments: [attachmentOf(file)] });
+  chats.remove(room);
+  clock.advance(minuteMs);
+  files.reclaimer.reconcile();
+  await files.reclaimer.idle();
+  expect(existsSync(files.path(file.id))).toBe(false);
 });
 
 test('what was added to the library stays, though a draft and a chat with the same file go', async () => {

@@ -1,4 +1,4 @@
-import { numberOrUndefined, toJson } from '../../../common/columns.ts';
+import { numberOrUndefined } from '../../../common/columns.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
@@ -30,12 +30,12 @@ export class ReclaimQueue {
     });
   }
 
-  /** An entry that is there already stays as it is. */
+  /** An entry that comes up sooner stays. One that only gave an upload time to be used has served its purpose. */
   watch(ids: readonly string[], dueAt: number): void {
-    const sql = 'INSERT INTO kv (ns, key, value, updated_at) VALUES (?, ?, ?, ?)';
-    const value = toJson({ watched: true } satisfies Entry);
+    const stays = "SELECT 1 FROM kv WHERE ns = ? AND key = ? AND (value ->> '$.watched' OR updated_at <= ?)";
     for (const id of ids)
-      if (!this.#kv.has(reclaimNamespace, id)) this.db.run(sql, [reclaimNamespace, id, value, dueAt]);
+      if (!this.db.get(stays, [reclaimNamespace, id, dueAt]))
+        this.#kv.set(reclaimNamespace, id, { watched: true } satisfies Entry, dueAt);
   }
 
   drop(id: string): void {

@@ -6,6 +6,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -353,4 +354,48 @@ test('a colleague’s PC wakes an agent only for a chat of theirs, without a wor
     { reason: 'message', conversationId: shared, wokenBy: [{ id: ann }] },
   ]);
   expect(services.wakes.list(ben)[0]).not.toHaveProperty('note');
+});
+
+test('new mail that both PCs notice wakes the agent once, also when it moves before it has read it', async () => {
+  const { services, ben, call, sent, show } = await twoPcs();
+  services.org.update(ben, { status: 'paused' });
+  const mailbox = { id: 'post', name: 'Post', transport: 'mail', mail: { address: 'me@x.de', agent: ben } };
+  const here = new NewMailWake({ services, connected: () => mailbox });
+  const mail = (uid: number) => ({ count: 1, messageIds: [`INBOX/7/${uid}`] });
+  const there = (uid: number) => {
+    const mailProvenance = { appId: 'post', generation: '0b5e6c3a-7d2f-4e1b-9a8c-1f2e3d4c5b6a', ...mail(uid) };
+    const origin = { source: 'app:post', label: 'New mail in me@x.de', mailProvenance };
+    return call('sync.wakes', { wakes: [{ agentId: ben, reason: 'event', origin, id: `w${uid}`, hop: 0 }] });
+  };
+  const answered = () => {
+    const wakes = services.wakes.list(ben);
+    services.wakes.done(wakes.map(({ id }) => id));
+    return wakes.length;
+  };
+  here.notice('post', mail(1));
+  expect(answered()).toBe(1);
+  await there(1);
+  expect(answered()).toBe(0);
+  await there(2);
+  expect(answered()).toBe(1);
+  here.notice('post', mail(2));
+  expect(answered()).toBe(0);
+
+  // The laptop has the agent and is off, until this PC takes the agent over.
+  show(false);
+  services.org.update(ben, { deviceId: 'laptop' });
+  here.notice('post', mail(3));
+  services.org.update(ben, { deviceId: null });
+  expect(answered()).toBe(1);
+  show(true);
+  await there(3);
+  expect(answered()).toBe(0);
+
+  here.notice('post', mail(4));
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  expect([sent.length, answered()]).toEqual([1, 0]);
+  services.org.update(ben, { deviceId: null });
+  await there(4);
+  expect(answered()).toBe(1);
 });

@@ -100,6 +100,15 @@ test('a ring that cannot be written down comes later, and one that is another PC
   devices.upsert({ ...other, status: 'offline' });
   await timers.pass(minuteMs);
   expect(rung()).toEqual(['Due: Call Bo']);
+
+  // The firm's PCs ring its people's to-dos, as long as they are there.
+  devices.upsert({ ...other, joinedAs: 'employee', status: 'online' });
+  add('Call Max', inMs(1000));
+  await timers.pass(minuteMs);
+  expect(rung()).toEqual([]);
+  devices.upsert({ ...other, joinedAs: 'employee', status: 'offline' });
+  await timers.pass(minuteMs);
+  expect(rung()).toEqual(['Due: Call Max']);
 });
 
 test('waits on the outside are followed up the next morning, once, and escalated when nothing comes of it', async () => {

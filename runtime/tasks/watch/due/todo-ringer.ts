@@ -1,4 +1,5 @@
 import { setFields } from '../../../../common/columns.ts';
+import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
 import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
@@ -44,11 +45,13 @@ export class TodoRinger {
     const { services } = this;
     const now = services.clock.now();
     // The duties can pass to this PC at any time.
-    if (!services.pcs.keepsCompanyDuties()) return { rung: 0, next: now + minuteMs };
+    const ownOnly = services.pcs.standsInForFirm();
+    if (!ownOnly && !services.pcs.keepsCompanyDuties()) return { rung: 0, next: now + minuteMs };
     const graceEnd = now < this.#backAt ? now : this.#backAt + graceMs;
     const due = [...services.tasks.repo.ringsDue(now)].flatMap((task) => {
       const at = this.ringTime(task);
-      return at !== undefined && at <= now ? { task, at } : [];
+      const isMine = !ownOnly || assigneeOf(task) === humanId;
+      return isMine && at !== undefined && at <= now ? { task, at } : [];
     });
     const ready = due.filter(({ at }) => now >= graceEnd || at >= this.#backAt);
     const rung = services.db.tx(() => ready.flatMap(({ task, at }) => this.#stamp(task.id, at) ?? []));
