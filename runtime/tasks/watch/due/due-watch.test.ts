@@ -102,6 +102,17 @@ test('a ring that cannot be written down comes later, and one that is another PC
   expect(rung()).toEqual(['Due: Call Bo']);
 });
 
+test('who works for a company is still reminded of their own to-dos on their PC', async () => {
+  const { services, timers, add, rung, inMs } = await ringing();
+  const { store } = services.pcs;
+  const office = { ...store.self()!, id: 'dev_0', fingerprint: 'other', self: false, n: undefined, user: undefined };
+  store.upsert({ ...office, status: 'online', joinedAs: 'employee' });
+  services.kv.set('sync.origin', `tasks/${add('The company’s', inMs(1000))}`, 'dev_0', 1);
+  add('Call the dentist', inMs(1000));
+  await timers.pass(5 * minuteMs);
+  expect(rung()).toEqual(['Due: Call the dentist']);
+});
+
 test('waits on the outside are followed up the next morning, once, and escalated when nothing comes of it', async () => {
   const { services, timers, add, takeWakes, notices, mara, ben, ida } = await ringing();
   const wait = (title: string, assigneeId?: string) => {
