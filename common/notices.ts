@@ -1,7 +1,9 @@
 import type { RingAlert } from './records/call.ts';
 import type { ChatNotifications } from './records/conversation.ts';
 
-export type NoticeKind = 'info' | 'todo' | 'blocker' | 'important' | 'reply' | 'done';
+export const noticeKinds = ['info', 'todo', 'blocker', 'important', 'reply', 'done'] as const;
+
+export type NoticeKind = (typeof noticeKinds)[number];
 
 /** Something a person is told outside the chat they are looking at. */
 export interface Notice {

@@ -174,6 +174,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       settings.start().catch((error) => line(`settings not loaded: ${errorText(error)}`));
       workStop.start().catch((error) => line(`agent work stop state not loaded: ${errorText(error)}`));
       cursors.start().catch((error) => line(`screen cursor not started: ${errorText(error)}`));
+      websites?.forgetAgents();
       websites?.browser.start().catch((error) => line(`browser tabs not loaded: ${errorText(error)}`));
     } else if (status.state !== 'starting') {
       operations.releaseAll();
@@ -265,6 +266,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     link,
     channel,
     settings,
+    holdsWork: () => bubble.holdsWork || websites?.browser.holdsWork === true,
     quit: () => void quit.quit(),
     log: line,
   });

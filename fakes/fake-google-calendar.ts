@@ -69,7 +69,8 @@ export class FakeGoogleCalendar {
       /^(\w+) \/calendars\/([^/]+)\/events(?:\/(.+))?$/.exec(line) ?? [];
     const events = this.calendars.get(calendarId);
     if (!events) return failure(404, 'notFound');
-    if (!eventId) return method === 'GET' ? this.#list(events, searchParams) : this.#write(calendarId, body);
+    if (!eventId && method === 'GET') return this.#list(events, searchParams);
+    if (!eventId) return events.has(String(body?.id)) ? failure(409, 'duplicate') : this.#write(calendarId, body);
     const event = events.get(eventId);
     if (!event || (event.status === 'cancelled' && method === 'DELETE')) return failure(event ? 410 : 404, 'gone');
     if (version && version !== event.etag) return failure(412, 'conditionNotMet');

@@ -13,6 +13,8 @@ export interface ChatSettings {
   /** The chat belongs to the app: never a sub-chat or a parent, closed to outside agents. */
   system?: boolean | 'todo' | 'inbox';
   room?: boolean;
+  /** The chat of calls for the whole team. */
+  calls?: boolean;
   /** Only ever on the company room. */
   defaultRoom?: boolean;
   hiddenFromList?: boolean;
@@ -23,6 +25,8 @@ export interface ChatSettings {
   wasDirect?: boolean;
   /** A chat among colleagues that the owner is not in. */
   peopleChat?: boolean;
+  /** People outside the app read along through a chat bridge, which is known to one PC alone. */
+  bridged?: true;
   parentId?: string;
   namedBy?: string;
   /** The stored file of the chat's picture. */

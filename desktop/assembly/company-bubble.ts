@@ -66,6 +66,11 @@ export class CompanyBubble {
     return this.#isWayland ? { ...state, wayland: true } : state;
   }
 
+  /** The person has not sent yet what they wrote or said there. */
+  get holdsWork(): boolean {
+    return this.#bar?.holdsWork === true;
+  }
+
   /** Once the window is there, or the app has begun without one. */
   begin(): void {
     if (this.#asked || this.#disposed || !this.isOffered) return;

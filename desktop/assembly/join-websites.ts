@@ -27,6 +27,7 @@ export interface Websites {
   browser: WorkspaceBrowser;
   operations: NonNullable<OperationParts['websites']>;
   stopCasts(): void;
+  forgetAgents(): void;
   dispose(): void;
 }
 
@@ -53,6 +54,7 @@ export function joinWebsites(parts: Parts): Websites | undefined {
     tab: (id, tab) => side.tab(id, tab),
     personUsed: (id) => side.personUsed(id),
     usedAt: (id) => side.usedAt(id),
+    writtenAt: (id) => side.writtenAt(id),
     pick: (id, on) => side.pick(id, on),
     watched: (id) => cast.watched(id),
   };
@@ -72,6 +74,7 @@ export function joinWebsites(parts: Parts): Websites | undefined {
       relieve: () => browser.relieve(),
     },
     stopCasts: () => cast.stopAll(),
+    forgetAgents: () => side.forgetAgents(),
     dispose() {
       browser.flush();
       side.dispose();

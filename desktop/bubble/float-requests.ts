@@ -3,6 +3,7 @@ import { tryParseJson } from '../../common/json.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
 import { uploadLimits } from '../../common/methods/files.ts';
 import { mebibyte } from '../../common/sizes.ts';
+import { secondMs } from '../../common/time/durations.ts';
 import type { PageAnswer, PageRequest } from '../platform/shell.ts';
 import { parseFloatAction } from './model/float-action.ts';
 import type { FloatBar } from './model/float-bar.ts';
@@ -14,15 +15,22 @@ const longestBody = 16 * mebibyte;
 /** What can still go along with a task: more than two and a half hours. */
 const longestRecording = uploadLimits.totalBytes - mebibyte;
 const mostTakes = 4;
+/** The page sends what it records piece by piece. */
+const pauseMs = 10 * secondMs;
 
 /** Answers the bubble's page, and gathers what it records. */
 export class FloatRequests {
   readonly #takes = new Map<number, Recording>();
+  #recordedAt = -Infinity;
 
   constructor(
     private readonly script: () => string,
     private readonly bar: () => Pick<FloatBar, 'act'> | undefined,
   ) {}
+
+  get isRecording(): boolean {
+    return performance.now() - this.#recordedAt < pauseMs;
+  }
 
   recording(take: number): Recording | undefined {
     const recording = this.#takes.get(take);
@@ -61,6 +69,7 @@ export class FloatRequests {
     const recording = this.#takes.get(take) ?? new Recording();
     if (recording.bytes + sound.length > longestRecording) return 413;
     this.#takes.set(take, recording);
+    this.#recordedAt = performance.now();
     keepNewest(this.#takes, mostTakes);
     // One whose answer was lost comes a second time.
     return recording.add(at, sound) || at + sound.length <= recording.bytes ? 200 : 409;

@@ -32,6 +32,7 @@ export function servedBubble({ work, shot, script = '', timers }: ServedParts) {
     },
     ...{ work, shot, timers, kept: undefined, primaryArea: area },
     recording: (take) => requests.recording(take),
+    isRecording: () => requests.isRecording,
     keep() {},
     open() {},
     endCall() {},

@@ -10,6 +10,7 @@ import type { Screen, Screens, Shortcuts } from '../platform/services.ts';
 import type { FloatingWindow, Rectangle, Shell } from '../platform/shell.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import { FloatRequests, floatAddress } from './float-requests.ts';
+import { HeldFolder } from './held-folder.ts';
 import { BubbleWork } from './model/bubble-work.ts';
 import { FloatBar, type FloatFrame, type FloatPlace, type Shot } from './model/float-bar.ts';
 import { type Look, type Point, panelRadius } from './model/looks.ts';
@@ -61,8 +62,10 @@ export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar;
     frame,
     work: new BubbleWork(start.rpc),
     recording: (take) => requests.recording(take),
+    isRecording: () => requests.isRecording,
     kept: readPlace(readJsonFile(file)),
     keep: (place) => writeFileAtomic(file, JSON.stringify(place)),
+    held: new HeldFolder(join(dataDir, 'float-held')),
     primaryArea: scaled(primary.workArea, 1 / primary.scale),
   });
   bar = made;
@@ -85,9 +88,12 @@ export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar;
 
 /** A place that nobody can have meant counts as none. */
 function readPlace(value: unknown): FloatPlace | undefined {
-  const { x, y, look, hidden } = asObject(value);
+  const { x, y, look, hidden, draft } = asObject(value);
+  const { text, clientId } = asObject(draft);
   if (typeof x !== 'number' || typeof y !== 'number' || !Number.isFinite(x + y)) return undefined;
-  return { x, y, look: look === 'tab' ? 'tab' : 'dot', ...(hidden === true && { hidden }) };
+  const isWritten = typeof text === 'string' && typeof clientId === 'string';
+  const place = { x, y, look: look === 'tab' ? ('tab' as const) : ('dot' as const) };
+  return { ...place, ...(hidden === true && { hidden }), ...(isWritten && { draft: { text, clientId } }) };
 }
 
 /** The bubble's window. The bubble reckons in the pixels of its page, of which a fine screen has several in one. */

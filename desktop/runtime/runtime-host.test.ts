@@ -119,6 +119,22 @@ test('what is sent to a starting runtime waits, and only what lasts reaches the 
   expect(heard).toEqual(['hello']);
 });
 
+test('the app comes back to a runtime that goes on but has dropped all its clients', async () => {
+  const { link, newest, timers, statuses, runtimes } = setUp();
+  newest().ready();
+  void link.rpc.subscribe('system');
+  newest().ports[0]?.close();
+  expect(link.rpc.connected).toBe(false);
+  await timers.pass(1_000);
+  expect(link.rpc.connected).toBe(true);
+  const heard: unknown[] = [];
+  newest().ports[1]?.onMessage((message) => heard.push(message));
+  expect(heard).toMatchObject([{ method: 'events.subscribe', params: { topics: ['system'] } }]);
+  // Whoever loads something at a start loads it anew.
+  expect(statuses.filter(({ state }) => state === 'up')).toHaveLength(2);
+  expect(runtimes).toHaveLength(1);
+});
+
 test('nothing is taken from a runtime that does not prove itself, nor from a former one', async () => {
   const { newest, timers, link, lines } = setUp();
   const former = newest();

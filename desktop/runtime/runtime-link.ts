@@ -12,6 +12,8 @@ import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { RuntimeClient } from './runtime-client.ts';
 import type { RuntimeHost } from './runtime-host.ts';
 
+const againMs = 200;
+
 interface LinkOptions {
   portWaitMs?: number;
   timers?: Timers;
@@ -25,6 +27,7 @@ export class RuntimeLink {
   readonly #listeners = new Set<(status: RuntimeStatus) => void>();
   readonly #waiters = new Set<(port: Port | undefined) => void>();
   #host?: RuntimeHost;
+  #port?: Port;
   #status: RuntimeStatus = { state: 'starting' };
 
   constructor({ portWaitMs = minuteMs, timers = unrefTimers }: LinkOptions = {}) {
@@ -54,8 +57,7 @@ export class RuntimeLink {
   readonly handleStatus = (status: RuntimeStatus): void => {
     this.#status = status;
     if (status.state === 'up') {
-      const port = this.#host?.connect('main');
-      if (port) this.rpc.attach(port);
+      this.#connect();
       this.#settle(() => this.#host?.connect('desktop'));
     } else if (status.state !== 'starting') this.rpc.detach();
     if (status.state === 'stopped') this.#settle(() => undefined);
@@ -103,6 +105,18 @@ export class RuntimeLink {
 
   async stop(reason?: ShutdownReason): Promise<void> {
     await this.#host?.stop(reason);
+  }
+
+  /** A runtime that goes on may drop its clients: after ids have changed, whatever they hold is out of date. */
+  #connect(): void {
+    const port = this.#host?.connect('main');
+    this.#port = port;
+    if (!port) return;
+    this.rpc.attach(port);
+    const again = () => {
+      if (this.#port === port && this.isUp) this.handleStatus(this.status);
+    };
+    port.onClose(() => void (this.#port === port && this.#timers.set(again, againMs)));
   }
 
   #settle(port: () => Port | undefined): void {

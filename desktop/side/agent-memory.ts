@@ -49,6 +49,11 @@ export class AgentMemory {
     for (const key of this.#memories.keys()) if (key.endsWith(`|${tab.id}`)) this.#memories.delete(key);
   }
 
+  /** An agent's id may be another one's by now. */
+  clear(): void {
+    this.#memories.clear();
+  }
+
   #of(agentId: string, tab: SideTab): Memory {
     const key = keyOf(agentId, tab.id);
     const memory = this.#memories.get(key) ?? { sites: [] };

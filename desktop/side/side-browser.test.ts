@@ -9,7 +9,7 @@ const shop = `<title>Shop</title><h1>Basket</h1><label>Note <input id="note"></l
 
 test('an agent works in a tab of the person, who comes first there', async () => {
   const { at } = await webSites((path) => (path === '/next' ? '<h1>Second page</h1>' : shop));
-  const { ask, refOf, show, pointers, cast } = playedTabs();
+  const { ask, refOf, show, pointers, cast, side } = playedTabs();
   expect(await ask({ action: 'snapshot' })).toMatchObject({ ok: false, error: expect.stringContaining('no open tab') });
   const { id } = await show(at('1'));
 
@@ -37,7 +37,11 @@ test('an agent works in a tab of the person, who comes first there', async () =>
   expect(refused).toMatchObject({ ok: true, changes: expect.stringContaining('button "Kept"') });
 
   const press = { method: 'Input.dispatchMouseEvent', params: { type: 'mousePressed', x: 5, y: 5 } };
-  await cast.input({ tab: id, commands: [press] });
+  const key = { method: 'Input.dispatchKeyEvent', params: { type: 'keyDown', key: 'a' } };
+  // What agents enter is no text of the person's.
+  expect(side.writtenAt(id)).toBe(0);
+  await cast.input({ tab: id, commands: [key, press] });
+  await expect.poll(() => side.writtenAt(id)).toBeGreaterThan(0);
   const busy = { ok: false, done: 0, personActive: true };
   expect(await ask({ action: 'act', steps: [{ action: 'click', ref: save }] })).toMatchObject(busy);
   expect(await ask({ action: 'open', url: at('1'), newTab: false })).toMatchObject({ ok: false, personActive: true });
@@ -115,5 +119,10 @@ test('a tab shows an agent no site that is closed to it, however it came there',
   }
   const own = await ask({ action: 'open', url: at('1', '/own'), newTab: true, web });
   expect(own).toMatchObject({ ok: false, error: expect.stringContaining('shows Tamsel itself') });
+
+  // Another agent may have its id by now.
+  expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ ok: true });
+  side.forgetAgents();
+  expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ closedSite: '127.0.0.4' });
   side.dispose();
 }, 60_000);

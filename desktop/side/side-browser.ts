@@ -88,12 +88,22 @@ export class SideBrowser {
     return this.#work.tabs.all.find((one) => one.id === id)?.usedAt ?? 0;
   }
 
+  writtenAt(id: string): number {
+    return this.#work.tabs.all.find((one) => one.id === id)?.writtenAt ?? 0;
+  }
+
   /** Turns the person's element picker on or off. Gives whether the page took it. */
   async pick(id: string, on: boolean): Promise<boolean> {
     const tab = this.#work.tabs.all.find((one) => one.id === id);
     const isTaken = (await tab?.setPicking(on)) ?? false;
     if (on && !isTaken) this.parts.tabs()?.picked(id, null);
     return isTaken;
+  }
+
+  /** Their ids may have changed: what one of them was let see is not for another. */
+  forgetAgents(): void {
+    this.#work.memory.clear();
+    this.#work.tabs.forgetAgents();
   }
 
   dispose(): void {

@@ -102,6 +102,10 @@ export class SideTabs {
     return this.all.filter(({ id }) => (named === undefined ? there.some((page) => page.id === id) : id === named));
   }
 
+  forgetAgents(): void {
+    this.#chosen.clear();
+  }
+
   dispose(): void {
     for (const id of [...this.#sessions.keys()]) this.follow(id, undefined);
   }

@@ -58,6 +58,8 @@ export interface TabWorkers {
   personUsed(id: string): void;
   /** When somebody last pressed or entered something in it; 0 for never. */
   usedAt(id: string): number;
+  /** When the person last typed into the page that it shows; 0 for never. */
+  writtenAt(id: string): number;
   /** Whether the page took it. */
   pick(id: string, on: boolean): Promise<boolean>;
   /** Somebody on another device looks at it. */

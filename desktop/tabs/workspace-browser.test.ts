@@ -8,6 +8,7 @@ import { ManualClock } from '../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../tests/support/manual-timers.ts';
 import { FakeWebTabs } from '../platform/fake/fake-web-tabs.ts';
 import { playedWindow } from '../window/played-window.test-support.ts';
+import type { TabWorkers } from './person-tabs.ts';
 import { PlayedRuntime } from './played-runtime.test-support.ts';
 import { WorkspaceBrowser } from './workspace-browser.ts';
 
@@ -22,6 +23,11 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
   const timers = new ManualTimers(clock);
   const sent: { channel: string; value: unknown }[] = [];
   const revealed: string[] = [];
+  const written = new Map<string, number>();
+  const workers: TabWorkers = {
+    ...{ tab() {}, personUsed() {}, usedAt: () => 0, pick: async () => true, watched: () => false },
+    writtenAt: (id) => written.get(id) ?? 0,
+  };
 
   async function start() {
     const played = playedWindow();
@@ -31,7 +37,7 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
       openTabs: (_, options) => (websites = new FakeWebTabs(options)),
       send: (channel, value) => void sent.push({ channel, value }),
       reveal: async (path) => void revealed.push(path),
-      workers: () => undefined,
+      workers: () => workers,
       log() {},
     });
     browser.attach(played.window);
@@ -39,7 +45,7 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
     const tell = (command: WebTabCommand) => browser.command(command);
     return { browser, played, websites, tell };
   }
-  return { data, runtime, clock, timers, sent, revealed, start, ...(await start()) };
+  return { data, runtime, clock, timers, sent, revealed, written, start, ...(await start()) };
 }
 
 const rest = () => new Promise((resolve) => setTimeout(resolve, 20));
@@ -190,6 +196,18 @@ test('a page that waits for an answer holds up no picture', async () => {
   await vi.advanceTimersByTimeAsync(5000);
   vi.useRealTimers();
   await Promise.all([refused, all]);
+});
+
+test('what the person writes on a website is not lost with memory or an update while they look elsewhere', async () => {
+  const { tell, browser, clock, written } = await openWindow({
+    global: { tabs: ['a', 'b', 'c'].map((name) => ({ id: `web-${name}`, url: `https://${name}.example/` })) },
+  });
+  for (const id of ['web-a', 'web-b', 'web-c']) await tell({ action: 'show', id, bounds: at });
+  expect(browser.holdsWork).toBe(false);
+  written.set('web-a', clock.now());
+  expect([browser.holdsWork, browser.relieve()]).toEqual([true, 1]);
+  clock.advance(3 * 3_600_000);
+  expect([browser.holdsWork, browser.relieve()]).toEqual([false, 1]);
 });
 
 test('memory is given back, but not by what somebody sees, hears or saves', async () => {

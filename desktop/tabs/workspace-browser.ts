@@ -183,6 +183,11 @@ export class WorkspaceBrowser {
     return this.#tabs.pages.areNeeded;
   }
 
+  /** A restart would take it from somebody. */
+  get holdsWork(): boolean {
+    return this.isNeeded || this.#tabs.pages.areWritten;
+  }
+
   /** Unloads what nobody needs, and gives how many pages that were. */
   relieve(): number {
     const count = this.#tabs.pages.relieve();

@@ -27,6 +27,7 @@ interface Parts {
   link: RuntimeLink;
   channel: WindowChannel;
   settings: SettingsMirror;
+  holdsWork(): boolean;
   quit(): void;
   log(text: string): void;
 }
@@ -35,7 +36,7 @@ const settleMs = 1.5 * minuteMs;
 
 /** The updates of the desktop app. They begin with `service.start`. */
 export function desktopUpdates(parts: Parts): UpdateFacade {
-  const { appDir, app, start, platform, env, logs, services, link, channel, settings, quit, log } = parts;
+  const { appDir, app, start, platform, env, logs, services, link, channel, settings, holdsWork, quit, log } = parts;
   const release = readReleaseInfo(appDir);
   const machine: Machine = { platform, arch: process.arch, deb: release?.kind === 'deb' };
   const { feed } = release ?? {};
@@ -63,6 +64,7 @@ export function desktopUpdates(parts: Parts): UpdateFacade {
     feed: feed ?? '',
     autoDownload: () => settings.current?.preferences.autoDownloadUpdates ?? false,
     window: channel,
+    holdsWork,
     idleSeconds: services.idleSeconds && (() => services.idleSeconds?.() ?? Promise.resolve(0)),
     link,
     publish(state) {

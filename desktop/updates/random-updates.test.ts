@@ -71,6 +71,7 @@ async function live(seed: number): Promise<string[]> {
         },
       }),
     },
+    holdsWork: () => chance(10),
     enabled: true,
     machine: { platform: 'linux', arch: 'x64', deb: app.password },
     version: '1.0.0',

@@ -8,11 +8,11 @@ import type { HelperOutcome } from './install/helper-launch.ts';
 import { UpdateFacade } from './update-facade.ts';
 import type { UpdaterEvent } from './updater.ts';
 
-function setUp({ password = false, offered = true } = {}) {
+function setUp({ password = false, offered = true, autoDownload = false } = {}) {
   const clock = new ManualClock();
   const timers = new ManualTimers(clock);
   const done: string[] = [];
-  const played = { draftsSaved: true, runtimeIsThere: true };
+  const played = { draftsSaved: true, runtimeIsThere: true, holdsWork: false };
   let tell: (event: UpdaterEvent) => void = () => {};
   const helper: { outcome?: HelperOutcome } = {};
   const call = async (method: string, params: object) => {
@@ -34,9 +34,10 @@ function setUp({ password = false, offered = true } = {}) {
     machine: { platform: 'linux', arch: 'x64', deb: password },
     version: '1.0.0',
     feed: 'https://releases.example',
-    autoDownload: () => false,
+    autoDownload: () => autoDownload,
     openExternal: async () => {},
     window: { pageReady: true, prepareRestart: async () => played.draftsSaved },
+    holdsWork: () => played.holdsWork,
     idleSeconds: async () => 300,
     link: { rpc: { call } as never, stop: async () => void done.push('stop'), start: () => void done.push('start') },
     publish() {},
@@ -64,6 +65,17 @@ test('an install saves drafts, stops the runtime, and then quits at once', async
   expect(done).toEqual([...drained('2.0.0'), 'quit']);
   expect([facade.blockFailedUpdateQuit(), facade.draining, facade.commitDrainedQuit()]).toEqual([false, true, true]);
   await expect(facade.installFile('/')).rejects.toThrow('already quitting');
+});
+
+test('the app restarts by itself only once the person has sent what they wrote outside its window', async () => {
+  const { facade, played, done, timers } = setUp({ autoDownload: true });
+  played.holdsWork = true;
+  await facade.service.check();
+  await timers.pass(60_000);
+  expect(done).not.toContain('quit');
+  played.holdsWork = false;
+  await timers.pass(60_000);
+  expect(done).toContain('quit');
 });
 
 test('without saved drafts nothing is stopped; a runtime that is gone stops no install', async () => {

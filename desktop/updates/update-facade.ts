@@ -18,6 +18,8 @@ export interface UpdateFacadeOptions
   > {
   machine: Machine;
   window: Pick<WindowChannel, 'pageReady' | 'prepareRestart'>;
+  /** Beside the window's page, the person has something here that a restart would take from them. */
+  holdsWork(): boolean;
   /** Missing where nobody knows; then the app never restarts by itself. */
   idleSeconds?(): Promise<number>;
   link: Pick<RuntimeLink, 'rpc' | 'stop' | 'start'>;
@@ -154,12 +156,12 @@ export class UpdateFacade {
   }
 
   async #facts(): Promise<RestartFacts> {
-    const { window, idleSeconds, link } = this.options;
+    const { window, idleSeconds, link, holdsWork } = this.options;
     const [idle = 0, runtimeReady] = await Promise.all([
       idleSeconds?.(),
       this.draining || link.rpc.call('system.restartReadiness').then(({ ready }) => ready),
     ]);
-    return { rendererReady: window.pageReady, runtimeReady, idleSeconds: idle };
+    return { rendererReady: window.pageReady, runtimeReady: runtimeReady && !holdsWork(), idleSeconds: idle };
   }
 
   async #drain(install: object, to?: string): Promise<void> {

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { minuteMs } from '../../common/time/durations.ts';
 import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
+import { beginWork } from '../start/begin-work.ts';
+import type { NetworkParts } from '../start/build-network.ts';
 import { LoginsSpent } from './mail/imap/login-guard.ts';
 import type { MailTarget } from './mail/mail-target.ts';
 import type { McpToolResult } from './mcp/app-connection.ts';
@@ -133,6 +135,16 @@ describe('a sign-in', () => {
     expect(played.calls).toHaveLength(2);
   });
 
+  test('never opens for an app that came from another PC until the person wants it here', async () => {
+    const { services, played, write, only } = await playedCompany();
+    played.refuse = () => new McpAuthRequired(401);
+    write.mcp({ Tasks: server });
+    services.apps.takeArrived();
+    await services.apps.idle();
+    expect([only()?.status, played.signIns]).toEqual(['signin', []]);
+    expect(await services.apps.reconnect('tasks')).toMatchObject({ status: 'waiting' });
+  });
+
   test('asks for the further access that a tool wanted, once', async () => {
     const { services, played, only, call } = await playedCompany({ mcp: { Tasks: server } });
     await services.apps.idle();
@@ -161,6 +173,21 @@ describe('a sign-in', () => {
     expect([only(), played.signIns]).toMatchObject([{ status: 'signin', error: expect.stringContaining(error) }, []]);
   });
 });
+
+test.each(['now', 'before the start'])(
+  'a PC that was removed from the company %s leaves its mailboxes',
+  async (when) => {
+    const { services, played } = await playedCompany({ mail: { Shop: mailbox } });
+    await services.apps.idle();
+    expect([played.opened.length, played.closed.length]).toEqual([1, 0]);
+    const part = { start() {}, stop() {} };
+    const begin = () => beginWork(services, { devices: part, bridges: part } as unknown as NetworkParts);
+    if (when === 'now') await begin();
+    await services.workStop.remove();
+    if (when !== 'now') await begin();
+    await expect.poll(() => played.closed.length).toBe(1);
+  },
+);
 
 test('a new token for the same entry is taken up by a new connection', async () => {
   const { services, played } = await playedCompany({ mcp: { Tasks: server } });

@@ -131,9 +131,14 @@ export class ConnectorsService {
     return this.#parts.idle();
   }
 
-  #apply(): void {
+  /** Takes up what the person's other PC wrote into the files. It opens no sign-in page here, where nobody may sit. */
+  takeArrived(): void {
+    if (!this.#parts.isStopped) this.#apply({ opensPages: false });
+  }
+
+  #apply(how?: { opensPages: boolean }): void {
     const before = JSON.stringify(this.#followed.problems);
-    this.#followed.apply();
+    this.#followed.apply(how);
     if (JSON.stringify(this.#followed.problems) !== before) this.#changed();
   }
 

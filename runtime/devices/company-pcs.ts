@@ -77,6 +77,12 @@ export class CompanyPcs {
     return this.#leadsOwn() && !(this.hasEmployer() && this.services.kv.has('sync.origin', `tasks/${taskId}`));
   }
 
+  /** For an employee's PC that reaches none of the firm's, which would else do this for the person. */
+  standsInForFirm(): boolean {
+    const reachesFirm = () => this.linked().some((pc) => linkRole(pc) === 'employer' && pc.status === 'online');
+    return this.hasEmployer() && this.#leadsOwn() && !reachesFirm();
+  }
+
   /** Of the person's PCs that see each other, the one with the lowest id leads. Nothing when that is this one. */
   leader(): string | undefined {
     const ownId = this.self()?.id ?? '';

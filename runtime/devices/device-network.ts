@@ -22,6 +22,7 @@ import type { AttachPhone } from './phones/phone-hub.ts';
 import { Phones } from './phones/phones.ts';
 import { clearReadNotices } from './push/clear-read-notices.ts';
 import { forwardNotices } from './push/forward-notices.ts';
+import { tellOtherPcs } from './push/notices-on-pcs.ts';
 import { RelayManager } from './relay/relay-manager.ts';
 import { relayScheme } from './relay/relay-manager-requests.ts';
 import { PortMapKeeper } from './router/port-map-keeper.ts';
@@ -54,7 +55,7 @@ export class DeviceNetwork {
     const { settings, outside, pcs } = services;
     const { env } = outside;
     registerPeerMethods(services);
-    this.#stops.push(forwardNotices(services), clearReadNotices(services));
+    this.#stops.push(forwardNotices(services), tellOtherPcs(services), clearReadNotices(services));
     this.island = new CompanyIsland(services, (deviceId) => services.pwa.revoke(deviceId));
     this.pairing = new PairingService({
       services,
@@ -108,7 +109,8 @@ export class DeviceNetwork {
 
   /** Once the pages' own server listens. */
   async start(): Promise<void> {
-    const { devices: mesh, computer, host, log } = this.services;
+    const { devices: mesh, computer, host, log, bus, workStop } = this.services;
+    const tellStop = () => mesh.updateSelf({ caps: { workStopped: workStop.stopped || undefined } });
     const reconnect = () => {
       mesh.start();
       void this.listener.update(true).then(() => this.listener.announce());
@@ -128,7 +130,11 @@ export class DeviceNetwork {
       host.onPower((event) => {
         if (event === 'resume' || event === 'unlock') reconnect();
       }),
+      bus.on('work.state', ({ stopped }) => {
+        if (stopped !== (this.services.pcs.self()?.caps.workStopped === true)) tellStop();
+      }),
     );
+    tellStop();
     this.phones.start();
     const hands = { computerUse: computer.canControl(), os: computer.platform };
     const caps = { version: host.app.version, browser: hasBrowser(this.services), ...hands };

@@ -23,7 +23,8 @@ import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
-import { type LeftRequests, PendingRequests } from './requests/pending-requests.ts';
+import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
+import { renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
@@ -114,14 +115,14 @@ export class SecurityGate {
     }
   }
 
-  /** What waits here for an agent that works on another PC from now on. */
-  letGo(agentId: string): LeftRequests | undefined {
+  /** The questions of an agent that works on another PC from now on. */
+  letGo(agentId: string): SecurityRequest[] {
     return this.#pending.leave(agentId);
   }
 
   /** From the PC that the agent comes from. */
-  takeUp(left: unknown): void {
-    this.#pending.takeUp(left);
+  takeUp(agentId: string, requests: unknown): void {
+    for (const request of this.#pending.takeUp(agentId, requests)) renewRequestTodo(this.services, request);
     releaseOpened(this.services, this.#pending);
   }
 

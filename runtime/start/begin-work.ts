@@ -8,8 +8,9 @@ import type { NetworkParts } from './build-network.ts';
  * the others do, and answer in the company's name. Its person reads and exports what is there.
  */
 export async function beginWork(services: Services, network: NetworkParts): Promise<void> {
-  const { bus, log, workStop } = services;
-  if (workStop.isRemoved) return;
+  const { apps, bus, log, workStop } = services;
+  // They are there before all else, for the prompts; here they would go on in the company's accounts and mailboxes.
+  if (workStop.isRemoved) return apps.stop();
   const unsubscribe = bus.on('work.state', ({ removed }) => {
     if (!removed) return;
     unsubscribe();
@@ -32,6 +33,7 @@ async function endWork(services: Services, network: NetworkParts): Promise<void>
   services.accounts.monitor.stop();
   services.relogin.stop();
   await Promise.all([
+    services.apps.stop(),
     services.scheduler.stop(),
     network.bridges.stop(),
     network.devices.stop(),

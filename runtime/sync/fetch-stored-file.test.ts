@@ -1,9 +1,11 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../common/ids.ts';
+import { attachmentOf } from '../../common/records/message.ts';
 import { memoryLog } from '../../tests/support/memory-log.ts';
 import { sample } from '../media/samples.test-support.ts';
 import { FileRepo } from '../media/store/file-repo.ts';
-import { fetchStoredFile } from './fetch-stored-file.ts';
+import { fetchStoredFile, fetchUnknownFile } from './fetch-stored-file.ts';
 import { ownPcs } from './files/harness/own-pcs.test-support.ts';
 
 test('a stored file that was lost here comes from another PC, once for all who ask', async () => {
@@ -30,6 +32,19 @@ test('a stored file that was lost here comes from another PC, once for all who a
   ]);
 });
 
+test('a picture that this PC had cleaned away is there again once a line of another PC shows it', async () => {
+  const { home, laptop } = await ownPcs();
+  const here = home.services;
+  const file = await laptop.services.files.put(sample('picture.png'), 'logo.png');
+  await fetchUnknownFile(here, file.id);
+  expect(here.files.get(file.id)).toBeUndefined();
+  const conversationId = here.chats.create({ title: 'New', agentIds: [], createdBy: humanId }).id;
+  here.chats.send({ conversationId, authorId: humanId, body: '', attachments: [attachmentOf(file)] });
+  await fetchUnknownFile(here, file.id);
+  expect(here.files.get(file.id)).toMatchObject({ name: 'logo.png', mime: 'image/png' });
+  expect(here.media.library.get(file.id)?.conversationId).toBe(conversationId);
+});
+
 test('what a document is like is read once its bytes are here', async () => {
   const { home, laptop, link } = await ownPcs();
   const here = home.services;
@@ -43,4 +58,13 @@ test('what a document is like is read once its bytes are here', async () => {
   expect(await fetchStoredFile(here, file.id)).toBe(true);
   await here.media.idle();
   expect(here.media.library.get(file.id)?.pages).toBe(1);
+});
+
+test('what one PC has heard in a recording, another reads without hearing it again', async () => {
+  const { home, laptop } = await ownPcs();
+  const { id } = await home.services.files.put(sample('sound.wav'));
+  await laptop.services.files.put(sample('sound.wav'));
+  new FileRepo(laptop.services.db).setText(id, 'Call me back.');
+  const heard = await home.services.stt.hearFile(id, { purpose: 'file', unasked: true });
+  expect([heard.text, await home.services.files.text(id)]).toEqual(['Call me back.', 'Call me back.']);
 });

@@ -9,6 +9,7 @@ import { followDevices } from './links/follow-devices.ts';
 import { syncMethods } from './links/peer-methods.ts';
 import { CatchUp } from './members/catch-up.ts';
 import type { CompanyGates } from './members/company-gates.ts';
+import { shareLineFiles } from './members/line-files.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
 export function startSync(services: Services): () => void {
@@ -19,6 +20,7 @@ export function startSync(services: Services): () => void {
   const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
   stops.push(
     serveFiles(services),
+    shareLineFiles(services, sync.gates as CompanyGates),
     clearStoredHomes(services),
     new CatchUp(services, sync.gates as CompanyGates).attach(),
   );

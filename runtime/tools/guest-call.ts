@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto';
 import { externalSafeName } from '../../common/chats/external-ids.ts';
+import { OstrelError } from '../../common/errors.ts';
 import { newId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { initialsAvatar } from '../../common/org/avatars.ts';
@@ -39,7 +40,12 @@ export interface GuestCaller {
 
 const guestMode = 'computer';
 
-/** Takes the way of every tool call, in a run of its own, for an agent that is nobody here. */
+const workStopped = () => new OstrelError('cancelled', 'All agent work there was stopped by the person.');
+
+/**
+ * Takes the way of every tool call, in a run of its own, for an agent that is nobody here. The stop of all agent work holds
+ * for it, too.
+ */
 export async function callAsGuest(
   services: Services,
   request: GuestRequest,
@@ -47,7 +53,8 @@ export async function callAsGuest(
   signal: AbortSignal,
   { held = {}, ...rights }: GuestRights = {},
 ): Promise<ToolCallResult> {
-  const { tools, runs, modes, log } = services;
+  const { tools, runs, modes, log, bus, workStop } = services;
+  if (workStop.stopped) throw workStopped();
   const { args, callId = newId('call') } = request;
   const name = toolNameOf(tools, request.name);
   const isModeHere = modes.list().some(({ key }) => key === request.mode);
@@ -55,9 +62,17 @@ export async function callAsGuest(
   const run = runs.start({ agentId: agent.id, trigger: 'guest' });
   noteColleagues(services, run.id, request.forPeople ?? []);
   log.info('guest tool call', { tool: cutText(name, 100), from: caller.name, agent: agent.name });
-  const context = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name, ...rights, signal, status() {} };
+  const stop = new AbortController();
+  const stopFollowing = bus.on('work.state', ({ stopped }) => stopped && stop.abort(workStopped()));
+  const untilStop = AbortSignal.any([signal, stop.signal]);
+  const about = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name };
   const letGo = services.security.holdAsThere(run.id, held);
-  const result = await tools.call(name, args, context, callId).finally(letGo);
+  const result = await tools
+    .call(name, args, { ...about, ...rights, signal: untilStop, status() {} }, callId)
+    .finally(() => {
+      letGo();
+      stopFollowing();
+    });
   runs.end(run.id, { status: result.isError ? 'failed' : 'done' });
   return result;
 }

@@ -5,6 +5,7 @@ import { toolsOf } from '../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { agentCallCheck } from '../security/agent-call-check.ts';
+import { personMaySeeFile } from '../visibility/person-files.ts';
 
 async function withColleague() {
   const company = await testTurns();
@@ -55,6 +56,20 @@ test('a turn that a colleague’s line starts sees what the colleague sees, and 
   await turn.end(`<chat to="${ownersChat}">Ann asks.</chat><chat to="${annsChat}">I cannot say.</chat>`);
   expect(services.chats.messages(ownersChat).map(({ body }) => body)).not.toContain('Ann asks.');
   expect(services.chats.messages(annsChat).at(-1)?.body).toBe('I cannot say.');
+});
+
+test('an answer to a colleague shows no file that they may not see, though they know its number', async () => {
+  const { services, annsChat, ownersChat, say, ann, next } = await withColleague();
+  const put = (text: string) => services.files.put(Buffer.from(text));
+  const [salaries, drawing] = [await put('Salaries'), await put('Drawing')];
+  services.media.record(salaries, ownersChat);
+  services.media.record(drawing, annsChat);
+  say(annsChat, `Show me ${salaries.id} and what you drew`, { authorId: ann });
+  const blocks = [salaries, drawing].map(({ id }) => JSON.stringify({ type: 'media', kind: 'image', fileId: id }));
+  await (await next()).end(`Here:\n\`\`\`ui\n${blocks.join('\n')}\n\`\`\``);
+  await expect.poll(() => services.chats.messages(annsChat).at(-1)?.body).toContain(drawing.id);
+  expect(services.chats.messages(annsChat).at(-1)?.body).not.toContain(salaries.id);
+  expect([salaries, drawing].map(({ id }) => personMaySeeFile(services.db, ann, id))).toEqual([false, true]);
 });
 
 test('the context of a colleague’s turn holds what was said for them, and no more', async () => {

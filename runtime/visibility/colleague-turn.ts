@@ -14,7 +14,7 @@ import { forColleagues } from '../turns/journal/run-item-store.ts';
 import { personChatAccess } from './chat-access.ts';
 import { isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
-import { personMaySeeFile } from './person-files.ts';
+import { type FileSight, personMaySeeFile } from './person-files.ts';
 import { personCanSeeTask } from './readable-tasks.ts';
 import { isNearbyTurn } from './words-nearby.ts';
 
@@ -106,11 +106,11 @@ export class ColleagueView {
     return this.people.every((id) => personCanSeeTask(this.services.db, id, task));
   }
 
-  seesFile(fileId: string): boolean {
+  seesFile(fileId: string, sight?: FileSight): boolean {
     const { db } = this.services;
     return this.people.every((id) => {
       if (isMailbox(id)) return cameFromApp(db, this.run.id, fileId);
-      return this.#isFromElsewhere(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId);
+      return this.#isFromElsewhere(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId, sight);
     });
   }
 

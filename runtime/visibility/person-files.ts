@@ -1,16 +1,32 @@
 import { isFileId } from '../../common/ids.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
+import { blockFileIds } from '../media/block-file-refs.ts';
 import type { Database } from '../storage/database.ts';
 import { readsFrom } from './chat-access.ts';
 import { type FileNaming, personUploaded } from './person-uploads.ts';
 
+const maxLinesLookedAt = 20;
+
+export interface FileSight {
+  /** Whether what they uploaded counts. */
+  ownUploads?: boolean;
+  /** A line that is still to be checked, and so opens no file. */
+  besides?: string;
+}
+
 /** A file of a line the colleague reads, a picture that the app shows them, or their own upload. */
-export function personMaySeeFile(db: Database, personId: string, givenId: string, { ownUploads = true } = {}): boolean {
+export function personMaySeeFile(
+  db: Database,
+  personId: string,
+  givenId: string,
+  { ownUploads = true, besides = '' }: FileSight = {},
+): boolean {
   const fileId = givenId.toLowerCase();
   if (!isFileId(fileId)) return false;
   return [fileId, ...previewedFiles(db, fileId)].some(
     (id) =>
       firstAttachment(db, personId, id) ||
+      isShownByAgent(db, personId, id, besides) ||
       isShownPicture(db, personId, id) ||
       (ownUploads && personUploaded(db, personId, id)),
   );
@@ -31,6 +47,22 @@ function firstAttachment(db: Database, personId: string, fileId: string): FileNa
      ORDER BY m.created_at LIMIT 1`,
     { personId, fileId },
   );
+}
+
+/**
+ * In a block of a line they read. Only an agent on a PC of the company shows files so: its blocks are checked as they are
+ * posted, while a colleague, or an agent on their PC, could name what they want to see.
+ */
+function isShownByAgent(db: Database, personId: string, fileId: string, besides: string): boolean {
+  const lines = db.all<{ body: string }>(
+    `SELECT m.body FROM messages_fts CROSS JOIN messages m ON m.rowid = messages_fts.rowid
+       CROSS JOIN conversations c ON c.id = m.conversation_id CROSS JOIN people p
+     WHERE messages_fts MATCH :words AND p.id = :personId AND m.id <> :besides AND m.author_kind = 'agent' AND m.kind = 'text'
+       AND m.state = 'final' AND (m.run_id IS NOT NULL OR m.meta ->> '$.behind' IS NULL) AND m.meta ->> '$.via' IS NULL
+       AND m.created_at >= ${readsFrom} LIMIT ${maxLinesLookedAt}`,
+    { words: `"${fileId}"`, personId, besides },
+  );
+  return lines.some(({ body }) => blockFileIds(body).includes(fileId));
 }
 
 /** A video's smaller copy goes with the video. */

@@ -107,6 +107,25 @@ test('who opens a file, and under which name', async () => {
   expect(opens(ann)).toEqual([false, false, false, true, true]);
 });
 
+test('a colleague opens what an agent shows in a line they read, and nothing by naming it in a line of their own', async () => {
+  const { services, mara, ann, chat, say } = await company();
+  const [shown, named, before, hidden] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64));
+  const block = (fileId = '') => `Here:\n\`\`\`ui\n{"type":"media","kind":"image","fileId":"${fileId}"}\n\`\`\``;
+  const [shared, closed] = [chat([mara]), chat([mara])];
+  say(shared, block(before), { authorId: mara });
+  services.clock.advance(1);
+  services.chats.setMembers(shared, { add: [ann] }, humanId);
+  say(closed, block(hidden), { authorId: mara });
+  say(shared, block(named), { authorId: ann });
+  say(shared, block(shown), { authorId: mara });
+  expect([shown, named, before, hidden].map((id = '') => personMaySeeFile(services.db, ann, id))).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+});
+
 test("lines and tasks come in the colleague's naming, without secrets or the titles of closed chats", async () => {
   const { services, mara, ann, chat, say } = await company();
   const id = chat([mara], { humans: false, people: [ann] });

@@ -41,4 +41,9 @@ test('an agent goes on on the person’s other PC with all that it knows, and an
     patch: { deviceId: (await laptop.call('devices.list')).find(({ self }) => !self)?.id },
   });
   expect(ranOn(home, await ask(laptop, 'And where are you now?'))).toBe(true);
+
+  // The other PC has to know, or it would take the agents over once this one is closed.
+  await home.call('work.stop');
+  const isStopped = async () => (await laptop.call('devices.list')).find(({ self }) => !self)?.caps.workStopped;
+  await expect.poll(isStopped, poll).toBe(true);
 });

@@ -26,6 +26,17 @@ test('a step on another PC of the person waits for them there, and that PC’s j
   await expect(home.call('system.update', { device: other?.id })).rejects.toThrow('without its app window');
 });
 
+test('a to-do that comes due is told at each PC of the person', async () => {
+  const pcs = await ownPcs();
+  const pages = await Promise.all(pcs.map((pc) => pc.connect()));
+  for (const page of pages) await page.subscribe('system');
+  await pcs[0].call('tasks.addLine', { text: 'Call Max', clientId: 'one', slotAt: Date.now() + 5000 });
+  for (const page of pages) {
+    const notices = () => page.heard('notify');
+    await expect.poll(notices, { timeout: 20_000 }).toMatchObject([{ title: 'Due: Call Max', toast: true }]);
+  }
+});
+
 test('an agent’s request to join a company is seen there only once the person here has said yes', async () => {
   const [home, laptop] = await twoPcs();
   const code = (await home.call('remote.state')).self.companyId;

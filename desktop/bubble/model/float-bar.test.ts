@@ -1,6 +1,9 @@
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { Rectangle } from '../../platform/shell.ts';
+import { HeldFolder } from '../held-folder.ts';
 import type { BubbleWork } from './bubble-work.ts';
 import { FloatBar, type FloatPlace } from './float-bar.ts';
 import type { Look, Point } from './looks.ts';
@@ -14,7 +17,7 @@ const take = (seconds = 1) => {
 };
 
 /** A bubble on one screen, with a company that answers at once unless told otherwise. */
-function bubble(kept?: FloatPlace) {
+function bubble(kept?: FloatPlace, folder?: string) {
   const frame = {
     bounds: { x: 0, y: 0, width: 0, height: 0 } as Rectangle,
     look: 'dot' as Look,
@@ -41,6 +44,8 @@ function bubble(kept?: FloatPlace) {
     frame,
     work: work as unknown as BubbleWork,
     recording: (number) => takes.get(number),
+    isRecording: () => false,
+    held: folder === undefined ? undefined : new HeldFolder(folder),
     kept,
     primaryArea: screen,
     shot,
@@ -117,6 +122,22 @@ test('words that come while somebody types stand behind what is typed', async ()
   expect(await bar.act({ act: 'text', text: 'Today call ', added: 1 })).toMatchObject({ text: 'Today call ' });
 });
 
+test('what was written or said and is not sent yet is known to be there, until it is sent', async () => {
+  const { bar, takes, work } = bubble();
+  await bar.act({ act: 'open' });
+  expect(bar.holdsWork).toBe(false);
+  await bar.act({ act: 'text', text: 'Order bread' });
+  expect(bar.holdsWork).toBe(true);
+  await bar.act({ act: 'send', text: 'Order bread' });
+  expect(bar.holdsWork).toBe(false);
+  takes.set(1, take());
+  work.hear.mockRejectedValue(new Error('nobody hears'));
+  const hearing = bar.act({ act: 'hear', take: 1 });
+  expect(bar.holdsWork).toBe(true);
+  await hearing;
+  expect(bar.holdsWork).toBe(true);
+});
+
 test('a recording that cannot be heard is kept, tried again, and goes along as sound', async () => {
   const { bar, takes, work } = bubble();
   const sound = take();
@@ -130,6 +151,27 @@ test('a recording that cannot be heard is kept, tried again, and goes along as s
   expect(work.addTask).toHaveBeenCalledWith(expect.anything(), [sound]);
   await vi.advanceTimersByTimeAsync(120_000);
   expect(work.hear).toHaveBeenCalledTimes(2);
+});
+
+test('what waits in the bubble outlives the app', async () => {
+  const folder = join(tempFolder(), 'held');
+  const first = bubble(undefined, folder);
+  first.takes.set(1, take(2));
+  first.work.hear.mockRejectedValue(new Error('no network'));
+  await first.bar.act({ act: 'text', text: 'Order' });
+  await first.bar.act({ act: 'hear', take: 1 });
+  first.bar.dispose();
+
+  const kept: FloatPlace = first.keep.mock.lastCall?.[0];
+  const next = bubble(kept, folder);
+  expect(next.bar.view()).toMatchObject({ text: 'Order', note: expect.stringContaining('Recording kept') });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(next.bar.view()).toMatchObject({ text: 'Order call the baker' });
+  await next.bar.act({ act: 'send', text: 'Order call the baker' });
+  const { draft } = kept;
+  expect(next.work.addTask).toHaveBeenCalledWith(expect.objectContaining({ clientId: draft?.clientId }), []);
+  next.bar.dispose();
+  expect(bubble(next.keep.mock.lastCall?.[0], folder).bar.holdsWork).toBe(false);
 });
 
 test('a call makes the bubble a pill, until it ends or never begins', async () => {

@@ -11,7 +11,7 @@ import type { MenuEntry } from '../../platform/services.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import type { BubbleWork } from './bubble-work.ts';
 import type { FloatAction } from './float-action.ts';
-import { HeldDictations } from './held-dictations.ts';
+import { HeldDictations, type HeldOptions } from './held-dictations.ts';
 import {
   centeredDot,
   clampInto,
@@ -54,6 +54,8 @@ export interface FloatPlace {
   y: number;
   look: 'dot' | 'tab';
   hidden?: true;
+  /** Written, and not sent yet. */
+  draft?: { text: string; clientId: string };
 }
 
 /** The window that the bubble fills. */
@@ -80,8 +82,12 @@ interface FloatOptions {
   /** Of the screen at this point. */
   shot(at: Point): Promise<Shot>;
   recording(take: number): Recording | undefined;
+  /** The person speaks right now. */
+  isRecording(): boolean;
   kept: FloatPlace | undefined;
   keep(place: FloatPlace): void;
+  /** Where recordings that nobody could hear yet outlive the app. */
+  held?: HeldOptions['store'];
   primaryArea: Rectangle;
   open(target: WindowTarget): void;
   endCall(conversationId: string): void;
@@ -123,6 +129,8 @@ export class FloatBar {
   #holdShot?: Shot;
   #hidden: boolean;
   #pulling = false;
+  /** Recordings that are being turned into words. */
+  #heardNow = 0;
   /** Rises when words that are on their way are no longer wanted. */
   #hearing = 0;
   #call?: FloatCall;
@@ -140,9 +148,11 @@ export class FloatBar {
     this.#dot = clampInto(dot, frame.workArea(dot));
     this.#hidden = kept?.hidden === true;
     this.#look = kept?.look === 'tab' ? 'tab' : 'dot';
+    Object.assign(this.#draft, kept?.draft);
     this.#held = new HeldDictations({
       hear: (recording) => work.hear(recording, { unasked: true }),
       busy: () => this.#busy,
+      store: options.held,
       heard: (words) => this.#addWords(words),
       settled: (remaining) => {
         if (remaining === 0) this.#note = undefined;
@@ -151,12 +161,21 @@ export class FloatBar {
       log,
       timers: this.#timers,
     });
+    if (this.#held.list.length > 0) this.#note = heldNote;
     this.#place(this.#look);
     options.shownChanged(this.shown);
   }
 
   get shown(): boolean {
     return !this.#hidden;
+  }
+
+  /** It is nowhere but here. A picture that was taken unasked is no loss. */
+  get holdsWork(): boolean {
+    const { text, shots, autoShot } = this.#draft;
+    const isWritten = text.trim() !== '' || shots.length > (autoShot ? 1 : 0);
+    const isSpoken = this.#heardNow > 0 || this.#held.list.length > 0 || this.options.isRecording();
+    return this.#busy || isWritten || isSpoken;
   }
 
   /** `done` right after a task was sent. */
@@ -239,6 +258,7 @@ export class FloatBar {
   }
 
   dispose(): void {
+    this.#keep();
     this.#held.dispose();
     this.#endCalling();
   }
@@ -310,16 +330,22 @@ export class FloatBar {
 
   /** The one way to another look. */
   #place(wanted: Look, focus = false): void {
-    const { frame, keep } = this.options;
+    const { frame } = this.options;
     const hasCall = this.#call !== undefined || this.#calling !== undefined;
     const closed = wanted === 'dot' || wanted === 'call' || (wanted === 'panel' && this.#hidden);
     this.#look = closed ? (hasCall ? 'call' : 'dot') : wanted;
     this.#setBounds();
     if (this.#hidden) frame.hide();
     else frame.show(this.#look, focus);
+    this.#keep();
+  }
+
+  #keep(): void {
     const { x, y } = this.#dot;
+    const { text, clientId } = this.#draft;
     const look = this.#look === 'tab' ? 'tab' : 'dot';
-    attempt(() => keep({ x, y, look, ...(this.#hidden && { hidden: true }) }));
+    const draft = text.trim() !== '' && { draft: { text, clientId } };
+    attempt(() => this.options.keep({ x, y, look, ...(this.#hidden && { hidden: true }), ...draft }));
   }
 
   #setBounds(): void {
@@ -393,6 +419,7 @@ export class FloatBar {
     const sound = recording(take);
     if (!sound || sound.bytes < leastBytes) return;
     const hearing = this.#hearing;
+    this.#heardNow++;
     try {
       const words = await work.hear(sound);
       if (hearing !== this.#hearing) return;
@@ -403,6 +430,8 @@ export class FloatBar {
       log(`float bar hear failed: ${said(error)}`);
       this.#held.add(sound);
       this.#note = heldNote;
+    } finally {
+      this.#heardNow--;
     }
   }
 

@@ -3,12 +3,14 @@ import { errorText } from '../../../common/errors.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Recording } from './recording.ts';
 
-interface HeldOptions {
+export interface HeldOptions {
   hear(recording: Recording): Promise<string>;
   /** A task is being sent, perhaps with these recordings. */
   busy(): boolean;
   heard(words: string): void;
   settled(remaining: number): void;
+  /** Where they outlive the app. */
+  store?: { read(): Recording[]; keep(held: readonly Recording[]): void };
   log(line: string): void;
   timers?: Timers;
 }
@@ -24,6 +26,8 @@ export class HeldDictations {
 
   constructor(private readonly options: HeldOptions) {
     this.#timers = options.timers ?? unrefTimers;
+    this.#list = options.store?.read() ?? [];
+    this.#later();
   }
 
   /** The oldest first. */
@@ -32,14 +36,14 @@ export class HeldDictations {
   }
 
   add(recording: Recording): void {
-    if (!this.#list.includes(recording)) this.#list.push(recording);
+    if (!this.#list.includes(recording)) this.#hold([...this.#list, recording]);
     this.#tries = 0;
     this.#later();
   }
 
   /** They went along with a task. */
   sent(recordings: readonly Recording[]): void {
-    this.#list = this.#list.filter((one) => !recordings.includes(one));
+    this.#hold(this.#list.filter((one) => !recordings.includes(one)));
     this.#tries = 0;
     this.#later();
   }
@@ -47,6 +51,15 @@ export class HeldDictations {
   dispose(): void {
     this.#closed = true;
     this.#timers.clear(this.#timer);
+  }
+
+  #hold(list: Recording[]): void {
+    this.#list = list;
+    try {
+      this.options.store?.keep(list);
+    } catch (error) {
+      this.options.log(`float bar recording not kept on disk: ${errorText(error) || 'error'}`);
+    }
   }
 
   #later(): void {
@@ -72,9 +85,10 @@ export class HeldDictations {
         const words = await this.options.hear(recording);
         // A task may have taken it along meanwhile.
         const isHeld = this.#list.includes(recording);
-        this.#list = this.#list.filter((one) => one !== recording);
         this.#tries = 0;
         if (isHeld && words && !this.#closed) this.options.heard(words);
+        // Those of a bubble that has ended are heard by the next one.
+        if (!this.#closed) this.#hold(this.#list.filter((one) => one !== recording));
       } catch (error) {
         this.options.log(`float bar hear again failed: ${errorText(error) || 'error'}`);
         return;

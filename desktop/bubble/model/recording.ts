@@ -25,6 +25,10 @@ export class Recording {
     return true;
   }
 
+  sound(): Uint8Array {
+    return this.#slice(0, this.#length);
+  }
+
   wav(): Uint8Array {
     return pcm16Wav(this.#blocks);
   }

@@ -50,6 +50,7 @@ export class SideTabSession implements SideTab {
   readonly #listeners = new Set<() => void>();
   readonly #mutationListeners = new Set<() => void>();
   readonly #renewing = new Set<string>();
+  #written = { doc: 0, at: 0 };
   #watchers = 0;
   readonly #picking: ElementPicking;
 
@@ -70,6 +71,10 @@ export class SideTabSession implements SideTab {
     this.cdp.onAll('Runtime.bindingCalled', ({ name, payload, executionContextId }, session) => {
       if (name === reportBinding && typeof payload === 'string') this.#told(payload, session, executionContextId);
     });
+  }
+
+  get writtenAt(): number {
+    return this.#written.doc === this.doc ? this.#written.at : 0;
   }
 
   personActive(withinMs = 2000): boolean {
@@ -197,6 +202,7 @@ export class SideTabSession implements SideTab {
     if (told !== undefined && this.#agentInput.has(told, asNumber(report.ago))) return;
     this.personAt = Date.now();
     if (action === 'click' || action === 'type') this.usedAt = this.personAt;
+    if (action === 'type') this.#written = { doc: this.doc, at: this.personAt };
     if (action === 'type' && isHere) this.localPress?.();
     this.heard.onPerson(this, input);
   }

@@ -40,6 +40,8 @@ export interface SideTab {
   dialog?: PageDialog;
   /** When somebody last pressed or entered something in it, an agent too; 0 for never. */
   usedAt: number;
+  /** When the person last typed into the document that it shows; 0 for never. */
+  readonly writtenAt: number;
   /** When the person last used it, here or on another device; 0 for never. */
   personAt: number;
   /** When somebody on another device last used it. */

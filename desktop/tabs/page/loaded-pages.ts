@@ -19,6 +19,8 @@ interface Parts {
   onPage(id: string, tab: WebTab | undefined): void;
   /** Somebody on another device looks at it, or it still saves a file. */
   isNeeded(id: string): boolean;
+  /** When the person last typed into the page; 0 for never. */
+  writtenAt(id: string): number;
   clock?: Clock;
   timers?: Timers;
 }
@@ -72,6 +74,11 @@ export class LoadedPages {
   /** Agents or people on other devices would lose their page with the window. */
   get areNeeded(): boolean {
     return [...this.#pages.values()].some((page) => this.#isAtWork(page));
+  }
+
+  /** What somebody wrote there a while ago may not be sent yet. */
+  get areWritten(): boolean {
+    return [...this.#pages.values()].some((page) => this.#isWritten(page));
   }
 
   /** The window is gone, and all pages in it. */
@@ -224,8 +231,13 @@ export class LoadedPages {
     return this.parts.isNeeded(page.id) || (page.usedAt > 0 && this.#clock.now() - page.usedAt < agentMs);
   }
 
+  #isWritten({ id }: OpenPage): boolean {
+    const at = this.parts.writtenAt(id);
+    return at > 0 && this.#clock.now() - at < hiddenMs;
+  }
+
   #isIdle(page: OpenPage): boolean {
-    return !this.isShown(page.id) && !page.isBusy && !this.#isAtWork(page);
+    return !this.isShown(page.id) && !page.isBusy && !this.#isAtWork(page) && !this.#isWritten(page);
   }
 
   #rest(): void {

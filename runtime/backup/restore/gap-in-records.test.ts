@@ -14,6 +14,6 @@ test('agents that would order a second time are told what their restored records
   await applyStagedRestore(paths, memoryLog(), restoredAt);
   const told = (now: number) =>
     withDatabase(paths, (db) => gapLine({ kv: new KvStore(db), clock: { now: () => now } }, 'UTC'));
-  expect(told(restoredAt)).toMatch(/what happened between .+ and .+ is missing .+ I check outside/);
+  expect(told(restoredAt)).toMatch(/what happened between .+ and .+ may be missing .+ I check outside/);
   expect(told(restoredAt + 15 * dayMs)).toBeUndefined();
 });

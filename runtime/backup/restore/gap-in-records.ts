@@ -23,5 +23,5 @@ export function gapLine({ kv, clock }: Pick<Services, 'kv' | 'clock'>, zone: str
   const now = clock.now();
   if (!gap || now - gap.to > toldForMs) return undefined;
   const [from, to] = [gap.from, gap.to].map((at) => dayAndTime(at, zone, now));
-  return `Our records were restored from a backup: what happened between ${from} and ${to} is missing from them, my own steps too. Before I send, order, pay, book or post anything for work from before then, I check outside whether it was done already.`;
+  return `Our records were restored from a backup: what happened between ${from} and ${to} may be missing from them, my own steps too. Before I send, order, pay, book or post anything for work from before then, I check outside whether it was done already.`;
 }

@@ -61,12 +61,10 @@ export class GoogleCalendarApi implements BlocksApi {
 
   async putEvent(calendarId: string, eventId: string, event: GoogleEvent): Promise<void> {
     const json = { ...event, status: 'confirmed' };
-    try {
-      await this.#call('PUT', eventsPath(calendarId, eventId), { json });
-    } catch (error) {
-      if (!(error instanceof HttpFailure) || error.status !== 404) throw error;
-      await this.#call('POST', eventsPath(calendarId), { json: { ...event, id: eventId } });
-    }
+    const replace = () => this.#call('PUT', eventsPath(calendarId, eventId), { json });
+    const make = () => this.#call('POST', eventsPath(calendarId), { json: { ...event, id: eventId } });
+    // Another PC may make it in between.
+    await replace().catch(onStatus(404, make)).catch(onStatus(409, replace));
   }
 
   async insertEvent(calendarId: string, event: JsonObject, query: Query): Promise<GoogleEvent> {
@@ -117,4 +115,11 @@ export class GoogleCalendarApi implements BlocksApi {
 function eventsPath(calendarId: string, eventId?: string): string {
   const events = `/calendars/${encodeURIComponent(calendarId)}/events`;
   return eventId === undefined ? events : `${events}/${encodeURIComponent(eventId)}`;
+}
+
+function onStatus(status: number, otherwise: () => Promise<unknown>) {
+  return (error: unknown) => {
+    if (error instanceof HttpFailure && error.status === status) return otherwise();
+    throw error;
+  };
 }

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { FakeGoogleCalendar } from '../../../fakes/fake-google-calendar.ts';
 import { signedIn } from '../sources/connected.test-support.ts';
+import { GoogleCalendarApi } from './google-calendar-api.ts';
 
 const startAt = Date.parse('2026-03-03T09:00:00Z');
 const time = {
@@ -45,6 +46,15 @@ test('a Google calendar is read whole once, and then only what changed', async (
     syncToken: expect.any(String),
   });
   expect(titles()).toEqual(['New plan', 'Split off']);
+});
+
+test('two PCs that copy an entry at the same time make it once', async () => {
+  const google = new FakeGoogleCalendar();
+  onTestFinished(() => google.close());
+  const { TAMSEL_GOOGLE_CALENDAR: base = '' } = await google.listen();
+  const api = new GoogleCalendarApi(base, async () => 'access-1');
+  await Promise.all(['Bank', 'Bank'].map((summary) => api.putEvent('primary', 'b', { ...time, summary })));
+  expect(google.event('b')).toMatchObject({ summary: 'Bank' });
 });
 
 test('whole days follow the person into another time zone', async () => {

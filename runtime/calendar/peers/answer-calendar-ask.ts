@@ -26,6 +26,7 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
     throw new OstrelError('forbidden', 'Calendar requests come only from linked PCs.');
   }
   const { op, from, to, ...sent } = asObject(request);
+  await services.calendarSources.freshen();
   if (op === 'add') return book(services, sent, caller);
   if (op !== 'busy' && op !== 'list') throwBadRequest('Unknown calendar request.');
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { asObject } from '../../../common/json.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
@@ -60,6 +60,12 @@ test('what only another PC of the person reads is taken time too, for agents and
   const { services, ann } = await danasCompany({ devices });
   addLinkedPc(services.db, 'dev_own00001');
   addLinkedPc(services.db, 'dev_ann00001', { personId: ann });
+  const carl = services.people.save({ name: 'Carl', role: 'ceo' }).id;
+  services.clock.advance(1000);
+  addLinkedPc(services.db, 'dev_carls001', {
+    user: services.numbers.userOf(carl)?.n,
+    pairedAt: services.clock.now(),
+  });
   const ask = (device: string) => answerCalendarAsk(services, { op: 'busy', ...window }, device);
   expect(await ask('dev_ann00001')).toMatchObject({ busy: [there], fixed: [there] });
   expect(await ask('dev_own00001')).toMatchObject({ busy: [] });
@@ -67,6 +73,18 @@ test('what only another PC of the person reads is taken time too, for agents and
 
   const dana = calendarWho(services, 'human', () => 'Dana');
   expect(await targetCalendar(services, dana, window)).toMatchObject({ busy: [there] });
+});
+
+test('a PC that was not used for days reads its connected calendars before it answers', async () => {
+  const { services } = await danasCompany();
+  addLinkedPc(services.db, 'dev_own00001');
+  const reads = vi.spyOn(services.calendarSources, 'freshen').mockImplementation(async () => {
+    await services.calendar.add({ text: 'Board', kind: 'event', startAt }, 'human');
+  });
+  expect(await answerCalendarAsk(services, { op: 'busy', ...window }, 'dev_own00001')).toMatchObject({
+    busy: [{ startAt }],
+  });
+  expect(reads).toHaveBeenCalledOnce();
 });
 
 test.each([

@@ -11,7 +11,8 @@ interface Asked {
   signal?: AbortSignal;
 }
 
-const waitMs = 8 * secondMs;
+/** Each may have to read its calendars first. */
+const waitMs = 12 * secondMs;
 
 /** The person's time with what their other PCs know of it: each reads the calendars that were connected there. */
 export async function withOwnPcs(services: Services, here: BusyAnswer, asked: Asked): Promise<BusyAnswer> {
@@ -28,7 +29,9 @@ export async function askOwnPcs(
   { from, to, signal }: Asked,
 ): Promise<{ pc: string; answer: BusyAnswer }[]> {
   const { pcs, devices, log } = services;
-  const online = pcs.own().filter(({ id }) => devices.isOnline(id));
+  const mine = pcs.self()?.user;
+  // Another CEO's PC keeps the company's records too, but its calendars are theirs.
+  const online = pcs.own().filter(({ id, user = mine }) => user === mine && devices.isOnline(id));
   const answers = await Promise.all(
     online.map(({ id: deviceId, name: pc }) => {
       const timeUp = AbortSignal.timeout(waitMs);

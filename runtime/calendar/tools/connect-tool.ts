@@ -6,9 +6,11 @@ import { humanId } from '../../../common/ids.ts';
 import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
 import { secretHandleIds, secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { joined, quoted } from '../../org/agent-texts/wording.ts';
+import { gateNames } from '../../security/gate/gate-names.ts';
 import { hostOfAddress } from '../../security/secrets/sites.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
@@ -111,15 +113,8 @@ const actions: Record<Args['action'], (args: Args, context: ToolContext) => unkn
     sources: (await services.calendarSources.sync(sourceId || undefined, 'agent')).map(sourceView),
   }),
 
-  async google(_, { services: { calendarSources } }) {
-    if (!calendarSources.google.status().configured) throwBadRequest(noGoogleApp);
-    return { ok: true, link: (await calendarSources.google.connect()).authUrl, note: linkNote };
-  },
-
-  async microsoft(_, { services: { calendarSources } }) {
-    if (!calendarSources.microsoft.status().configured) throwBadRequest(noMicrosoftApp);
-    return { ok: true, link: (await calendarSources.microsoft.connect()).authUrl, note: linkNote };
-  },
+  google: (_, { services }) => signInLink(services, 'google', noGoogleApp),
+  microsoft: (_, { services }) => signInLink(services, 'microsoft', noMicrosoftApp),
 
   async caldav({ address = '', password = '', server, user, label }, context) {
     if (!address.trim()) {
@@ -143,6 +138,15 @@ const actions: Record<Args['action'], (args: Args, context: ToolContext) => unkn
     return { ok: true, source: sourceView(source) };
   },
 };
+
+/** The service sends the person's yes to this very PC. */
+async function signInLink(services: Services, kind: 'google' | 'microsoft', noApp: string) {
+  const signIn = services.calendarSources[kind];
+  if (!signIn.status().configured) throwBadRequest(noApp);
+  const { authUrl: link } = await signIn.connect();
+  const where = `The link works only in a browser on ${gateNames(services).pc}, not on a phone or another PC.`;
+  return { ok: true, link, note: linkNote, where };
+}
 
 function sourceView({
   id,

@@ -1,5 +1,4 @@
 import { humanId, isPersonId } from '../../../common/ids.ts';
-import { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
@@ -18,5 +17,5 @@ export function soleReader(context: ToolContext): string | undefined {
   if (people.list().some(({ id, status }) => isPersonId(id) && status !== 'revoked' && isReader(id))) return undefined;
   if (!chatId) return humanId;
   const others = chats.members(chatId).filter(({ kind, memberId }) => kind !== 'agent' && memberId !== humanId);
-  return others.length > 0 || new BridgeStore(db).list(chatId).length > 0 ? undefined : humanId;
+  return others.length > 0 || chats.get(chatId)?.settings.bridged ? undefined : humanId;
 }

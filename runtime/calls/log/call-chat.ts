@@ -4,7 +4,8 @@ import { humanId, systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 
-const callsChatKey = ['calls', 'chat'] as const;
+/** Where earlier versions kept the id of the calls chat, which other PCs then did not know for one. */
+const earlierKey = ['calls', 'chat'] as const;
 
 interface Joining {
   /** "person", "gate" or "agent:<id>": who asks for it. */
@@ -12,18 +13,29 @@ interface Joining {
   purpose?: 'in' | 'knocking' | 'listening';
 }
 
-export function isCallsChat({ kv }: Pick<Services, 'kv'>, chatId: string): boolean {
-  return kv.get<{ id: string }>(...callsChatKey)?.id === chatId;
+export function isCallsChat(services: Pick<Services, 'chats' | 'kv'>, chatId: string): boolean {
+  return services.chats.get(chatId)?.settings.calls === true || earlierId(services) === chatId;
+}
+
+function earlierId({ kv }: Pick<Services, 'kv'>): string | undefined {
+  return kv.get<{ id: string }>(...earlierKey)?.id;
 }
 
 /** The chat of calls for the whole team, or for agents that share no chat with the person. */
-export function ensureCallsChat({ chats, kv, clock }: Services, leadId: string): string {
-  const id = kv.get<{ id: string }>(...callsChatKey)?.id;
-  const stored = id === undefined ? undefined : chats.get(id);
-  if (stored && stored.archivedAt === undefined && chats.isMember(stored.id, humanId)) return stored.id;
-  const made = chats.create({ title: 'Calls', agentIds: [leadId], createdBy: humanId, lead: leadId });
-  kv.set(...callsChatKey, { id: made.id }, clock.now());
-  return made.id;
+export function ensureCallsChat(services: Services, leadId: string): string {
+  const { chats } = services;
+  const earlier = earlierId(services);
+  // PCs that were apart may have made one each.
+  const [known] = chats.conversationStore
+    .list()
+    .filter(({ id, settings }) => (settings.calls || id === earlier) && chats.isMember(id, humanId))
+    .sort((a, b) => a.createdAt - b.createdAt);
+  if (!known) {
+    const settings = { calls: true };
+    return chats.create({ title: 'Calls', agentIds: [leadId], createdBy: humanId, lead: leadId, settings }).id;
+  }
+  if (!known.settings.calls) chats.update(known.id, { settings: { calls: true } }, systemId);
+  return known.id;
 }
 
 /** Lets the person into the call's chat where it is open to all, and refuses where they may not be. */

@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { twoOpenPcs } from '../../sync/kinds/tables/two-open-pcs.test-support.ts';
+import { ensureCallsChat, isCallsChat } from './call-chat.ts';
 import { CallService } from './call-service.ts';
 import { callingCompany, callsOn, connection, inCall } from './calls.test-support.ts';
 
@@ -152,6 +153,14 @@ test("a call goes on at the person's other PC when the device that held it leave
   here.calls.end(id, 'pc');
   await meet();
   expect([both(), there.calls.rows.leftOpen()]).toEqual([['ended', 'ended'], []]);
+});
+
+test('calls for the whole team have one chat, whichever PC they start from', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const chatId = ensureCallsChat(home, mara);
+  await meet();
+  expect([ensureCallsChat(laptop, mara), isCallsChat(laptop, chatId)]).toEqual([chatId, true]);
 });
 
 test('of two calls that one person opened on PCs without a link, the later one goes on', async () => {

@@ -12,6 +12,7 @@ export function testMailTarget(imap: MailServer, more: Partial<MailTarget> = {})
     imap,
     smtp: imap,
     paths: { data: '/nowhere' },
+    zone: () => 'Europe/Berlin',
     login: async () => ({ user: 'me', password: 'geheim wort' }),
     onNewMail: (info) => void news.push(info),
     mark: { get: () => mark, set: (next) => (mark = next) },

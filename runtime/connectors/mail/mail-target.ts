@@ -13,6 +13,8 @@ export interface MailTarget {
   contactStopFile?: string;
   /** The company's own database is never opened as such a list. */
   paths: Pick<DataPaths, 'data'>;
+  /** That of the person, who reads the times. */
+  zone(): string;
   /** Shared by every connection that logs in to this mailbox. */
   series?: ImapLoginGuard;
   /** Fails with `ReconnectNeeded` when there is no password. */

@@ -37,6 +37,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
     contactStopFile:
       mail.contactStopFile === undefined ? undefined : contactStopPath(mail.contactStopFile, sources.paths.workspace),
     paths: sources.paths,
+    zone: sources.zone,
     series: sources.loginGuard(connector),
     login,
     assertCurrent,

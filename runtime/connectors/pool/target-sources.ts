@@ -35,6 +35,8 @@ export interface TargetSources {
   onLost(id: string): void;
   /** The mailboxes' newest connections. One that is on its way out may still run a call, but watches no more. */
   newest: WeakMap<MailConnector, MailTarget>;
+  /** The person's. */
+  zone(): string;
   mailMark(connector: MailConnector): KeptValue<MailMark>;
   mailLetters(connector: MailConnector): KeptValue<LooseLetter[]>;
 }

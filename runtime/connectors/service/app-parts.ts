@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
 import type { ValueMemory } from '../../storage/text-files/open-file.ts';
 import type { MailConnector } from '../files/connector.ts';
 import { type ConnectorFiles, openConnectorFiles } from '../files/connector-files.ts';
@@ -160,6 +161,7 @@ export class AppParts {
       },
       onRefused: (id, error) => this.logins.watchRefused(id, error),
       onLost: (id) => this.logins.watchLost(id),
+      zone: () => personZone(services),
       mailMark: (connector) => this.kept.mailMark(connector),
       mailLetters: (connector) => this.kept.mailLetters(connector),
     };

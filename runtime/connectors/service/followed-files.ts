@@ -11,7 +11,7 @@ export class FollowedFiles {
   constructor(private readonly parts: AppParts) {}
 
   /** On start nothing opens a sign-in page, and an app whose tools are known is connected when it is first used. */
-  apply({ isStart = false } = {}): void {
+  apply({ isStart = false, opensPages = !isStart }: { isStart?: boolean; opensPages?: boolean } = {}): void {
     const { files, items, options } = this.parts;
     let read: ReadConnectors;
     try {
@@ -28,7 +28,7 @@ export class FollowedFiles {
       if (old) this.#drop(old);
       // The id has moved on to another app, which must not get what this one was granted.
       if (old && name !== connector.name) this.#forget(connector.id);
-      this.#add(connector, isStart);
+      this.#add(connector, isStart, opensPages);
     }
     const ids = new Set(read.connectors.map(({ id }) => id));
     for (const item of items.all()) {
@@ -39,7 +39,7 @@ export class FollowedFiles {
     this.#forgetRemoved(ids);
   }
 
-  #add(connector: Connector, isStart: boolean): void {
+  #add(connector: Connector, isStart: boolean, opensPages: boolean): void {
     const { items, kept, logins, connecting } = this.parts;
     const { id, enabled } = connector;
     const item: AppItem = { connector, status: enabled ? 'ok' : 'off', tools: [], registered: [], attempt: 0 };
@@ -51,7 +51,7 @@ export class FollowedFiles {
     }
     items.register(item, tools);
     if (isStart && tools.length > 0) logins.hold(id);
-    else this.parts.track(connecting.attempt(item, { signIn: !isStart }));
+    else this.parts.track(connecting.attempt(item, { signIn: opensPages }));
   }
 
   #drop(item: AppItem): void {

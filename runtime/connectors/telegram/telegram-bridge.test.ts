@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { refusal } from '../../../fakes/fake-telegram.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { soleReader } from '../../calendar/tools/sole-reader.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { dana, kim, telegramCompany } from './telegram.test-support.ts';
 import { TelegramBridge } from './telegram-bridge.ts';
 
@@ -123,7 +125,7 @@ test('what Telegram took is not sent again when the rest is slowed down, refused
 });
 
 test('lines that are met by a fault of Telegram or by a dead network arrive later, in order, also after a restart', async () => {
-  const { services, telegram, bridges, connect, say, chatId } = await telegramCompany();
+  const { services, telegram, bridges, connect, say, chatId, mara } = await telegramCompany();
   await connect(dana.id);
   telegram.faults.sendMessage = [refusal(502, 'Bad Gateway')];
   say(chatId, 'One');
@@ -135,13 +137,18 @@ test('lines that are met by a fault of Telegram or by a dead network arrive late
   say(chatId, 'Three');
   const { id: gone } = say(chatId, 'Four');
   say(chatId, 'Five');
+  // Another PC goes on writing it.
+  const begun = services.chats.postAgentMessage(chatId, mara, 'run_there', { body: 'S', state: 'streaming' });
   await bridges.stop();
   services.chats.removeMessage(gone, 'human');
   await telegram.reopen();
   const again = new TelegramBridge(services);
   onTestFinished(() => again.stop());
   again.start();
-  await expect.poll(() => telegram.textsTo(dana.id).slice(2), { timeout: 10_000 }).toEqual(['CEO: Three', 'CEO: Five']);
+  services.bus.emit('message.updated', { ...begun, body: 'Six', state: 'final' });
+  await expect
+    .poll(() => telegram.textsTo(dana.id).slice(2), { timeout: 10_000 })
+    .toEqual(['CEO: Three', 'CEO: Five', 'Mara: Six']);
   expect(services.kv.list('telegram-unsent')).toEqual([]);
 });
 
@@ -168,6 +175,16 @@ test('a bridge that is resumed reads on, posts nothing twice, and keeps out whom
   services.chats.remove(chatId);
   expect(events).toMatchObject([{ status: 'stopped', conversationId: chatId }]);
   expect(again.list()).toEqual([]);
+});
+
+test('an agent on any PC knows by the chat that others than the person may read along', async () => {
+  const { services, bridges, connect, chatId } = await telegramCompany();
+  const reader = () => soleReader({ services, conversationId: chatId } as Partial<ToolContext> as ToolContext);
+  expect(reader()).toBe('human');
+  const { id } = await connect(group.id);
+  expect([services.chats.get(chatId)?.settings.bridged, reader()]).toEqual([true, undefined]);
+  bridges.disconnect(id);
+  expect(reader()).toBe('human');
 });
 
 test('a renewed token takes the place of the old one for every chat of the bot, also at the next start', async () => {

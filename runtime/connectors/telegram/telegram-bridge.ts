@@ -1,4 +1,5 @@
 import { errorText, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { systemId } from '../../../common/ids.ts';
 import { type Bridge, type BridgeLinkCode, type BridgeView, bridgeView } from '../../../common/records/bridge.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
@@ -29,7 +30,7 @@ export class TelegramBridge {
   readonly codes: OwnerLinkCodes;
   /** Settles when the stored bridges are read again. */
   resumed?: Promise<void>;
-  readonly #lines = new OutgoingLines();
+  readonly #lines: OutgoingLines;
   readonly #unsent: UnsentLines;
   readonly #queues = new Map<string, SerialQueue>();
   readonly #shutdown = new AbortController();
@@ -41,6 +42,7 @@ export class TelegramBridge {
     this.store = new BridgeStore(db);
     this.codes = new OwnerLinkCodes(clock);
     this.#unsent = new UnsentLines(services);
+    this.#lines = new OutgoingLines(services.chats.messageStore.streamingElsewhere());
     this.streams = new TelegramStreams({
       api: this.api,
       clock,
@@ -79,6 +81,7 @@ export class TelegramBridge {
         for (const id of this.states.lost()) this.#untrack(id);
       }),
     ];
+    for (const chatId of new Set(this.store.list().map((bridge) => bridge.conversationId))) this.markChat(chatId);
     this.resumed = guardedAsync(log, 'telegram bridges not resumed', () => resumeBridges(this));
   }
 
@@ -103,8 +106,20 @@ export class TelegramBridge {
 
   /** The token stays in the vault. */
   disconnect(id: string): void {
-    this.store.remove(this.require(id).id);
+    const { conversationId } = this.require(id);
+    this.store.remove(id);
     this.#untrack(id);
+    this.markChat(conversationId);
+  }
+
+  /** Agents on other PCs learn by the chat who reads along. */
+  markChat(chatId: string): void {
+    const { chats, log } = this.services;
+    const settings = { bridged: this.store.list(chatId).length > 0 || undefined };
+    const mark = () => {
+      if (chats.require(chatId).settings.bridged !== settings.bridged) chats.update(chatId, { settings }, systemId);
+    };
+    guarded(log, 'bridged chat not marked', mark, { chatId });
   }
 
   linkOwner(id: string): BridgeLinkCode {

@@ -57,9 +57,12 @@ export const peerRights = {
   'sync.live': ownPcs,
   'sync.live.cancel': ownPcs,
   'agents.handover': ['ceo', 'employee'],
+  'agents.models': ownPcs,
   'logins.renew': ['ceo', 'employee'],
   'files.path': anyPc,
+  'files.ofLine': ['employee', 'employer'],
   'tabs.position': leaders,
+  'notices.show': leaders,
 } satisfies Record<string, readonly LinkRole[]>;
 
 export type PeerMethod = keyof typeof peerRights;

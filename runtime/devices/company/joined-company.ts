@@ -1,3 +1,4 @@
+import { skipFirstAnswer } from '../../prompts/onboarding/first-answer-store.ts';
 import type { Services } from '../../services.ts';
 import { companySetUp } from '../company-set-up.ts';
 
@@ -13,4 +14,5 @@ export function joinedCompany(services: Services, company: string, person = ''):
     onboarding: { completed: true, step: 'done' },
   });
   companySetUp(services);
+  skipFirstAnswer(services);
 }

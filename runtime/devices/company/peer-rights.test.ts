@@ -12,7 +12,7 @@ import type { LinkRole } from '../link-role.ts';
 const decided = `
   ping c m e              device.caps c m e       device.addresses c m e  device.bye c m e
   company.state c m e     remote.requests c m e   remote.decide c m e     calendar.ask c m e
-  files.path c m e        tabs.position c e       sync.live c             sync.live.cancel c      browser.list c
+  files.path c m e        tabs.position c e       notices.show c e        sync.live c             sync.live.cancel c      browser.list c
   tools.call c e          files.put c e           computer.preview c e    side.open c e
   security.answer c       system.update c         pane.share c            pane.relay m
   pane.put c m e          pane.remove c m e       calls.peer c m e
@@ -21,7 +21,7 @@ const decided = `
   browser.takeover c m e  sync.lists c m e        sync.have c m e         sync.units c m e
   sync.seen c m e         sync.digest c m e       sync.wakes c m e        agents.handover c m
   sync.ledger c           sync.file c             chats.members m         logins.renew c m
-  notes.get m             notes.save m`;
+  agents.models c         files.ofLine m e        notes.get m             notes.save m`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {

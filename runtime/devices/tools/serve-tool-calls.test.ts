@@ -1,6 +1,9 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -67,4 +70,26 @@ test('a page that would send or pay here is held back as on the PC where the age
     ['ask', 'closed', 'open'],
     ['open', 'open', 'open'],
   ]);
+});
+
+test('the stop of all agent work ends what agents of other PCs do here, and they begin nothing until it is lifted', async () => {
+  let serve: Serve | undefined;
+  const { services } = await testCompany({
+    devices: { register: (_: string, handler: Serve) => void (serve = handler) } as never,
+  });
+  services.pcs.store.upsert(testDevice('laptop'));
+  services.settings.update({ security: { mode: 'trust', otherPcs: 'yes' } });
+  serveToolCalls(services);
+  const run = async (command: string) => {
+    const call = { name: 'shell.exec', args: { command }, agentId: 'ben', runId: 'run' };
+    return resultText((await serve?.(call, 'laptop', new AbortController().signal))!);
+  };
+  const begun = join(tempFolder(), 'begun');
+  const running = run(`echo > "${begun}"; sleep 20; echo through`).catch(String);
+  await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true);
+  await services.workStop.stop();
+  expect(await running).not.toContain('through');
+  await expect(run('echo hi')).rejects.toThrow('was stopped by the person');
+  services.workStop.resume();
+  expect(await run('echo hi')).toContain('hi');
 });

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
@@ -10,7 +11,8 @@ const turn: LiveActivity = { agentId: 'a', runId: 'run', startedAt: 0 };
 /** It is Monday, 09:00, and the PC on its battery. */
 async function laptop(day: { workEnd?: string; planAt?: string } = {}) {
   const services = await testServices();
-  const { settings, host, bus, clock, log, wakes } = services;
+  const { settings, host, bus, clock, log, wakes, org } = services;
+  const agentId = org.create({ name: 'Ada', createdBy: humanId }).id;
   settings.update({ profile: { timezone: 'UTC' }, day });
   const timers = new ManualTimers(clock);
   const keepAwake = new KeepAwake(services, timers);
@@ -19,10 +21,10 @@ async function laptop(day: { workEnd?: string; planAt?: string } = {}) {
   log.entries.length = 0;
   const told = () => log.entries.splice(0).map(({ message, fields }) => [message, fields?.why, fields?.until]);
   return {
-    ...{ services, keepAwake, told },
+    ...{ services, agentId, keepAwake, told },
     pass: (hours: number) => timers.pass(hours * hourMs),
     turns: (count: number) => bus.emit('agent.activity', { active: Array<LiveActivity>(count).fill(turn) }),
-    workIn: (hours: number) => wakes.wake({ agentId: 'a', reason: 'event', dueAt: clock.now() + hours * hourMs }),
+    workIn: (hours: number) => wakes.wake({ agentId, reason: 'event', dueAt: clock.now() + hours * hourMs }),
     isAwake: () => host.awakeFor.size === 1,
   };
 }
@@ -70,6 +72,26 @@ test.each([
   expect(isAwake()).toBe(false);
   await pass(nextHours - endsAfter - 1);
   expect(isAwake()).toBe(true);
+});
+
+test('a laptop does not stay awake all night for work that the person has stopped, or that is another PC’s', async () => {
+  const { services, agentId, pass, workIn, isAwake } = await laptop();
+  const { workStop, org, bus } = services;
+  workIn(11.5);
+  await pass(12);
+  expect(isAwake()).toBe(true);
+  const stopped = vi.spyOn(workStop, 'stopped', 'get').mockReturnValue(true);
+  bus.emit('work.state', { stopped: true, at: 1, working: false });
+  await pass(0);
+  expect(isAwake()).toBe(false);
+  stopped.mockRestore();
+  bus.emit('work.state', { stopped: false, at: 2, working: false });
+  await pass(0);
+  expect(isAwake()).toBe(true);
+  org.update(agentId, { deviceId: 'desktop' });
+  workIn(12);
+  await pass(0);
+  expect(isAwake()).toBe(false);
 });
 
 test('what the system cannot do is said once', async () => {

@@ -3,6 +3,7 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { longestTimerMs, type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
+import { isSwitchedOn } from '../../turns/dispatch/is-switched-on.ts';
 import { nextNight, nightEnd } from './night.ts';
 
 type Why = 'mains' | 'night' | 'turns';
@@ -25,7 +26,10 @@ export class KeepAwake {
   #stops: (() => void)[] = [];
 
   constructor(
-    private readonly services: Pick<Services, 'bus' | 'clock' | 'host' | 'log' | 'settings' | 'wakes'>,
+    private readonly services: Pick<
+      Services,
+      'bus' | 'clock' | 'host' | 'log' | 'org' | 'pcs' | 'settings' | 'wakes' | 'workStop'
+    >,
     private readonly timers: Timers = unrefTimers,
   ) {}
 
@@ -43,6 +47,7 @@ export class KeepAwake {
         this.#checkSoon();
       }),
       bus.on('settings.updated', () => this.#check()),
+      bus.on('work.state', () => this.#checkSoon()),
       host.onPower((event) => {
         if (event === 'ac' || event === 'battery') this.#onBattery = event === 'battery';
         if (['ac', 'battery', 'resume', 'unlock'].includes(event)) this.#check();
@@ -78,7 +83,7 @@ export class KeepAwake {
       this.#nightUntil = undefined;
     }
     const isSpent = this.#spentUntil !== undefined && now < this.#spentUntil;
-    const holdsNight = isOn && night !== undefined && !isSpent && this.#hasWorkBefore(night, now);
+    const holdsNight = isOn && night !== undefined && !isSpent && this.#hasWorkBefore(night);
     this.#nightUntil = holdsNight ? (this.#nightUntil ?? Math.min(night, now + longestNightMs)) : undefined;
 
     if (isOn && !this.#onBattery) this.#hold('mains');
@@ -90,9 +95,10 @@ export class KeepAwake {
     if (next) this.#timer = this.timers.set(() => this.#check(), Math.min(next - now, longestTimerMs));
   }
 
-  #hasWorkBefore(end: number, now: number): boolean {
-    const { wakes } = this.services;
-    return wakes.dueAgents(now).length > 0 || (wakes.nextDueAfter(now) ?? end) < end;
+  /** What waits for the person's Resume, for a paused agent or for another PC would wait all night. */
+  #hasWorkBefore(end: number): boolean {
+    const { wakes, org, pcs, workStop } = this.services;
+    return !workStop.stopped && wakes.dueAgents(end - 1).some((id) => isSwitchedOn({ pcs }, org.get(id)));
   }
 
   #hold(why: Why | undefined): void {

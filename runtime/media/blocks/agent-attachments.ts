@@ -28,7 +28,7 @@ export interface Attached {
   errors: string[];
 }
 
-interface RefOptions {
+export interface RefOptions {
   /** Where relative paths start. */
   folder?: string;
   /** Asked of files that are stored already. */

@@ -16,13 +16,21 @@ export function filesOfTurn(
   { agentId, runId, chatId }: HandingOver,
   refs: string[],
 ): Promise<Attached> {
+  const maySee = openToTurn(services, { runId, chatId });
+  return attachmentsFromRefs(services, agentId, refs, { folder: folderOfRun(services, runId), maySee });
+}
+
+/** Says of stored files whether a turn may hand them over. `lineId` is the line that shows them. */
+export function openToTurn(
+  services: Services,
+  { runId, chatId, lineId }: { runId?: string; chatId?: string; lineId?: string },
+): (fileId: string) => boolean {
   const view = colleagueView(services, runId);
   const isForThem = view !== undefined && (chatId === undefined || view.readsFrom(chatId) !== undefined);
-  const maySee = (fileId: string) => {
-    if (!isForThem || view.seesFile(fileId)) return true;
+  return (fileId) => {
+    if (!isForThem || view.seesFile(fileId, { besides: lineId })) return true;
     // What the agent made in a chat of theirs stands in no line yet.
     const { conversationId, createdAt } = services.media.library.get(fileId) ?? {};
     return conversationId !== undefined && createdAt !== undefined && view.reads({ conversationId, createdAt });
   };
-  return attachmentsFromRefs(services, agentId, refs, { folder: folderOfRun(services, runId), maySee });
 }

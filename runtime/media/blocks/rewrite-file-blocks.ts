@@ -4,6 +4,7 @@ import type { Fence } from '../../../common/blocks/message/fences.ts';
 import { fenceKind, splitFences } from '../../../common/blocks/message/fences.ts';
 import { parseUiFence, uiFenceValues } from '../../../common/blocks/message/parse-ui-fence.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
+import type { RefOptions } from './agent-attachments.ts';
 import { fileSlots } from './file-slots.ts';
 import type { FileServices } from './slot-resolver.ts';
 import { SlotResolver } from './slot-resolver.ts';
@@ -11,9 +12,9 @@ import { SlotResolver } from './slot-resolver.ts';
 /** Stores the files that the blocks of an agent's line name, and points the blocks at them. `files` are those stored. */
 export async function rewriteFileBlocks(
   services: FileServices,
-  { body, agentId, folder }: { body: string; agentId: string; folder?: string },
+  { body, agentId, folder, maySee }: { body: string; agentId: string; folder?: string } & Pick<RefOptions, 'maySee'>,
 ): Promise<{ body: string; notes: string[]; files: StoredFile[] }> {
-  const resolver = new SlotResolver(services, agentId, folder);
+  const resolver = new SlotResolver(services, agentId, folder, maySee);
   const replacements: { fence: Fence; text: string }[] = [];
   let block = 0;
   for (const fence of splitFences(body)) {

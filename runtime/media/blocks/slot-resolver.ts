@@ -23,6 +23,7 @@ export class SlotResolver {
     private readonly services: FileServices,
     private readonly agentId: string,
     private readonly folder = services.paths.workspace,
+    private readonly maySee: (fileId: string) => boolean = () => true,
   ) {}
 
   /** `block` counts from 0. */
@@ -60,7 +61,8 @@ export class SlotResolver {
   }
 
   #visibleFile(id: string, block: number): StoredFile | undefined {
-    const file = [...this.stored.values()].find((own) => own.id === id) ?? fileSeenBy(this.services, this.agentId, id);
+    const own = [...this.stored.values()].find((file) => file.id === id);
+    const file = own ?? (this.maySee(id) ? fileSeenBy(this.services, this.agentId, id) : undefined);
     const hint = 'I use a file from this chat or a workspace path.';
     return file ?? this.note(block, `file ${id.slice(0, 12)}… is not available to me`, hint);
   }

@@ -43,6 +43,11 @@ export function busyWithFile(db: Database, id: string): boolean {
   return db.get(sql, { id }) !== undefined;
 }
 
+/** The lines that have the file attached, or show it in a block. */
+export function linesShowing(db: Database, id: string, limit: number): UsingLine[] {
+  return isFileId(id) ? linesWith(db, id, limit).using.slice(0, limit) : [];
+}
+
 /** Finds one line more than `limit`, where there is one. */
 function linesWith(db: Database, id: string, limit: number): { using: UsingLine[]; mentioning: UsingLine[] } {
   const using = db.all<UsingLine>(

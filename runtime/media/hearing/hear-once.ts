@@ -8,6 +8,7 @@ import type { Services } from '../../services.ts';
 import { maxWholeAudioBytes } from '../audio/decode-raw-file.ts';
 import { hasVoice } from '../audio/has-voice.ts';
 import { accountTerms } from './dictation-context.ts';
+import { heardElsewhere } from './heard-elsewhere.ts';
 import { hearingChain } from './hearing-chain.ts';
 import type { HearingOptions } from './hearing-job.ts';
 import { uploadExtension } from './http/upload-format.ts';
@@ -21,6 +22,11 @@ export async function hearOnce(services: Services, fileId: string, options: Hear
   const file = files.get(fileId);
   if (!file) throw new OstrelError('not_found', 'The recording was not found. Record again.');
   if (file.size === 0) throwBadRequest('The recording is empty. Record again.');
+  const known = options.purpose === 'file' ? await heardElsewhere(services, fileId) : undefined;
+  if (known) {
+    storeTranscript(services, fileId, { text: known });
+    return { text: known };
+  }
   if (await isVoiceless(services, file)) {
     log.info('recording without voice', { bytes: file.size });
     return { text: '' };

@@ -96,7 +96,7 @@ export class FileStore {
     );
   }
 
-  async putPath(path: string, mime?: string): Promise<StoredFile> {
+  async putPath(path: string, mime?: string, name = path): Promise<StoredFile> {
     refuseHeldFile(this.options.folders, path);
     const stats = await stat(path).catch(() => undefined);
     if (!stats) throw new OstrelError('not_found', 'The file could not be found.');
@@ -106,7 +106,7 @@ export class FileStore {
     return this.#blobs.withPart(async (part, commit) => {
       const content = await copyHashing(path, part, maxPathBytes);
       if (content.size === 0) throwBadRequest('The file is empty.');
-      return this.#store(content, path, mime, () => commit(content));
+      return this.#store(content, name, mime, () => commit(content));
     });
   }
 

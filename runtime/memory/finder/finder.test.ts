@@ -118,6 +118,11 @@ test('a helper model describes six skills at a time, into their files, and a sea
   const { server } = await connect('small', { free: true });
   server.respond = () => JSON.stringify({ description: 'I use this when I groom a zebra.' });
   const { catalog } = services.knowledgeFinder;
+  const leader = vi.spyOn(services.pcs, 'leader').mockReturnValue('dev_other000');
+  await catalog.syncDescriptions(agent.id);
+  expect(server.requests).toEqual([]);
+  leader.mockReturnValue(undefined);
+  services.bus.emit('skills.changed', {});
   await Promise.all([catalog.syncDescriptions(agent.id), catalog.syncDescriptions(agent.id)]);
   await catalog.syncDescriptions(agent.id);
   expect(server.requests).toHaveLength(6);

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isAudioOrVideo } from '../../media/facts/file-types.ts';
@@ -60,7 +61,8 @@ function awaitsTranscript(services: Services, line: Message): boolean {
   const { files } = services;
   try {
     // A file that is not on this disk yet is transcribed on the PC it comes from.
-    if (!existsSync(files.path(recording.fileId))) return files.get(recording.fileId) !== undefined;
+    if (!existsSync(files.path(recording.fileId)))
+      return files.get(recording.fileId) !== undefined || line.authorId !== humanId;
     return services.stt.state() === 'ready';
   } catch {
     return false;

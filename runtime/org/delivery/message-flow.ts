@@ -84,8 +84,13 @@ export class MessageFlow {
     }
   }
 
+  /** Another PC has woken whom the line wakes. An outside agent may be connected to this one. */
   deliveredElsewhere(line: Message): void {
     this.#router.routedElsewhere(line);
+    if (line.kind === 'status') return;
+    const members = this.services.chats.members(line.conversationId);
+    if (isQuietLine(line)) this.#quietArrived(members);
+    announceExternalMentions(this.services, line, externalMentions(line, members));
   }
 
   dispose(): void {

@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import { copyFile, link, lstat, mkdir, open, rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { copyFolder } from '../../sync/files/home/home-path.ts';
 import { checkFileSize, pieceBytes } from './file-answers.ts';
 import type { LocalFile } from './local-file.ts';
 
@@ -10,7 +11,7 @@ const existsText = 'The PC destination already exists. Choose a new name.';
 /** A file on its way from the phone. It lies in a folder beside its place until it is whole. */
 export async function openArriving(path: string, key: string): Promise<LocalFile> {
   if (await lstat(path).catch(unlessMissing)) throw new OstrelError('conflict', existsText);
-  const folder = join(dirname(path), `.tamsel-copy-${key.slice(0, 24)}`);
+  const folder = join(dirname(path), `${copyFolder}${key.slice(0, 24)}`);
   await mkdir(folder, { mode: 0o700 }).catch((error: unknown) => {
     if (systemErrorCode(error) !== 'EEXIST') throw error;
   });

@@ -24,4 +24,6 @@ test("the folder holds one copy of the agent's picture, or none", async () => {
   expect(copiesWith({ kind: 'image', value: png })).toEqual([['avatar.png', png]]);
   expect(copiesWith({ kind: 'image', value: jpeg })).toEqual([['avatar.jpg', jpeg]]);
   expect(copiesWith({ kind: 'initials', value: 'M' })).toEqual([]);
+  services.avatarMirror.sync({ ...services.org.require(mara), avatar: { kind: 'image', value: 'c'.repeat(64) } });
+  expect(services.log.problems()).toEqual([]);
 });

@@ -47,7 +47,8 @@ export class AvatarMirror {
       if (other !== name && !isLink(join(folder, other))) rmSync(join(folder, other), { force: true });
     }
     if (target) {
-      if (!existsSync(folder) || isLink(target)) return;
+      // A picture that was given on another PC may not be here yet. Its copy comes with the agent's folder.
+      if (!existsSync(folder) || isLink(target) || !existsSync(files.path(picture))) return;
       const bytes = readFileSync(files.path(picture));
       // Every start comes here, and each write waits for the disk.
       if (!existsSync(target) || !bytes.equals(readFileSync(target))) writeBytesAtomic(target, bytes);

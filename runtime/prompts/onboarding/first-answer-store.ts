@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../../common/json.ts';
+import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 
@@ -18,6 +19,11 @@ export function readFirstAnswer(kv: KvStore): FirstAnswer | undefined {
 
 export function saveFirstAnswer(kv: KvStore, record: FirstAnswer): void {
   kv.set(...row, record, record.at);
+}
+
+/** A company that others have long worked in gets no first cards from a PC that joins it. */
+export function skipFirstAnswer({ kv, clock }: Pick<Services, 'kv' | 'clock'>): void {
+  if (!readFirstAnswer(kv)) saveFirstAnswer(kv, { at: clock.now(), cards: true });
 }
 
 export function hasPastAnswer(db: Database): boolean {

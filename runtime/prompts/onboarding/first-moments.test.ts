@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { joinedCompany } from '../../devices/company/joined-company.ts';
 import { makingCompany } from '../../media/making/making.test-support.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { createFaceTask, keepFacesMade } from './face-task.ts';
@@ -50,6 +51,14 @@ test('a company that has had answers before gets no cards', async () => {
   watchFirstAnswer(services, onDone);
   await answer('Today');
   expect([cards(), onDone.mock.calls.length]).toEqual([0, 1]);
+});
+
+test('a PC that joins a company offers no first steps there, whoever answers on it first', async () => {
+  const { services, answer, cards } = await newCompany();
+  watchFirstAnswer(services, vi.fn());
+  joinedCompany(services, 'Acme');
+  await answer('The invoices are out.');
+  expect(cards()).toBe(0);
 });
 
 test('each agent gets one task for what it lacks, one after the other, once pictures can be made', async () => {

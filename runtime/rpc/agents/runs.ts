@@ -1,6 +1,6 @@
-import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { throwNotFound } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
-import { stopOnPc } from '../../sync/far/live/stop-across-pcs.ts';
+import { stopOnPc, throwNotStopped } from '../../sync/far/live/stop-across-pcs.ts';
 import { agentActivityOf, workEverywhere } from '../../turns/agent-activity.ts';
 import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import { stopRun } from '../../turns/stop-run.ts';
@@ -51,7 +51,7 @@ async function cancelRunAnywhere(services: Services, runId: string, target?: Tar
       return true;
     } else unconfirmed = true;
   }
-  if (unconfirmed) throw new OstrelError('unavailable', 'The PC that runs it did not stop it. Stop again in a moment.');
+  if (unconfirmed) throwNotStopped();
   if (!target && first !== 'ended') return false;
   activity.drop(runId);
   return true;

@@ -30,6 +30,12 @@ test('an ask without a to-do is answered in its chat, and keeps its receipt', as
   expect(await callMethod(services, 'blocks.answer', { ...block, answer: { choice: 'r' } })).toEqual({ ok: true });
   expect([answers(), woken()]).toEqual([['Red'], { Ben: 'message' }]);
   expect(await callMethod(services, 'blocks.state', block)).toEqual({ state: { answered: true, summary: 'Red' } });
+  // To another PC only the lines come.
+  services.kv.deletePrefix('block_state', '');
+  expect(await callMethod(services, 'blocks.state', block)).toEqual({ state: { answered: true, summary: 'Red' } });
+  await expect(callMethod(services, 'blocks.answer', { ...block, answer: { choice: 'b' } })).rejects.toThrow(
+    'This was answered already: Red',
+  );
 });
 
 test("a block's to-do can be snoozed by one minute while the clock runs", async () => {

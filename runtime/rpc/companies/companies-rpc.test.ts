@@ -58,6 +58,17 @@ test('what only the desktop app can do is refused without it, and asked of it ot
   ]);
 });
 
+test('a company that is taken off this PC first gives the other PCs its agents and the last changes', async () => {
+  const { services, knowCompanies, call } = await firstCompany(['company-2']);
+  knowCompanies();
+  const steps: string[] = [];
+  const step = (name: string) => async () => void steps.push(name);
+  Object.assign(services.sync, { moves: { handOverAll: step('agents') }, links: { flush: step('changes') } });
+  services.devices.bye = async (reason) => void steps.push(reason);
+  await call('companies.remove', { id: null });
+  expect(steps).toEqual(['agents', 'changes', 'left']);
+});
+
 test('an export takes the name of its company, and never lies in it', async () => {
   const { services, knowCompanies, call } = await firstCompany(['company-2']);
   services.settings.update({ profile: { company: 'A/B? ' } });

@@ -1,10 +1,14 @@
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { companiesHere, factsOf } from '../../companies/company-facts.ts';
 import { readHeld } from '../../security/gate/held-there.ts';
 import type { Handler } from '../registrar.ts';
+
+const handOverMs = 8 * secondMs;
 
 const notFromHere =
   "companies.tool carries another company's tool calls on this PC over loopback; a phone or browser asks an agent instead.";
@@ -29,7 +33,7 @@ export const openCompany: Handler<'companies.open'> = (params, { services: { hos
 };
 
 export const removeCompany: Handler<'companies.remove'> = async ({ id }, { services }) => {
-  const { host, devices, log } = services;
+  const { host, devices, log, sync } = services;
   if (!host.removeCompany || !host.app.companies) {
     throwUnavailable('Companies are removed only in the desktop app.');
   }
@@ -37,6 +41,12 @@ export const removeCompany: Handler<'companies.remove'> = async ({ id }, { servi
   const company = companies.find((each) => each.id === id);
   // The desktop never removes the only one.
   if (company?.current && companies.length > 1) {
+    // Once they have dropped this PC they take nothing from it any more.
+    const handOver = async () => {
+      await sync.moves.handOverAll();
+      await sync.links.flush();
+    };
+    await waitAtMost(handOverMs, guardedAsync(log, 'linked PCs may lack the last changes', handOver));
     await guardedAsync(log, 'linked PCs not told of the removal', () => devices.bye('left'));
   }
   return host.removeCompany({ id, name: company?.label });

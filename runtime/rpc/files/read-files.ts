@@ -3,6 +3,7 @@ import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { readChunk } from '../../media/store/file-pieces.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import { fetchUnknownFile } from '../../sync/fetch-stored-file.ts';
 import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -12,21 +13,22 @@ const defaultReadBytes = 5 * mebibyte;
 export const getFile: Handler<'files.get'> = ({ id }, context) => fileForCaller(context, id);
 
 export const readWholeFile: Handler<'files.read'> = async ({ id, maxBytes = defaultReadBytes }, context) => {
-  const { size, mime } = fileForCaller(context, id);
+  const { size, mime } = await fileForCaller(context, id);
   if (size > maxBytes) throwBadRequest('This file is too large to send here.', { size, maxBytes });
   return { dataBase64: (await context.services.files.read(id)).toString('base64'), mime };
 };
 
 export const readFilePiece: Handler<'files.piece'> = async ({ id, offset = 0 }, context) => {
-  const { mime } = fileForCaller(context, id);
+  const { mime } = await fileForCaller(context, id);
   const piece = await readChunk(await context.services.files.local(id), offset);
   return { ...(piece ?? throwNotFound('File', { id })), mime };
 };
 
 /** A file hidden from a colleague reads exactly like one that does not exist. */
-export function fileForCaller(context: RpcContext, id: string): StoredFile {
+export async function fileForCaller(context: RpcContext, id: string): Promise<StoredFile> {
   const { db, files } = context.services;
   const person = personCallerOf(context);
+  if (!person) await fetchUnknownFile(context.services, id);
   const file = !person || personMaySeeFile(db, person.id, id) ? files.get(id) : undefined;
   if (!file) throwNotFound('File', { id });
   return person ? fileForPerson(db, person.id, file) : file;

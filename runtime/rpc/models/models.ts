@@ -6,12 +6,13 @@ import { routingForUse } from '../../../common/models/routing-for-use.ts';
 import { isTrustedScope } from '../../../common/rpc.ts';
 import { mainThread } from '../../../common/threads.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { ownPolicy } from '../../models/routing/policy/effective-policy.ts';
 import { setModelPolicy } from '../../models/routing/policy/set-model-policy.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models.ts';
 import { agentStanding } from '../../turns/route/agent-standing.ts';
-import { letOtherModel } from '../../turns/route/let-other-model.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -61,7 +62,7 @@ export const setUse: Handler<'models.setUse'> = (params, { services }) => {
   return modelUsesReport(services);
 };
 
-export const setPolicy: Handler<'models.setPolicy'> = (
+export const setPolicy: Handler<'models.setPolicy'> = async (
   { agentId, conversationId, policy, now },
   { services, scope },
 ) => {
@@ -78,7 +79,10 @@ export const setPolicy: Handler<'models.setPolicy'> = (
   }
   const pinBy =
     isStartModel && policy.pin && policy.pin !== 'auto' ? pinnedBy(services, agentId, policy.pin) : undefined;
-  setModelPolicy(services, { agentId, conversationId }, { ...policy, pinBy }, { now });
+  setModelPolicy(services, { agentId, conversationId }, { ...policy, pinBy });
+  // Else the agent goes over to its pinned model with its next context.
+  const { pin: modelId } = now && agentId ? ownPolicy(services.org.require(agentId)) : {};
+  if (agentId && modelId) await changeModelsIfInReach(services, agentId, { step: 'go-over', modelId });
   return { ok: true };
 };
 
@@ -88,7 +92,7 @@ function pinnedBy(services: Services, agentId: string, pin: string): unknown {
   return stored?.pin === pin ? stored.pinBy : { name: personName(services), at: services.clock.now() };
 }
 
-export const letOther: Handler<'models.letOther'> = ({ agentId, conversationId }, { services }) => {
-  letOtherModel(services, agentId, conversationId);
+export const letOther: Handler<'models.letOther'> = async ({ agentId, conversationId }, { services }) => {
+  await changeModels(services, agentId, { step: 'let-other', conversationId });
   return { ok: true };
 };

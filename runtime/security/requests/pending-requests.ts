@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import { asObject, asText, isPlainObject } from '../../../common/json.ts';
+import { isPlainObject } from '../../../common/json.ts';
 import type { RequestChoice, RequestNeed, SecurityRequestView } from '../../../common/records/security-request.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -20,13 +20,6 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
   fingerprints?: string[];
   /** Trust AI mode would have let the step run. */
   bySecure?: true;
-}
-
-/** What the person has yet to answer an agent, and what they allowed it once, on its way to the PC where it works now. */
-export interface LeftRequests {
-  agentId: string;
-  requests: SecurityRequest[];
-  grants: [fingerprint: string, at: number][];
 }
 
 /** "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. */
@@ -163,34 +156,28 @@ export class PendingRequests {
     if (fingerprints.length > 0) this.#save();
   }
 
-  /** Takes out what can go with the agent: nobody here waits on it, and it needs nothing that only this PC knows. */
-  leave(agentId: string): LeftRequests | undefined {
+  /**
+   * Takes out what can go with the agent to another PC: nobody here waits on it, and it needs nothing that only this one
+   * knows. A yes stays: the person gave it for a step on this PC.
+   */
+  leave(agentId: string): SecurityRequest[] {
     const isFree = ({ id, forPeople, ...request }: SecurityRequest) =>
       request.agentId === agentId && !forPeople && !this.isWaitedFor(id);
     const requests = this.list().filter(isFree);
-    const prefix = grantKey(agentId, '');
-    const grants = [...this.#grants].filter(([key]) => key.startsWith(prefix));
-    if (requests.length + grants.length === 0) return undefined;
     for (const { id } of requests) this.#pending.delete(id);
-    for (const [key] of grants) this.#grants.delete(key);
-    this.#save();
-    return {
-      agentId,
-      requests: requests.map((request) => ({
-        ...withoutRun(request),
-        ...(request.more && { more: request.more.map(withoutRun) }),
-      })),
-      grants: grants.map(([key, at]) => [key.slice(prefix.length), at]),
-    };
+    if (requests.length > 0) this.#save();
+    return requests.map((request) => ({
+      ...withoutRun(request),
+      ...(request.more && { more: request.more.map(withoutRun) }),
+    }));
   }
 
-  takeUp(left: unknown): void {
-    const { agentId, requests, grants } = asObject(left);
-    for (const request of (Array.isArray(requests) ? requests : []).filter(isRequest))
-      if (request.agentId === agentId) this.#pending.set(request.id, request);
-    for (const [fingerprint, at] of (Array.isArray(grants) ? grants : []).filter(isGrant))
-      this.#grants.set(grantKey(asText(agentId), fingerprint), Math.min(at, this.clock.now()));
-    this.#save();
+  /** Gives those that are new here. */
+  takeUp(agentId: string, given: unknown): SecurityRequest[] {
+    const requests = (Array.isArray(given) ? given : []).filter(isRequest).filter((one) => one.agentId === agentId);
+    for (const request of requests) this.#pending.set(request.id, request);
+    if (requests.length > 0) this.#save();
+    return requests;
   }
 
   /** When the write fails, memory holds the state until the next one. */

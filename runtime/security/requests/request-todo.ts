@@ -48,7 +48,7 @@ export function makeRequestTodo(services: Services, request: SecurityRequest): s
           options: requestOptions(request),
           text,
         }),
-        notes: [...requestReach(request).map(plainSentence), whyAsked(pcName(services), request)].join(' '),
+        notes: notesOf(services, request),
         createdBy: systemId,
         priority: 1,
         origin: securityOrigin,
@@ -56,6 +56,16 @@ export function makeRequestTodo(services: Services, request: SecurityRequest): s
       { clientId: todoClientId(id), runtimeWidget: true, askedIn: chatId ?? taskId, askedFor: taskId },
     ).id;
   return guarded(services.log, 'security request to-do not made', create, { id });
+}
+
+/** The agent has come here with its question: the step would run on this PC now, and the person has to read that. */
+export function renewRequestTodo(services: Services, request: SecurityRequest): void {
+  const { tasks, log } = services;
+  const { todoId = '' } = request;
+  const renew = () => {
+    if (tasks.repo.get(todoId)) tasks.emit(tasks.mutate(todoId, () => ({ notes: notesOf(services, request) })));
+  };
+  guarded(log, 'security request to-do not renewed', renew, { todoId });
 }
 
 export function closeRequestTodo(
@@ -95,6 +105,10 @@ export function choiceOfAnswer(answer: unknown, declined: boolean): RequestChoic
   const { choices, choice, value } = answerFields(answer);
   const word = trimmed((Array.isArray(choices) ? choices[0] : undefined) ?? choice ?? value).toLowerCase();
   return requestChoices.find((option) => option === word);
+}
+
+function notesOf(services: Services, request: SecurityRequest): string {
+  return [...requestReach(request).map(plainSentence), whyAsked(pcName(services), request)].join(' ');
 }
 
 /** Folders and sites have the names that others gave them. */

@@ -28,25 +28,36 @@ export class Notifier {
   constructor(private readonly services: Services) {}
 
   /** Never fails for a failing receiver. */
-  notify(given: Notice): void {
+  notify(notice: Notice): void {
+    const pushed = this.#announce(notice);
+    if (!pushed) return;
+    const { devices } = this.services;
+    this.#push(pushed, [...this.#channels, (sent) => devices.relayNotice(sent)]);
+  }
+
+  /** What another PC has told its own person there, and their phones. */
+  showHere(notice: Notice): void {
+    const pushed = this.#announce(notice);
+    if (pushed) this.#push(pushed, []);
+  }
+
+  addChannel(channel: NoticeChannel): () => void {
+    this.#channels.add(channel);
+    return () => void this.#channels.delete(channel);
+  }
+
+  /** In the open app; gives what goes beyond it. */
+  #announce(given: Notice): SentNotice | undefined {
     const { bus, clock } = this.services;
     const notice = { ...given, title: cutText(given.title, 120), body: cutText(given.body, 400) };
     const chat = this.#chatSettings(notice.conversationId);
     bus.emit('notify', { ...notice, toast: toastAllowed(chat?.notifications, notice.kind) });
 
     const settings = this.services.settings.get();
-    if (!pushAllowed(notice.kind, chat?.notifications, settings, clock.now())) return;
-    const key = notice.tag ?? notice.taskId ?? notice.conversationId;
-    if (key && !notice.tag && !this.#claimPush(`${notice.kind}:${key}`)) return;
-    this.#push(
-      { ...notice, id: crypto.randomUUID(), silent: !settings.notifications.sound || chat?.sound === false },
-      key,
-    );
-  }
-
-  addChannel(channel: NoticeChannel): () => void {
-    this.#channels.add(channel);
-    return () => void this.#channels.delete(channel);
+    if (!pushAllowed(notice.kind, chat?.notifications, settings, clock.now())) return undefined;
+    const key = keyOf(notice);
+    if (key && !notice.tag && !this.#claimPush(`${notice.kind}:${key}`)) return undefined;
+    return { ...notice, id: crypto.randomUUID(), silent: !settings.notifications.sound || chat?.sound === false };
   }
 
   #chatSettings(conversationId: string | undefined): Conversation['settings'] | undefined {
@@ -68,15 +79,19 @@ export class Notifier {
     return true;
   }
 
-  #push(notice: SentNotice, tag: string | undefined): void {
-    const { host, log, devices } = this.services;
-    const relay: NoticeChannel = (sent) => devices.relayNotice(sent);
+  #push(notice: SentNotice, channels: readonly NoticeChannel[]): void {
+    const { host, log } = this.services;
     const { title, body, silent } = notice;
+    const tag = keyOf(notice);
     void guardedAsync(log, 'notification failed', () => host.notify({ title, body, silent, ...(tag && { tag }) }));
-    for (const channel of [...this.#channels, relay]) {
+    for (const channel of channels) {
       void guardedAsync(log, 'notification channel failed', () => channel(notice));
     }
   }
+}
+
+function keyOf({ tag, taskId, conversationId }: Notice): string | undefined {
+  return tag ?? taskId ?? conversationId;
 }
 
 /** Whether a notice goes beyond the open app. */

@@ -1,9 +1,20 @@
 import { asObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
-import { registerPieceServer, serveFilePiece, storedFileServer } from './pieces/file-piece-servers.ts';
+import {
+  registerPieceServer,
+  serveFilePiece,
+  storedFileServer,
+  transcriptServer,
+} from './pieces/file-piece-servers.ts';
 
 /** Gives the person's other PCs the bytes of files. */
 export function serveFiles(services: Services): () => void {
   services.devices.register('sync.file', (request, caller) => serveFilePiece(services, asObject(request), caller));
-  return registerPieceServer(services, 'blob', storedFileServer(services));
+  const stops = [
+    registerPieceServer(services, 'blob', storedFileServer(services)),
+    registerPieceServer(services, 'words', transcriptServer(services)),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }

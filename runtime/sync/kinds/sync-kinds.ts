@@ -3,6 +3,7 @@ import { BrowserStateKind } from '../browser-states/browser-state-kind.ts';
 import { DataFilesKind } from '../files/data/data-files-kind.ts';
 import { HomeProjectsKind } from '../files/home/home-kind.ts';
 import { ContextRecordKind } from '../ledger/record-kind.ts';
+import { blocksKind } from './blocks/blocks-kind.ts';
 import { listKinds } from './lists/list-kinds.ts';
 import { LoginsKind } from './logins/logins-kind.ts';
 import { PushKeysKind } from './push/push-keys-kind.ts';
@@ -17,12 +18,13 @@ import { SideTabsKind } from './tabs/side-tabs-kind.ts';
 /**
  * Everything that the company's devices share, in the order in which it is sent and applied: users, devices, files, spaces,
  * people, conversations, agents, tasks, schedules, accounts, messages, chat_notes, knowledge, calendar_events, reads,
- * record, secrets, settings, tabs, readings, logins, file, home, browser, vapid, push.
+ * blocks, record, secrets, settings, tabs, readings, logins, file, home, browser, vapid, push.
  */
 export function syncKinds(services: Services): SyncKind[] {
   return [
     ...listKinds(services),
     ...tableKinds(services),
+    blocksKind(services),
     new ContextRecordKind(services),
     new SecretsKind(services),
     new SettingsKind(services),

@@ -12,6 +12,7 @@ import type { SyncPeer } from '../sync-peer.ts';
 
 import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
+import { FileUnproven, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
@@ -45,7 +46,14 @@ export function fromMember(
     takeChange(services, given, offer);
     return undefined;
   }
-  const state = unlessRefused(() => taken(services, offer));
+  const state = unlessRefused(() => {
+    try {
+      return taken(services, offer);
+    } catch (error) {
+      if (error instanceof FileUnproven) takeOnceProven(services, error, { wire, from, person: personId });
+      throw error;
+    }
+  });
   return state && asOwnVersion(services, offer, state);
 }
 

@@ -32,6 +32,7 @@ test("the owner's devices get what is theirs: a PC all but what is bound to anot
     ['knowledge', 'kn', {}, true, false],
     ['calendar_events', 'cev', {}, true, false],
     ['reads', 'ch', {}, true, true],
+    ['blocks', 'ch:0', {}, true, false],
     ['record', `${mara}/ch/1`, {}, true, false],
     ['secrets', 'sec', {}, true, false],
     ['settings', 'profile', {}, true, false],
@@ -74,4 +75,7 @@ test('another CEO has the owner’s records on a PC, and on a phone what the pag
     ['human', 'human'],
     ['owner', undefined],
   ]);
+  const goes = (k: string) => pc && gates.outgoing({ k, id: open, v: '1.1.900', at: 1, s: {} }, pc) !== undefined;
+  // What Carl reads and plans there is his.
+  expect(['tasks', 'reads', 'calendar_events', 'tabs'].map(goes)).toEqual([true, false, false, false]);
 });

@@ -31,11 +31,12 @@ export function isSharedAmongOwn(
   [here, there]: [Seat, Seat],
   peer: SyncPeer,
 ): boolean {
-  if (Object.hasOwn(sharedTables, k) || k === 'users' || k === 'devices') return true;
   const areOnesOwn = here.user === there.user;
-  if (k === 'reads') return areOnesOwn;
+  // Another CEO's PC keeps the company's records too, but what its person has read and plans is theirs.
+  if (k === 'reads' || k === 'calendar_events') return areOnesOwn;
+  if (Object.hasOwn(sharedTables, k) || k === 'users' || k === 'devices') return true;
   if (!here.isPc || !there.isPc) return false;
-  if (k === 'record') return true;
+  if (k === 'record' || k === 'blocks') return true;
   if (k === 'tabs') return areOnesOwn;
   if (k === 'home' || k === 'browser') return otherHomes(services, id.split(/[:@]/)[0] ?? '').includes(peer.id);
   return !here.person && ['secrets', 'settings', 'file', 'push', 'vapid'].includes(k);

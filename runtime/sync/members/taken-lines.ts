@@ -17,6 +17,7 @@ import { personChatAccess } from '../../visibility/chat-access.ts';
 import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
 import { idFromPerson } from '../../visibility/person-ids.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
+import { FileUnproven } from './proven-files.ts';
 import type { Reader } from './record-for-member.ts';
 
 const maxFileName = 200;
@@ -91,11 +92,14 @@ function runsThere({ org }: Services, agentId: string, { deviceId }: Reader): bo
   return agent?.deviceId === deviceId && agent.archivedAt === undefined;
 }
 
-/** Nothing for a file that is hidden from the member. One that nobody has here is their own. */
+/** One that nobody has here is their own. */
 function attachedFile({ db, files }: Services, person: string, given: JsonObject): Attachment | undefined {
   const fileId = asText(given.fileId);
   const file = files.get(fileId);
-  if (file) return personMaySeeFile(db, person, fileId) ? attachmentOf(fileForPerson(db, person, file)) : undefined;
+  if (file) {
+    if (!personMaySeeFile(db, person, fileId)) throw new FileUnproven(fileId);
+    return attachmentOf(fileForPerson(db, person, file));
+  }
   if (!isFileId(fileId)) return undefined;
   const [name, mime] = [given.name, given.mime].map((text) => asText(text).slice(0, maxFileName));
   return dropUndefined({

@@ -5,7 +5,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { removeUnfinished } from '../../org/chats/lines/remove-line.ts';
 import type { Services } from '../../services.ts';
-import { takesOver } from './home-pcs.ts';
+import { isWorkStopped, takesOver } from './home-pcs.ts';
 import { backLine, keepMoveLine } from './move-lines.ts';
 import { takeUpCutTurns } from './take-up-cut-turns.ts';
 import type { WakesRelay } from './wakes-relay.ts';
@@ -99,6 +99,7 @@ export class AgentLeases {
   #check(agent: Agent, pc: Device, awayMs: number): void {
     const { db, kv, clock, org, log } = this.services;
     const isRemoved = pc.revokedAt !== undefined;
+    if (this.services.workStop.stopped || (!isRemoved && isWorkStopped(pc))) return;
     if (!takesOver(this.services, agent, { awayMs, isRemoved })) return;
     const { id: agentId, homes } = agent;
     const others = homes?.filter((id) => id !== pc.id);
@@ -114,6 +115,8 @@ export class AgentLeases {
   #gone(pcId: string): void {
     const { db, kv, log, pcs } = this.services;
     const pc = pcs.store.get(pcId);
+    // Another PC may have its agents by now, and nothing else would remind this one.
+    guarded(log, 'wakes not taken back', () => this.relay.takeBack(pcId), { peer: pcId });
     guarded(log, 'lines of a removed PC not ended', () => {
       for (const { key: agentId, value } of kv.list<string>(takenNamespace)) {
         if (value !== pcId || !pc) continue;

@@ -6,7 +6,9 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
+import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { LedgerSync } from '../ledger/ledger-sync.ts';
 import { AgentMoves } from './agent-moves.ts';
@@ -17,15 +19,16 @@ async function twoPcs() {
   const company = await testTurns();
   const { services } = company;
   const { pcs, devices, sync, clock } = services;
-  const laptop = { isOnline: true, handOver: async (): Promise<unknown> => ({ ok: true }) };
+  const laptop = { isOnline: true, hears: true, handOver: async (): Promise<unknown> => ({ ok: true }) };
   const sent: unknown[] = [];
-  const show = (isOnline: boolean) => {
+  const show = (isOnline: boolean, caps = {}) => {
     laptop.isOnline = isOnline;
     pcs.store.upsert(
       testDevice('laptop', {
         name: 'Laptop',
         status: isOnline ? 'online' : 'offline',
         pairedAt: 1,
+        caps,
         lastSeenAt: clock.now(),
       }),
     );
@@ -35,11 +38,11 @@ async function twoPcs() {
   devices.call = async (_, method) => (method === 'agents.handover' ? laptop.handOver() : undefined);
   const handlers = new Map<string, (params: unknown, caller: string) => unknown>();
   devices.register = (method, handler) => void handlers.set(method, handler as never);
-  const asks: unknown[] = [];
-  const after = async (_: string, __: string, params: { wakes: unknown[]; asks?: unknown[] }) => {
+  const luggage: unknown[] = [];
+  const after = async (_: string, __: string, params: { wakes: unknown[]; along?: unknown[] }) => {
     sent.push(...params.wakes);
-    asks.push(...(params.asks ?? []));
-    return true;
+    luggage.push(...(params.along ?? []));
+    return laptop.hears;
   };
   Object.assign(sync, {
     links: { after, flush: async () => {}, join: () => () => {} },
@@ -52,7 +55,7 @@ async function twoPcs() {
   sync.moves.start();
   await sync.moves.steady('laptop');
   const call = (method: string, params: unknown) => handlers.get(method)?.(params, 'laptop');
-  return { ...company, laptop, sent, asks, timers, show, call };
+  return { ...company, laptop, sent, luggage, timers, show, call };
 }
 
 test('an agent that moves ends its turn at the step, and its work goes on on the other PC with a note', async () => {
@@ -121,22 +124,28 @@ test('what an agent’s parts have found goes along, and is not said to stand wh
   expect(told).not.toContain("in this turn's input");
 });
 
-test('what an agent has asked the person goes along with it, and one yes is enough there', async () => {
-  const { services, ben, asks, call } = await twoPcs();
+test('what an agent has asked the person goes along with it, and so does that it is stuck', async () => {
+  const { services, ben, luggage, call } = await twoPcs();
   const { security, org } = services;
   services.settings.update({ security: { mode: 'secure' } });
   const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
   await security.gate({ ...step, signal: AbortSignal.abort() });
   const [question] = security.requests();
+  saveIdleRecord(services, ben, { asks: 3, chain: 3, stuckAt: 5 });
   org.update(ben, { deviceId: 'laptop' });
   await settled();
-  expect([asks.length, security.requests()]).toEqual([1, []]);
+  expect([luggage.length, security.requests(), stuckAgents(services).size]).toEqual([1, [], 0]);
 
   // As the laptop would have it.
   org.update(ben, { deviceId: null });
   await settled();
-  await call('sync.wakes', { wakes: [], asks: JSON.parse(JSON.stringify(asks)) });
+  const [todo] = services.tasks.list({ assigneeKind: 'human' });
+  services.tasks.mutate(todo!.id, () => ({ notes: 'Secure mode is on for Laptop.' }));
+  await call('sync.wakes', { wakes: [], along: JSON.parse(JSON.stringify(luggage)) });
   expect(security.requests()).toEqual([question]);
+  // The person reads where the step would run now.
+  expect(services.tasks.get(todo!.id)?.notes).toMatch(/^Secure mode is on for (?!Laptop)/);
+  expect(stuckAgents(services).has(ben)).toBe(true);
   security.answer(question!.id, 'once');
   expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });
 });
@@ -232,6 +241,18 @@ test('an agent whose PC stays away goes on here, and stays when that PC is back'
   expect(services.org.get(ben)?.deviceId).toBeUndefined();
 });
 
+test('what the person has stopped on one PC does not go on on another when that one is closed or away', async () => {
+  const { services, ben, mara, timers, show } = await twoPcs();
+  const { org, workStop, sync } = services;
+  org.update(mara, { deviceId: 'laptop' });
+  await workStop.stop();
+  await sync.moves.handOverAll();
+  workStop.resume();
+  show(false, { workStopped: true });
+  await timers.pass(10 * minuteMs);
+  expect([ben, mara].map((id) => org.get(id)?.deviceId)).toEqual([undefined, 'laptop']);
+});
+
 test('an agent whose only PC is lost and removed goes on here at once, with what was on its way there', async () => {
   const { services, chat, say, next, ben, show, timers } = await twoPcs();
   const room = chat([ben]);
@@ -249,6 +270,24 @@ test('an agent whose only PC is lost and removed goes on here at once, with what
   expect(text).toContain('Are you there?');
   expect(services.org.get(ben)).not.toHaveProperty('deviceId');
   expect(services.chats.messageStore.get(half)).toBeUndefined();
+});
+
+test('what a lost PC never confirmed goes to the PC that has taken its agent over', async () => {
+  const { services, ben, laptop, show, timers } = await twoPcs();
+  const { org, pcs, wakes, clock } = services;
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  laptop.hears = false;
+  wakes.wake({ agentId: ben, reason: 'task', note: 'Order the chair.' });
+  await settled();
+  expect(wakes.list(ben)).toEqual([]);
+  show(false);
+  pcs.store.upsert(testDevice('desktop', { pairedAt: 1 }));
+  org.update(ben, { deviceId: 'desktop' });
+  pcs.store.patch('laptop', { status: 'revoked', revokedAt: clock.now() });
+  pcs.emit('laptop');
+  await timers.pass(minuteMs);
+  expect(wakes.list(ben)).toMatchObject([{ note: 'Order the chair.' }]);
 });
 
 test.each([
@@ -315,4 +354,48 @@ test('a colleague’s PC wakes an agent only for a chat of theirs, without a wor
     { reason: 'message', conversationId: shared, wokenBy: [{ id: ann }] },
   ]);
   expect(services.wakes.list(ben)[0]).not.toHaveProperty('note');
+});
+
+test('new mail that both PCs notice wakes the agent once, also when it moves before it has read it', async () => {
+  const { services, ben, call, sent, show } = await twoPcs();
+  services.org.update(ben, { status: 'paused' });
+  const mailbox = { id: 'post', name: 'Post', transport: 'mail', mail: { address: 'me@x.de', agent: ben } };
+  const here = new NewMailWake({ services, connected: () => mailbox });
+  const mail = (uid: number) => ({ count: 1, messageIds: [`INBOX/7/${uid}`] });
+  const there = (uid: number) => {
+    const mailProvenance = { appId: 'post', generation: '0b5e6c3a-7d2f-4e1b-9a8c-1f2e3d4c5b6a', ...mail(uid) };
+    const origin = { source: 'app:post', label: 'New mail in me@x.de', mailProvenance };
+    return call('sync.wakes', { wakes: [{ agentId: ben, reason: 'event', origin, id: `w${uid}`, hop: 0 }] });
+  };
+  const answered = () => {
+    const wakes = services.wakes.list(ben);
+    services.wakes.done(wakes.map(({ id }) => id));
+    return wakes.length;
+  };
+  here.notice('post', mail(1));
+  expect(answered()).toBe(1);
+  await there(1);
+  expect(answered()).toBe(0);
+  await there(2);
+  expect(answered()).toBe(1);
+  here.notice('post', mail(2));
+  expect(answered()).toBe(0);
+
+  // The laptop has the agent and is off, until this PC takes the agent over.
+  show(false);
+  services.org.update(ben, { deviceId: 'laptop' });
+  here.notice('post', mail(3));
+  services.org.update(ben, { deviceId: null });
+  expect(answered()).toBe(1);
+  show(true);
+  await there(3);
+  expect(answered()).toBe(0);
+
+  here.notice('post', mail(4));
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  expect([sent.length, answered()]).toEqual([1, 0]);
+  services.org.update(ben, { deviceId: null });
+  await there(4);
+  expect(answered()).toBe(1);
 });

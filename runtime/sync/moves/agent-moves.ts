@@ -14,11 +14,11 @@ import { AgentArrivals } from './agent-arrivals.ts';
 import { AgentLeases } from './agent-leases.ts';
 import { answerHandover } from './answer-handover.ts';
 import { noteApart } from './came-apart.ts';
+import { CarriedAlong } from './carried-along.ts';
 import { handOverTarget, homePcs } from './home-pcs.ts';
 import { leavePc } from './leave-pc.ts';
 import { LinkHolds } from './link-holds.ts';
 import { arrivalLine, keepMoveLine } from './move-lines.ts';
-import { QuestionsAlong } from './questions-along.ts';
 import { takeUpReading } from './take-up-reading.ts';
 import { WakesRelay } from './wakes-relay.ts';
 
@@ -33,7 +33,7 @@ const checkMs = 10 * secondMs;
 /** Brings an agent's work along when it moves between PCs, and keeps two of them from running it at once. */
 export class AgentMoves {
   readonly #relay: WakesRelay;
-  readonly #questions: QuestionsAlong;
+  readonly #along: CarriedAlong;
   readonly #leases: AgentLeases;
   readonly #arrivals: AgentArrivals;
   readonly #links: LinkHolds;
@@ -47,7 +47,7 @@ export class AgentMoves {
     hasNetwork = () => Object.values(ipv4Addresses()).flat().length > 0,
   ) {
     this.#relay = new WakesRelay(services, (agentId) => this.#leaving.has(agentId));
-    this.#questions = new QuestionsAlong(services);
+    this.#along = new CarriedAlong(services);
     this.#leases = new AgentLeases(services, { takeBack: (pcId) => this.#takeBack(pcId) }, timers, hasNetwork);
     this.#arrivals = new AgentArrivals(services, (agentId) => this.#arrived(agentId));
     this.#links = new LinkHolds(services, timers);
@@ -58,7 +58,7 @@ export class AgentMoves {
     const leaving = (agentId: string) => this.#leaving.get(agentId);
     devices.register('agents.handover', (params, caller) => answerHandover(this.services, params, caller, leaving));
     devices.register('sync.wakes', (params, caller) => {
-      if (pcs.isOwn(caller)) this.#questions.receive(asObject(params).asks);
+      if (pcs.isOwn(caller)) this.#along.receive(asObject(params).along);
       return this.#relay.receive(params, caller);
     });
     const follow = (agent: Agent) =>
@@ -108,13 +108,13 @@ export class AgentMoves {
     const shared = here.filter((agent) => this.#otherHomes(agent).includes(pcId));
     const asked = shared.map(({ id }) => this.#arrivals.ask(id, [pcId]));
     this.#links.steady(pcId);
-    await Promise.all([...asked, this.#relay.resume(pcId), this.#questions.send(pcId)]);
+    await Promise.all([...asked, this.#relay.resume(pcId), this.#along.send(pcId)]);
   }
 
   /** Before this PC quits: its agents go on on another one. */
   async handOverAll(): Promise<void> {
-    const { org, pcs, log } = this.services;
-    for (const agent of org.list()) {
+    const { org, pcs, log, workStop } = this.services;
+    for (const agent of workStop.stopped ? [] : org.list()) {
       const target = pcs.agentElsewhere(agent.id) ? undefined : handOverTarget(this.services, agent);
       const move = () => target && org.update(agent.id, { deviceId: target.id });
       guarded(log, 'agent not handed over', move, { agentId: agent.id });
@@ -124,7 +124,7 @@ export class AgentMoves {
 
   #takeBack(pcId: string): void {
     this.#relay.takeBack(pcId);
-    this.#questions.takeBack(pcId);
+    this.#along.takeBack(pcId);
   }
 
   #follow(agent: Agent): void {
@@ -147,7 +147,10 @@ export class AgentMoves {
     else note();
     if (was === '') this.#leave(agent, now);
     else if (now === '') void this.#arrivals.ask(agent.id, [...new Set([was, ...this.#otherHomes(agent)])]);
-    else void this.#relay.pass(agent.id);
+    else {
+      this.#along.takeBack(was);
+      void this.#relay.pass(agent.id);
+    }
     this.#placeSchedules(agent.id);
   }
 
@@ -179,7 +182,7 @@ export class AgentMoves {
     const leave = async () => {
       const end = () => leavePc(this.services, agent, to);
       await guardedAsync(this.services.log, 'move away incomplete', end, { agentId });
-      await this.#questions.leave(agentId, to);
+      await this.#along.leave(agentId, to);
       if (this.#leaving.get(agentId) === left) this.#leaving.delete(agentId);
       this.#placeSchedules(agentId);
       await this.#relay.pass(agentId);

@@ -8,6 +8,11 @@ type Pcs = Pick<Services, 'pcs'>;
 /** How much longer each next PC waits before it takes over an agent whose PC is away. */
 const turnMs = 3 * minuteMs;
 
+/** The person has stopped all agent work there, and it ends by their own press alone: its agents don't go on elsewhere. */
+export function isWorkStopped({ caps }: Pick<Device, 'caps'>): boolean {
+  return caps.workStopped === true;
+}
+
 /**
  * Where the agent is at home, this PC among them: where it works, and on all of the person's own PCs, unless it has homes of
  * its own. Where a PC is for communication only, nobody works.
@@ -43,5 +48,5 @@ export function takesOver(services: Pcs, agent: Agent, { awayMs, isRemoved }: { 
 
 /** The PC that an agent goes on at when this one quits. */
 export function handOverTarget(services: Pick<Services, 'pcs' | 'devices'>, agent: Agent): Device | undefined {
-  return homePcs(services, agent).find(({ id, self }) => !self && services.devices.isOnline(id));
+  return homePcs(services, agent).find((pc) => !pc.self && services.devices.isOnline(pc.id) && !isWorkStopped(pc));
 }

@@ -3,7 +3,8 @@ import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../..
 import { normalizeEffort } from '../../../common/models/effort-levels.ts';
 import { normalizeOrigin, originScheduleId } from '../../../common/origin.ts';
 import type { NextRoute } from '../../models/next-model.ts';
-import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
+import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
+import { chatCoalesceKey, unansweredKey } from '../../org/delivery/wake-keys.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
 import type { Wake, WakeReason, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 
@@ -42,16 +43,18 @@ export function wakeFromWire(wire: JsonObject, now: number): WakeRequest | undef
   const [agentId, reason] = [text(wire.agentId), text(wire.reason)];
   if (!agentId || !reason) return undefined;
   const [conversationId, taskId, origin] = [text(wire.conversationId), text(wire.taskId), normalizeOrigin(wire.origin)];
+  const note = asText(wire.note).slice(0, maxNote) || undefined;
   const wokenBy = asObjects(wire.wokenBy)
     .slice(0, maxJoined)
     .flatMap(({ id, seq }) => (text(id) ? dropUndefined({ id: asText(id), seq: asNumber(seq) }) : []));
   return dropUndefined({
     ...{ agentId, conversationId, taskId, origin, reason: reason as WakeReason },
-    note: asText(wire.note).slice(0, maxNote) || undefined,
+    note,
     wokenBy: wokenBy.length > 0 ? wokenBy : undefined,
     dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),
     // Joined, notes are cut to what fits in one.
-    coalesceKey: keyOf({ reason, conversationId, taskId, origin }) + (reason === 'child' ? `:${asText(wire.id)}` : ''),
+    coalesceKey:
+      keyOf({ reason, conversationId, taskId, origin, note }) + (reason === 'child' ? `:${asText(wire.id)}` : ''),
     trips: tripsOf(wire),
   });
 }
@@ -84,9 +87,12 @@ function keyOf({
   conversationId,
   taskId,
   origin,
+  note,
 }: Omit<WakeRequest, 'agentId' | 'reason'> & { reason: string }) {
   const scheduleId = originScheduleId(origin);
   if (scheduleId) return reminderKey(scheduleId);
   if (reason === 'message' && conversationId && !taskId) return chatCoalesceKey(conversationId);
+  // Whoever answers the line withdraws it by this key.
+  if (reason === 'review' && conversationId && isForWhoeverMinds(note)) return unansweredKey(conversationId);
   return ['linked', reason, conversationId ?? '', taskId ?? '', origin?.source ?? ''].join(':');
 }

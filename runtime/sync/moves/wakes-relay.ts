@@ -2,6 +2,7 @@ import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { isNewsOfMail, leaveMail } from '../../connectors/mail/watch/heard-mail.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
@@ -110,6 +111,7 @@ export class WakesRelay {
         this.#know(Object.fromEntries([wire, ...(wire.joined ?? [])].map(({ id, hop }) => [id, hop])));
         // It may have come around while the same PC still owes its word for the first time.
         kv.set(sentNamespace, `${pcId}/${wire.id}/${wire.hop}`, wire, clock.now());
+        if (wake.origin) leaveMail(this.services, wake.origin);
         wakes.done([wake.id]);
       }
     });
@@ -137,6 +139,7 @@ export class WakesRelay {
     const news = trips && this.#news(request, trips, caller);
     if (trips && !news) return;
     this.#know(trips);
+    if (request.origin && !isNewsOfMail(this.services, request.origin)) return;
     wakes.wake({ ...request, trips: news });
     if (request.taskId && !person)
       setNextTaskRoute(this.services.kv, agentId, request.taskId, { ...routeFromWire(wire), at: clock.now() });

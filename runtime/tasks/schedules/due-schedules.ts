@@ -1,9 +1,10 @@
 import { errorText } from '../../../common/errors.ts';
 import { randomSymbols } from '../../../common/ids.ts';
 import type { Schedule, ScheduleRun } from '../../../common/records/schedule.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { fireSchedule, ScheduleGone } from './fire-schedule.ts';
+import { fireSchedule, ScheduleGone, tellUnsaid } from './fire-schedule.ts';
 import { type CatchUpLimits, type PassPlan, planPass } from './plan-pass.ts';
 import type { ScheduleGroup, ScheduleStore } from './schedule-store.ts';
 import { publishSchedule } from './shown-schedule.ts';
@@ -44,15 +45,16 @@ export class DueSchedules {
     }
   }
 
-  #fire(schedule: Schedule, now: number): void {
-    const planned = schedule.nextAt ?? now;
+  #fire(stored: Schedule, now: number): void {
+    const planned = stored.nextAt ?? now;
+    const schedule = { ...stored, runs: this.#runsMade(stored, planned) };
     const plan = this.#plan(schedule, planned, now);
-    const addRuns = plan?.times.length ?? 0;
+    const madeHere = plan?.times.length ?? 0;
     const taken = this.store.take(schedule.id, planned, {
       nextAt: plan?.nextAt,
       active: plan?.nextAt !== undefined,
-      lastAt: addRuns > 0 ? now : (schedule.lastAt ?? now),
-      addRuns,
+      lastAt: madeHere > 0 ? now : (schedule.lastAt ?? now),
+      addRuns: madeHere + schedule.runs - stored.runs,
       lease: `${processLease}:${now}`,
     });
     if (!taken) return;
@@ -62,8 +64,14 @@ export class DueSchedules {
       : [{ plannedAt: planned, handledAt: now, status: 'failed', reason: 'Invalid schedule rule' }];
     const fields = { scheduleId: schedule.id };
     guarded(this.services.log, 'schedule history write failed', () => this.store.recordRuns(schedule.id, runs), fields);
-    const stored = this.store.get(schedule.id);
-    if (stored) publishSchedule(this.services, this.store, stored);
+    const fired = this.store.get(schedule.id);
+    if (fired) publishSchedule(this.services, this.store, fired);
+  }
+
+  /** The person's PCs take turns, and each counts its own runs only. */
+  #runsMade({ id, kind, runs, spec, conversationId }: Schedule, planned: number): number {
+    const isCounted = kind === 'message' && spec.maxRuns !== undefined && conversationId !== undefined;
+    return isCounted ? Math.max(runs, this.store.countPosted(id, conversationId, planned)) : runs;
   }
 
   /** Nothing for a rule that cannot be evaluated. */
@@ -88,10 +96,12 @@ export class DueSchedules {
 
   #execute(schedule: Schedule, plannedAt: number, now: number): Outcome {
     if (this.#posted(schedule, plannedAt, now)) return { status: 'skipped', reason: 'Already sent on another PC' };
-    // It may be restored, and then its schedules go on.
-    const isArchived = this.services.org.get(schedule.ownerId)?.archivedAt !== undefined;
-    if (isArchived) return { status: 'skipped', reason: 'Its agent is archived' };
     const isReminder = schedule.kind === 'reminder';
+    const reason = this.#whySilent(schedule.ownerId, isReminder);
+    if (reason) {
+      if (!isReminder && isOnceSpec(schedule.spec)) tellUnsaid(this.services, schedule, plannedAt);
+      return { status: 'skipped', reason };
+    }
     try {
       fireSchedule(this.services, schedule, plannedAt);
       return { status: isReminder ? 'wake-queued' : 'sent' };
@@ -100,6 +110,15 @@ export class DueSchedules {
       this.#logFailure(schedule, error);
       return { status: 'failed', reason: isReminder ? 'Could not queue the wake' : 'Could not send the message' };
     }
+  }
+
+  /** The agent may work again later, and then its schedules go on. A reminder waits for that, but a line would be said. */
+  #whySilent(ownerId: string, isReminder: boolean): string | undefined {
+    const owner = this.services.org.get(ownerId);
+    if (owner?.archivedAt !== undefined) return 'Its agent is archived';
+    if (!owner || isReminder) return undefined;
+    if (this.services.workStop.stopped) return 'All agent work was stopped';
+    return owner.status === 'paused' ? 'Its agent is paused' : undefined;
   }
 
   #posted({ id, kind, conversationId }: Schedule, plannedAt: number, now: number): boolean {

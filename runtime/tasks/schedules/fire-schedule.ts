@@ -77,3 +77,14 @@ function reminderNote({ payload, title, spec, createdAt }: Schedule, plannedAt: 
   const shown = (at: number) => dayAndTime(at, resolveZone(spec.tz), plannedAt);
   return `I am awake again – at ${shown(createdAt)} I set this note for ${shown(plannedAt)}: ${note}`;
 }
+
+/** For a line that was to be said once, while its agent was not to speak: the agent decides when it works again. */
+export function tellUnsaid({ wakes }: Services, schedule: Schedule, plannedAt: number): void {
+  const { id, ownerId, conversationId, taskId, payload, title, spec } = schedule;
+  const when = dayAndTime(plannedAt, resolveZone(spec.tz), plannedAt);
+  wakes.wake({
+    ...{ agentId: ownerId, reason: 'schedule', conversationId, taskId, coalesceKey: reminderKey(id) },
+    note: `My message planned for ${when} was not sent, as I was stopped. If it still fits, I send it now: ${payload.body ?? title}`,
+    wokenBy: payload.behind?.map((behind) => ({ id: behind })),
+  });
+}

@@ -144,6 +144,13 @@ export class ScheduleStore {
     return this.db.get(sql, [chatId, id, plannedAt, Math.max(plannedAt, now)]) !== undefined;
   }
 
+  /** How many of the schedule's lines for earlier times the chat holds, whichever PC posted them. */
+  countPosted(id: string, chatId: string, before: number): number {
+    const sql = `SELECT COUNT(*) AS n FROM messages WHERE conversation_id = ? AND instr(meta, '"plannedAt"')
+      AND meta ->> 'scheduleId' = ? AND meta ->> 'plannedAt' < ?`;
+    return Number(this.db.get(sql, [chatId, id, before])?.n);
+  }
+
   /** Of a schedule's planned times, those that it remembers to have carried out. */
   hasRun(id: string): (plannedAt: number) => boolean {
     const sql = `SELECT 1 FROM schedule_runs WHERE schedule_id = ? AND planned_at = ? AND status IN ('sent', 'wake-queued')`;

@@ -103,6 +103,28 @@ test('an archived agent neither posts nor is reminded, and goes on when it is re
   expect([posted().length, woken.length]).toEqual([1, 1]);
 });
 
+test('an agent that the person paused, or stopped with all others, says nothing; a reminder waits for it', async () => {
+  const { services, org, timers, agentId, post, remind, posted, woken } = await testScheduler();
+  const reminded = () => woken.flatMap(({ reason, note }) => (reason === 'schedule' ? note : []));
+  post(hourly, { ownerId: agentId });
+  post({ at: services.clock.now() + hourMs }, { ownerId: agentId, payload: { body: 'We meet at ten' } });
+  post(hourly);
+  remind(hourly);
+  org.update(agentId, { status: 'paused' });
+  await timers.pass(hourMs);
+  org.update(agentId, { status: 'idle' });
+  await services.workStop.stop();
+  await timers.pass(hourMs);
+  expect(posted().map(({ authorId }) => authorId)).toEqual(['human', 'human']);
+  expect(reminded()).toEqual([
+    expect.stringMatching(/was not sent.*We meet at ten/),
+    ...Array(2).fill(expect.stringMatching(/I am awake again/)),
+  ]);
+  services.workStop.resume();
+  await timers.pass(hourMs);
+  expect(posted()).toHaveLength(4);
+});
+
 test('replays at most fifty times and remembers the last thirty', async () => {
   const { scheduler, clock, db, remind } = await testScheduler();
   const { id, nextAt } = remind({ ...hourly, catchUp: 'all' });
@@ -144,6 +166,21 @@ test('what goes wrong with one schedule is written down and spares the others', 
     [true, 'wake-queued', undefined],
   ]);
   expect(log.problems()).toEqual(['schedule fire failed', 'schedule fire failed']);
+});
+
+test('a message that goes out so many times does so no more often when PCs take turns at it', async () => {
+  const { scheduler, timers, chats, chatId, db, post, posted } = await testScheduler();
+  const { id, nextAt = 0 } = post({ ...hourly, maxRuns: 4 });
+  await timers.pass(hourMs);
+  expect(posted()).toHaveLength(1);
+  for (const hours of [1, 2]) {
+    const meta = { via: 'schedule', scheduleId: id, plannedAt: nextAt + hours * hourMs } as const;
+    chats.send({ conversationId: chatId, authorId: 'human', body: 'From another PC', meta });
+  }
+  db.run('UPDATE schedules SET next_at = ? WHERE id = ?', [nextAt + 3 * hourMs, id]);
+  await timers.pass(9 * hourMs);
+  expect(posted()).toHaveLength(4);
+  expect(scheduler.get(id)).toMatchObject({ active: false, runs: 4 });
 });
 
 test('a planned time that cannot be written is tried again in a while, not lost and not in a spin', async () => {

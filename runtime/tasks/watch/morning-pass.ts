@@ -12,6 +12,7 @@ import { DueTimer } from '../due-timer.ts';
 
 const morningMinutes = 7 * 60;
 const maxListed = 50;
+const ns = 'tasks';
 
 /**
  * Once a day, from 07:00 on, wakes each agent that has work for which it set no reminder. What it has been told of rests
@@ -53,9 +54,11 @@ export class MorningPass {
     const zone = personZone(services);
     const today = localDate(now, zone);
     if (now < localInstant(today, morningMinutes, zone)) return 0;
-    return this.#agentsOwed(today).filter((agentId) => {
+    // What an agent that is coming in was told elsewhere is on its way, too.
+    const here = this.#agentsOwed(today).filter((agentId) => !services.sync.moves.holdsTurns(agentId));
+    return here.filter((agentId) => {
       // First, so that a failure below is not repeated all day.
-      services.kv.set('tasks', markKey(agentId), today, now);
+      services.kv.set(ns, markKey(agentId), today, now);
       const read = () => morningNotes(services, agentId, today, zone);
       const notes = guarded(services.log, 'morning pass: tasks not read', read, { agentId }) ?? [];
       for (const { note, people } of notes) {
@@ -93,9 +96,14 @@ export class MorningPass {
     const list = () =>
       services.org
         .list()
-        .filter(({ id }) => services.kv.get('tasks', markKey(id)) !== today && !services.pcs.agentElsewhere(id));
+        .filter(({ id }) => services.kv.get(ns, markKey(id)) !== today && !services.pcs.agentElsewhere(id));
     return guarded(services.log, 'morning pass failed', list)?.map(({ id }) => id) ?? [];
   }
+}
+
+/** The day of the agent's last pass and what it was told, where they are kept. */
+export function morningMarks(agentId: string) {
+  return { morning: [ns, markKey(agentId)], told: [ns, toldKey(agentId)] } as const;
 }
 
 function markKey(agentId: string): string {
@@ -105,7 +113,7 @@ function markKey(agentId: string): string {
 /** One for the owner's work, and one for that of each of those who gave some: their turns have other rights. */
 function morningNotes(services: Services, agentId: string, today: string, zone: string) {
   const midnight = localInstant(today, 0, zone);
-  const told = new Set(services.kv.get<string[]>('tasks', toldKey(agentId)));
+  const told = new Set(services.kv.get<string[]>(ns, toldKey(agentId)));
   const states: string[] = [];
   const isNews = (task: TaskView) => {
     const state = stateOf(task, localInstant(addDays(today, 1), 0, zone));
@@ -129,7 +137,7 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
     ].join('\n\n');
     return { note, people: crowd.split(' ').filter(Boolean) };
   });
-  services.kv.set('tasks', toldKey(agentId), states, services.clock.now());
+  services.kv.set(ns, toldKey(agentId), states, services.clock.now());
   return notes.filter(({ note }) => note);
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -36,6 +36,19 @@ test('a long file is read window by window, with no line lost or repeated', asyn
   expect(await text('read', { path: '/dev/zero' })).toContain('not a regular file');
   expect(await text('read', { path: 'gone' })).toMatch(/^No file or folder at gone/);
   expect(await text('read', { path: '~/gone' })).toContain(`the whole path: ${join(home, 'gone')}`);
+});
+
+test('a stored file is read when its bytes lie on another PC, whose path for it leads to the one here', async () => {
+  const { services, text } = await workspaceWith({});
+  const { id } = await services.files.put(Buffer.from('Rent: 900'), 'lease.txt', 'text/plain');
+  const path = services.files.path(id);
+  rmSync(path);
+  vi.spyOn(services.files, 'local').mockImplementation(async () => {
+    writeFileSync(path, 'Rent: 900');
+    return path;
+  });
+  expect(await text('read', { path })).toBe('Rent: 900');
+  expect(await text('read', { path: join('/other/pc/blobs', id) })).toContain(`on this PC the file is ${path}`);
 });
 
 test('no cut and no search gives away a piece of a secret', async () => {

@@ -4,6 +4,11 @@ import type { Services } from '../../services.ts';
 
 const namespace = 'idle';
 
+/** Where it is kept. */
+export function idleMark(agentId: string): readonly [ns: string, key: string] {
+  return [namespace, agentId];
+}
+
 interface IdleRecord {
   /** Check-ins in a row that did not make the agent work and finish. */
   asks: number;

@@ -5,6 +5,7 @@ import { brief } from '../../../../common/text/cut-text.ts';
 import { authorName } from '../../../org/agent-texts/lines/author-name.ts';
 import { lineContext } from '../../../org/agent-texts/lines/line-context.ts';
 import type { Services } from '../../../services.ts';
+import { isCallsChat } from '../../log/call-chat.ts';
 import { spokenLines } from '../realtime-voice.ts';
 
 const readLines = 32;
@@ -23,9 +24,4 @@ export function chatTail(services: Services, { callId, conversationId, startedAt
     const author = line.authorId === systemId && !line.meta.call ? 'Tamsel' : authorName(context, line);
     return `${author}: ${brief(services.secrets.redact(line.body), lineChars)}`;
   });
-}
-
-function isCallsChat({ kv }: Pick<Services, 'kv'>, chatId: string): boolean {
-  const stored = kv.get('calls', 'chat');
-  return typeof stored === 'object' && stored !== null && 'id' in stored && stored.id === chatId;
 }

@@ -89,7 +89,7 @@ test.each([
   expect(imap.commands.at(-1)).toBe(command);
 });
 
-test('the newest hits are shown, and a stranger’s subject stays on its line', async () => {
+test('the newest hits are shown with the person’s times, and a stranger’s subject stays on its line', async () => {
   const envelope =
     '("Thu, 29 Oct 2026 14:05:00 +0000" "=?utf-8?Q?Hi=0A2._fake?=" (("Eva" NIL "eva" "y.de")) NIL NIL NIL NIL NIL NIL NIL)';
   const hit = (uid: number) => `* 1 FETCH (UID ${uid} FLAGS (\\Flagged) ENVELOPE ${envelope} BODY[] "")`;
@@ -99,9 +99,9 @@ test('the newest hits are shown, and a stranger’s subject stays on its line', 
   });
   expect(await call('search', { limit: 99 })).toEqual([
     `120 messages in INBOX, the newest 2:
-1. 2026-10-29 14:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
+1. 2026-10-29 15:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
    id: INBOX/7/120
-2. 2026-10-29 14:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
+2. 2026-10-29 15:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
    id: INBOX/7/119`,
     undefined,
   ]);

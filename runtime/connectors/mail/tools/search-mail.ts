@@ -2,6 +2,8 @@ import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
+import { clockTime } from '../../../../common/time/format-time.ts';
+import { localDate } from '../../../../common/time/local-time.ts';
 import { type CommandPart, imapString } from '../imap/imap-strings.ts';
 import { envelopeOf, type FetchAttributes, flagList, imapBytes, imapText } from '../imap/response-values.ts';
 import { MailError } from '../mailbox/mail-error.ts';
@@ -53,7 +55,9 @@ export const searchMail: MailTool = async ({ mailbox, target }, args) => {
   const shown = uids.length > messages.length ? `, the newest ${messages.length}` : '';
   const head = `${countOf(uids.length, 'message')} in ${folder.name}${shown}:`;
   const text =
-    messages.length > 0 ? [head, ...messages.map(hitText)].join('\n') : `No messages in ${folder.name} match.`;
+    messages.length > 0
+      ? [head, ...messages.map((message, index) => hitText(message, index, target.zone()))].join('\n')
+      : `No messages in ${folder.name} match.`;
   const missing = folder.use === 'sent' ? await missingIn(mailbox, target) : [];
   const alsoSent = missing.length > 0 ? { alsoSent: missing } : {};
   const record = { folder: folder.name, total: uids.length, messages, ...alsoSent };
@@ -112,9 +116,11 @@ function summaryOf(attributes: FetchAttributes, id: string, own: string): Messag
   });
 }
 
-function hitText({ id, date, from, to, subject, snippet, unread, flagged, automatic }: MessageSummary, index: number) {
+function hitText(message: MessageSummary, index: number, zone: string): string {
+  const { id, date, from, to, subject, snippet, unread, flagged, automatic } = message;
   const marks = [unread && 'unread', flagged && 'flagged', automatic && `automatic (${automatic})`].filter(Boolean);
-  const when = date?.slice(0, 16).replace('T', ' ') ?? '?';
+  const at = date === undefined ? undefined : Date.parse(date);
+  const when = at === undefined ? '?' : `${localDate(at, zone)} ${clockTime(at, zone)}`;
   const first = [`${when} · ${from || '?'} → ${to || '?'} · "${subject}"`, ...marks].join(' · ');
   return [`${index + 1}. ${first}`, `   id: ${id}`, ...(snippet ? [`   ${snippet}`] : [])].join('\n');
 }

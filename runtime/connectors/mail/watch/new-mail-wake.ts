@@ -7,6 +7,7 @@ import { assistantOf } from '../../../org/agents/assistant-of.ts';
 import type { Services } from '../../../services.ts';
 import type { Wake } from '../../../tasks/wakes/wake.ts';
 import type { NewMailInfo } from '../mail-target.ts';
+import { isNewsOfMail } from './heard-mail.ts';
 import { mailboxLabel, mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
 
 interface NewMailWakeOptions {
@@ -40,16 +41,21 @@ export class NewMailWake {
     const source = appSource(appId);
     const wakes = services.wakes.list(agent.id).filter(({ origin }) => origin?.source === source);
     if (wakes.filter(({ claimedAt }) => claimedAt === undefined).length >= maxWaiting) return;
-    const dueAt = this.#dueAt(appId, wakes);
-    this.#last.set(appId, dueAt);
     const count = info.count > 0 ? Math.min(maxCount, Math.floor(info.count)) : 1;
-    services.wakes.wake({
-      agentId: agent.id,
-      reason: 'event',
-      dueAt,
-      note: mailWakeNote(mailbox, { ...info, count: Math.max(1, count) }),
-      coalesceKey: `mail:${appId}`,
-      origin: mailWakeOrigin(mailbox, info),
+    const origin = mailWakeOrigin(mailbox, info);
+    // Together, or a crash in between would leave mail that counts as heard of and woke nobody.
+    services.db.tx(() => {
+      if (!isNewsOfMail(services, origin)) return;
+      const dueAt = this.#dueAt(appId, wakes);
+      this.#last.set(appId, dueAt);
+      services.wakes.wake({
+        agentId: agent.id,
+        reason: 'event',
+        dueAt,
+        note: mailWakeNote(mailbox, { ...info, count: Math.max(1, count) }),
+        coalesceKey: `mail:${appId}`,
+        origin,
+      });
     });
   }
 

@@ -38,6 +38,7 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
   const where = { kind: telegram.kind, conversationId, externalChatId, secretId };
   const bridge = { id, ...where, status: 'connecting', createdAt: now, updatedAt: now };
   store.insert(bridge);
+  telegram.markChat(conversationId);
   states.announce(bridge);
   telegram.track(id, token);
   // A renewed token ends the old one, which another secret of the bot's may still hold at the next start.

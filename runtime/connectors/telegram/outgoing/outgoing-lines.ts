@@ -2,10 +2,15 @@ import type { Message } from '../../../../common/records/message.ts';
 
 /**
  * Picks each line of the chats that goes out, once: when it is final for the first time. Lines are announced again
- * whenever they change, so only those whose writing was seen are awaited. A restart drops unfinished lines.
+ * whenever they change, so only those whose writing was seen are awaited. A restart drops unfinished lines, but for those
+ * that other PCs write.
  */
 export class OutgoingLines {
-  readonly #awaited = new Set<string>();
+  readonly #awaited: Set<string>;
+
+  constructor(begun: readonly Message[]) {
+    this.#awaited = new Set(begun.map(({ id }) => id));
+  }
 
   created(line: Message): boolean {
     return this.#isFinished(line) && isMirrored(line);

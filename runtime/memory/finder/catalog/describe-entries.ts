@@ -1,4 +1,4 @@
-import { secondMs } from '../../../../common/time/durations.ts';
+import { dayMs, secondMs } from '../../../../common/time/durations.ts';
 import type { StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { structuredRunner } from '../../../models/helper-calls/structured-runner.ts';
 import { describeText, storeDescription, wasDescribed } from '../../../prompts/home/describe-text.ts';
@@ -22,7 +22,9 @@ export async function describeEntries(
   entries: readonly KnowledgeEntry[],
   onDescribed: () => void,
 ): Promise<void> {
-  const waiting = entries.filter(({ given, sha }) => !given && !wasDescribed(services, sha)).slice(0, maxPerSync);
+  const waiting = entries
+    .filter((entry) => !entry.given && !wasDescribed(services, entry.sha) && !isLeftToLeader(services, entry))
+    .slice(0, maxPerSync);
   const run = waiting.length > 0 && catalogHelperRunner(services);
   if (!run) return;
   for (const entry of waiting) {
@@ -35,4 +37,9 @@ export async function describeEntries(
       services.skills.invalidate();
     onDescribed();
   }
+}
+
+/** All of the person's PCs have the file: two descriptions would be paid for, and stand beside each other as two versions. */
+function isLeftToLeader({ pcs, clock }: Services, { writable, skill }: KnowledgeEntry): boolean {
+  return writable === true && pcs.leader() !== undefined && clock.now() - (skill?.updatedAt ?? 0) < dayMs;
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { anAccount } from '../account.test-support.ts';
 import { reportSignedOut } from '../marks/report-signed-out.ts';
@@ -40,6 +41,15 @@ test('a lapsed login is the work of an agent three times a day, then of the pers
   const { id, assigneeKind } = lapse();
   accounts.update(plan.id, { enabled: false });
   expect([assigneeKind, services.tasks.get(id)?.status]).toEqual(['agent', 'dropped']);
+});
+
+test('a login that lapsed here is no work for an agent on another PC', async () => {
+  const { services, accounts, lapse, mara } = await signedOutPlan();
+  accounts.save(anAccount());
+  services.pcs.store.upsert(testDevice('tower', { pairedAt: 1 }));
+  services.org.update(mara, { deviceId: 'tower' });
+  const { assigneeKind, assigneeId } = lapse();
+  expect([assigneeKind, assigneeId === mara]).toEqual(['agent', false]);
 });
 
 test('an agent sees the order of the accounts, pauses one, and starts only a sign-in that is needed', async () => {

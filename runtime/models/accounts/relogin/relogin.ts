@@ -71,7 +71,9 @@ export class Relogin {
       (other) => other.id !== account.id && usableNow(other, now),
     );
     const reason = teamCanRun ? (times.length < maxAgentTries ? 'no_agent' : 'capped') : 'no_account';
-    const agent = reason === 'no_agent' ? reloginAgent(org.list()) : undefined;
+    // The login lapsed on this PC, and its sign-in opens here alone.
+    const here = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
+    const agent = reason === 'no_agent' ? reloginAgent(here) : undefined;
     const device = pcs.self()?.name;
     const work: Partial<NewTask> = agent
       ? { notes: reloginAgentNotes(account, device), assigneeKind: 'agent', assigneeId: agent.id, priority: 1 }

@@ -6,7 +6,6 @@ import { isPlainObject } from '../../../../common/json.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
 import type { Services } from '../../../services.ts';
 import { refuseOnCompanyAgent } from '../../../sync/members/company-agents.ts';
-import { setNextRoute } from '../../next-model.ts';
 import { defaultPolicyPlace } from './effective-policy.ts';
 import { validatePolicy } from './validate-policy.ts';
 
@@ -16,11 +15,10 @@ interface PolicyTarget {
   conversationId?: string;
 }
 
-/** With `now` the agent goes over to its pinned model at once, not with its next context. */
-export function setModelPolicy(services: Services, target: PolicyTarget, value: unknown, { now = false } = {}): void {
+export function setModelPolicy(services: Services, target: PolicyTarget, value: unknown): void {
   const policy = validatePolicy(value);
   if (target.conversationId) setInChat(services, target.conversationId, target.agentId, policy);
-  else if (target.agentId) setForAgent(services, target.agentId, policy, now);
+  else if (target.agentId) setForAgent(services, target.agentId, policy);
   // For the company "auto" is a choice as well: it takes the Work model away.
   else setForCompany(services, isPlainObject(value) && value.pin === 'auto' ? { ...policy, pin: 'auto' } : policy);
 }
@@ -31,12 +29,10 @@ function setForCompany({ settings, kv, clock }: Services, { pin, costMode, pinBy
   else kv.delete(...defaultPolicyPlace);
 }
 
-function setForAgent(services: Services, agentId: string, policy: ModelPolicy, now: boolean): void {
-  const { org, kv, clock } = services;
+function setForAgent(services: Services, agentId: string, policy: ModelPolicy): void {
   requireAgent(services, agentId);
   refuseOnCompanyAgent(services, agentId);
-  org.update(agentId, { modelPolicy: { ...policy } });
-  if (now && policy.pin) setNextRoute(kv, agentId, { modelId: policy.pin, now, at: clock.now() });
+  services.org.update(agentId, { modelPolicy: { ...policy } });
 }
 
 function setInChat(services: Services, chatId: string, givenAgentId: string | undefined, policy: ModelPolicy): void {

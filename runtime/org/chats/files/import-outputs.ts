@@ -4,6 +4,7 @@ import { guardedAsync } from '../../../../machine/log/log.ts';
 import { hasFileRefs } from '../../../media/block-file-refs.ts';
 import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import { attachmentsFromUploads } from '../../../media/blocks/agent-attachments.ts';
+import { openToTurn } from '../../../media/blocks/files-of-turn.ts';
 import { rewriteFileBlocks } from '../../../media/blocks/rewrite-file-blocks.ts';
 import type { Services } from '../../../services.ts';
 import { folderOfRun } from '../../../splits/folder-of-run.ts';
@@ -18,13 +19,15 @@ export async function importOutputs(
   handed: HandedFile[],
   isRepeat = false,
 ): Promise<Message | undefined> {
-  const { id: messageId, authorId: agentId, body, runId } = posted;
+  const { id: messageId, conversationId: chatId, authorId: agentId, body, runId } = posted;
   const attempt = <T>(step: () => Promise<T>) =>
     guardedAsync(services.log, 'agent outputs not imported', step, { messageId });
   const namesFiles = posted.state === 'final' && hasFileRefs(body);
-  const rewritten = namesFiles
-    ? await attempt(() => rewriteFileBlocks(services, { body, agentId, folder: folderOfRun(services, runId) }))
-    : undefined;
+  const rewrite = () => {
+    const maySee = openToTurn(services, { runId, chatId, lineId: messageId });
+    return rewriteFileBlocks(services, { body, agentId, folder: folderOfRun(services, runId), maySee });
+  };
+  const rewritten = namesFiles ? await attempt(rewrite) : undefined;
   const uploaded = handed.length > 0 ? await attempt(() => attachmentsFromUploads(services, handed)) : undefined;
   for (const error of uploaded?.errors ?? []) services.log.warn('engine file not stored', { messageId, error });
   const attachments = uploaded?.attachments ?? [];

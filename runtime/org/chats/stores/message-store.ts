@@ -243,10 +243,11 @@ export class MessageStore {
     return this.#lines(`SELECT * FROM messages m WHERE state = 'streaming' AND (run_id IS NULL OR ${isOfRunHere})`);
   }
 
-  /** What an agent was writing on other PCs. */
-  streamingElsewhere(agentId: string): Message[] {
-    const sql = `SELECT * FROM messages m WHERE state = 'streaming' AND author_id = ? AND NOT ${isOfRunHere}`;
-    return this.#lines(sql, [agentId]);
+  /** What is being written on other PCs, by an agent or by all. */
+  streamingElsewhere(agentId?: string): Message[] {
+    const sql = `SELECT * FROM messages m WHERE state = 'streaming' AND author_id = COALESCE(?, author_id)
+      AND NOT ${isOfRunHere}`;
+    return this.#lines(sql, [orNull(agentId)]);
   }
 
   /**

@@ -5,6 +5,7 @@ import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isInLiveCall } from '../../../calls/call-running.ts';
 import type { Services } from '../../../services.ts';
@@ -18,6 +19,9 @@ import { placeUnaddressed } from './place-unaddressed.ts';
 import { RoutedLine } from './routed-line.ts';
 
 export type RouterOptions = GuardOptions;
+
+/** What comes in after a PC was away is no exchange any more. */
+const exchangeMs = 10 * minuteMs;
 
 /** Decides which agents a line wakes, and how. The order of the rules is the rule. */
 export class LineRouter {
@@ -37,19 +41,22 @@ export class LineRouter {
 
   /** Another PC has routed the line. Its answers may be written here, so the brakes count it too. */
   routedElsewhere(line: Message): void {
-    const { kind, authorKind, silent, conversationId, runId, meta } = line;
+    const { kind, authorKind, silent, conversationId, runId, meta, createdAt } = line;
     if (kind === 'answer' || meta.status?.type.startsWith('task_')) this.progress(conversationId);
     if (kind !== 'text' || silent) return;
     if (authorKind === 'human') this.#guard.personLine(conversationId);
+    if (authorKind !== 'agent') return;
+    this.#withdrawNudge(conversationId);
+    if (createdAt < this.services.clock.now() - exchangeMs) return;
     // Of a turn there that is not known here yet, work is assumed.
-    const didWork = () => runId !== undefined && (!this.services.runs.get(runId) || runDidWork(this.services, runId));
-    if (authorKind === 'agent') this.#guard.noteAgentLine(line, didWork());
+    const didWork = runId !== undefined && (!this.services.runs.get(runId) || runDidWork(this.services, runId));
+    this.#guard.noteAgentLine(line, didWork);
   }
 
   route(line: Message, chat: ChatSummary, important: boolean, externalsNamed: readonly string[]): void {
     if (line.kind !== 'text') return;
     const routed = new RoutedLine(this.services, line, chat);
-    if (line.authorKind === 'agent') this.#withdrawNudge(routed);
+    if (line.authorKind === 'agent') this.#withdrawNudge(line.conversationId);
     if (routed.agentLike && !this.#passesBrake(routed)) return;
     routed.wakeWaiting();
 
@@ -68,9 +75,10 @@ export class LineRouter {
     else if (expectsAnswer(this.services, routed)) placeUnaddressed(this.services, routed);
   }
 
-  #withdrawNudge({ chat, members }: RoutedLine): void {
-    guarded(this.services.log, 'withdrawing the unanswered-line nudge failed', () => {
-      for (const agentId of agentIdsOf(members)) this.services.wakes.cancelKey(agentId, unansweredKey(chat.id));
+  #withdrawNudge(chatId: string): void {
+    const { log, chats, wakes } = this.services;
+    guarded(log, 'withdrawing the unanswered-line nudge failed', () => {
+      for (const agentId of agentIdsOf(chats.members(chatId))) wakes.cancelKey(agentId, unansweredKey(chatId));
     });
   }
 

@@ -6,6 +6,8 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { changeModelsIfInReach } from '../../../sync/far/agent-models.ts';
+import { throwNotStopped } from '../../../sync/far/live/stop-across-pcs.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { wokenByTurn } from '../../../visibility/colleague-turn.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
@@ -14,15 +16,15 @@ import type { Handler } from '../../registrar.ts';
 export const stopMessages: Handler<'messages.stop'> = async (params, context) => {
   const caller = chatCallerOf(context);
   const { chat } = caller.reads(params.conversationId);
-  await stopChatWork(context.services, chat.id, params.agentId, caller.id);
+  if (!(await stopChatWork(context.services, chat.id, params.agentId, caller.id))) throwNotStopped();
   return { ok: true };
 };
 
-export const retryMessage: Handler<'messages.retry'> = ({ messageId }, { services }) => {
+export const retryMessage: Handler<'messages.retry'> = async ({ messageId }, { services }) => {
   const line = services.chats.requireMessage(messageId);
   checkRetryable(services, line);
   const { taskId, accountId } = (line.runId && services.runs.get(line.runId)) || {};
-  if (accountId) services.accounts.tryAgain(accountId);
+  if (accountId) await changeModelsIfInReach(services, line.authorId, { step: 'try-account', accountId });
   const asker = knownMemberName(services, humanId) ?? 'The person';
   services.wakes.wake({
     agentId: line.authorId,

@@ -7,7 +7,7 @@ import { HttpError, requireMethod, securityHeaders } from '../../../net/incoming
 import { bearerToken } from '../../../net/incoming/bearer-token.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { Services } from '../../../services.ts';
-import { fetchStoredFile } from '../../../sync/fetch-stored-file.ts';
+import { fetchStoredFile, fetchUnknownFile } from '../../../sync/fetch-stored-file.ts';
 import { personFileView } from '../../../visibility/person-file-view.ts';
 import { sendFileBytes } from '../send-file.ts';
 import type { TokenChecks } from '../token-checks.ts';
@@ -30,7 +30,9 @@ export async function serveStoredFile(
   requireMethod(request.method, ['GET', 'HEAD']);
   const query = facts.url.searchParams;
   const token = bearerToken(request.headers.authorization) ?? query.get('token') ?? undefined;
-  const file = fileFor(services, tokens.authenticate(token, facts) ?? refuseWithoutToken(), sha256);
+  const scope = tokens.authenticate(token, facts) ?? refuseWithoutToken();
+  if (scope.kind !== 'person') await fetchUnknownFile(services, sha256);
+  const file = fileFor(services, scope, sha256);
   const path = services.files.path(sha256);
   const { size } = await storedBytes(services, path, sha256);
   const headers = headersOf(file, query.get('download') === '1' ? 'attachment' : 'inline');

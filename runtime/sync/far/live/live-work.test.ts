@@ -120,7 +120,7 @@ test('a long turn costs a few bytes every five seconds', async () => {
 });
 
 test('a Stop reaches the PC that runs the turn, and its parts, from the personâ€™s own PCs alone', async () => {
-  const { home, laptop, timers } = await twoPcs();
+  const { home, laptop, wire, timers } = await twoPcs();
   const stopped: string[] = [];
   laptop.services.turns.activity = () => laptop.activity.snapshot();
   laptop.services.turns.cancelRun = async (runId) => stopped.push(runId) > 0;
@@ -135,12 +135,16 @@ test('a Stop reaches the PC that runs the turn, and its parts, from the personâ€
   laptop.activity.set(run('r3', { split }));
   await timers.pass(500);
   const stopParts = vi.spyOn(laptop.services.splits, 'stop');
-  await stopChatWork(home.services, 'launch', undefined, 'human');
+  const stop = () => stopChatWork(home.services, 'launch', undefined, 'human');
+  expect(await stop()).toBe(true);
   expect([stopped, stopParts.mock.calls]).toEqual([
     ['r2', 'r3'],
     [[{ agentId: 'mara', conversationId: 'launch' }, 'human']],
   ]);
   stopped.length = 0;
+  wire.up = false;
+  expect([await stop(), stopped]).toEqual([false, []]);
+  wire.up = true;
 
   laptop.services.pcs.store.patch('Home', { personId: 'per_ann00000' });
   for (const [method, params] of [

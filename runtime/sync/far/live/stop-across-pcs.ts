@@ -1,5 +1,5 @@
 // A person's Stop reaches the PC on which the turn runs.
-import { errorText, throwBadRequest } from '../../../../common/errors.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { asObject, asText } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
@@ -7,6 +7,10 @@ import type { Services } from '../../../services.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { stopRun } from '../../../turns/stop-run.ts';
 import { callTimeoutMs } from './live-work-sender.ts';
+
+export function throwNotStopped(): never {
+  throw new OstrelError('unavailable', 'The PC that runs it did not stop it. Stop again in a moment.');
+}
 
 /**
  * Whether that PC confirmed the stop. `target`: the agent's later turns in the chat count too; with `parts`, all its split
@@ -41,5 +45,6 @@ export async function stopForPc(services: Services, params: unknown): Promise<{ 
     (entry) => !entry.deviceId && entry.agentId === agentId && !entry.split && entry.runId !== runId,
   );
   for (const entry of later) if ((await stopRun(services, entry.runId)) === 'stopped') return { ok: true };
-  return { ok: first === 'ended' && later.length === 0 };
+  // All that could still run has been tried.
+  return { ok: parts === true || (first === 'ended' && later.length === 0) };
 }

@@ -3,9 +3,11 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import { readSecurityFile, textOf } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
+import { dataEntries } from '../../../storage/data-entries.ts';
 import type { Arrival, NewRecord, OutsideKind, Written } from '../../kinds/sync-kind.ts';
 import { AskToTake } from '../mirror/ask-to-take.ts';
 import type { FileVersion } from '../mirror/file-version.ts';
@@ -17,7 +19,7 @@ import { takeNewFiles } from '../mirror/new-files.ts';
 import { Soon } from '../mirror/soon.ts';
 import { bringIn } from '../pieces/bring-in.ts';
 import { type PieceServer, registerPieceServer } from '../pieces/file-piece-servers.ts';
-import { isObeyed, isSkillPath } from './data-path.ts';
+import { isObeyed, isSkillPath, skillTops } from './data-path.ts';
 import { dataTree } from './data-tree.ts';
 import { watchDataFiles } from './watch-data-files.ts';
 
@@ -49,7 +51,12 @@ export class DataFilesKind implements OutsideKind {
         if (!parseSecurityTextPath(path)) return;
         services.securityTexts.acceptSynced(path, part ? textOf(readSecurityFile(part)) : null);
       },
-      arrived: (path) => isSkillPath(path) && this.#newSkills.add(['']),
+      arrived: (path) => {
+        if (isSkillPath(path)) this.#newSkills.add(['']);
+        if (path.startsWith(`${dataEntries.connectors}/`)) {
+          guarded(services.log, 'apps of another PC not taken up', () => services.apps.takeArrived());
+        }
+      },
       report: (path) => this.#telling.tell(prefix + path, this.#state(path)),
       later: (paths) => this.#looks.add(paths),
     });
@@ -131,7 +138,7 @@ export class DataFilesKind implements OutsideKind {
     const id = identityOf(places.workspace);
     const before = kv.get(workspaceNamespace, 'id');
     if (id && before !== id) {
-      if (before !== undefined) this.#mirror.tree.entries.startOver('skills');
+      if (before !== undefined) for (const top of skillTops) this.#mirror.tree.entries.startOver(top);
       kv.set(workspaceNamespace, 'id', id, clock.now());
     }
     await this.#mirror.look(paths);

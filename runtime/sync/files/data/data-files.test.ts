@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { asObject } from '../../../../common/json.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { filesHolding, writeFiles } from '../../../../tests/support/folder-files.ts';
@@ -39,7 +39,11 @@ test('what was written on one PC takes effect on the other at once, and so does 
     'modes/sums.md': '---\nname: Sums\ndescription: Adds up.\n---\nAdd up.',
   });
   writeFiles(paths.workspace, { 'skills/pay/SKILL.md': '---\nname: pay\ndescription: Pays.\n---\nPay.' });
+  writeFiles(paths.data, { 'connectors/mcp.json': '{"mcpServers":{"Tasks":{"url":"http://127.0.0.1:1/"}}}' });
+  onTestFinished(() => there.apps.stop());
+  expect(there.apps.list()).toEqual([]);
   await exchange();
+  expect(there.apps.list()).toMatchObject([{ name: 'Tasks' }]);
   expect(there.skills.get('pay')?.body).toBe('Pay.');
   await expect
     .poll(() => heard.mock.calls.flat())
@@ -50,6 +54,22 @@ test('what was written on one PC takes effect on the other at once, and so does 
   rmSync(join(paths.data, 'theme.css'));
   await exchange();
   expect(existsSync(join(there.paths.data, 'theme.css'))).toBe(false);
+});
+
+test('the skills that an agent has learned are on the PC to which it moves', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const [here, there] = [home.services, laptop.services];
+  const learn = (name: string) => here.skills.save({ name, body: `I ${name}.`, ownerAgentId: '1.1.5' });
+  learn('pay');
+  const { path } = learn('file');
+  await exchange();
+  const known = () => there.skills.list('1.1.5').filter(({ ownerAgentId }) => ownerAgentId === '1.1.5');
+  expect(known().map(({ name }) => name)).toEqual(['file', 'pay']);
+  expect(there.skills.get('pay', '1.1.5')?.body).toBe('I pay.');
+  rmSync(path, { recursive: true });
+  await exchange();
+  there.skills.invalidate();
+  expect(known().map(({ name }) => name)).toEqual(['pay']);
 });
 
 test('a file that changes again before it has come is no fault in the log, and is asked for again', async () => {

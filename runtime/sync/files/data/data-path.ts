@@ -6,6 +6,11 @@ import { isRejectedFile } from '../../../storage/text-files/rejected-file.ts';
 
 const { theme, prompts, modes, agents, connectors, security, pages } = dataEntries;
 
+/** Under this name travel the skills that agents keep in their own folders of the workspace. */
+const agentSkills = 'agent-skills';
+/** Of the shared paths, those that lie in the workspace. */
+export const skillTops: readonly string[] = ['skills', agentSkills];
+
 /** What the person's PCs share of the data folder, and the skills in the workspace. */
 export const sharedTops: readonly string[] = [
   theme,
@@ -16,7 +21,7 @@ export const sharedTops: readonly string[] = [
   `${connectors}/mcp.json`,
   `${connectors}/mail.json`,
   security,
-  'skills',
+  ...skillTops,
   pages,
 ];
 
@@ -29,7 +34,14 @@ export function isSharedPath(path: string): boolean {
 }
 
 export function isSkillPath(path: string): boolean {
-  return path === 'skills' || path.startsWith('skills/');
+  return skillTops.some((top) => path === top || path.startsWith(`${top}/`));
+}
+
+/** Where a shared path lies, from the folder that holds it. */
+export function placeOfShared(path: string): string {
+  const [top, agentId, ...rest] = path.split('/');
+  if (top !== agentSkills) return path;
+  return agentId === undefined ? agents : [agents, agentId, 'skills', ...rest].join('/');
 }
 
 /** What makes agents or the app here do something else than before, beyond what is said to them. */

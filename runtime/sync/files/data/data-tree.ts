@@ -10,7 +10,7 @@ import { type Disk, realDisk } from '../mirror/disk.ts';
 import { MirrorEntries } from '../mirror/mirror-entries.ts';
 import type { MirroredTree } from '../mirror/mirrored-tree.ts';
 import { mirrorNamespaces } from '../mirror/renumber-edits.ts';
-import { copyBesideData, isSharedPath, isSkillPath, sharedTops } from './data-path.ts';
+import { copyBesideData, isSharedPath, isSkillPath, placeOfShared, sharedTops } from './data-path.ts';
 
 /** Each PC begins with a file that names no apps. */
 const emptyLists = new Set(
@@ -29,6 +29,7 @@ export function dataTree(
   return {
     disk,
     root,
+    placeOf: placeOfShared,
     entries: new MirrorEntries(kv, mirrorNamespaces.file),
     starts: sharedTops,
     maxBytes: Number.MAX_SAFE_INTEGER,

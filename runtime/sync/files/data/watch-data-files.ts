@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { guarded } from '../../../../machine/log/log.ts';
 import { type FolderWatch, watchFolder } from '../../../prompts/watcher/watch-folder.ts';
 import type { Services } from '../../../services.ts';
-import { isSharedPath } from './data-path.ts';
+import { isSharedPath, skillTops } from './data-path.ts';
 
 /** Says which shared files may have changed. */
 export function watchDataFiles(services: Services, changed: (paths: string[]) => void): () => void {
@@ -29,7 +29,7 @@ export function watchDataFiles(services: Services, changed: (paths: string[]) =>
     }),
     bus.on('skills.changed', () => {
       watchSkills();
-      changed(['skills']);
+      changed([...skillTops]);
     }),
     bus.on('modes.changed', () => changed(['modes'])),
     () => skills?.close(),

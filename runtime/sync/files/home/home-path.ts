@@ -1,6 +1,8 @@
 import { fitName } from '../../../../machine/files/numbered-paths.ts';
 
 export const partEnding = '.tamsel-part';
+/** What arrives from a phone lies in such a folder until it is whole. */
+export const copyFolder = '.tamsel-copy-';
 
 const maxChars = 1024;
 /** Each PC makes these for itself, and git would run what lies in its own. */
@@ -19,6 +21,7 @@ export function isProjectPath(path: string): boolean {
       !/[. ]$/.test(name) &&
       !windowsDevice.test(name) &&
       !leftOut.has(plain) &&
+      !plain.startsWith(copyFolder) &&
       !/^git~\d/.test(plain)
     );
   });

@@ -133,6 +133,7 @@ test.each([
   ['a:b', false],
   ['a.', false],
   ['x.tamsel-part', false],
+  ['photos/.tamsel-copy-0a1b/copy.part', false],
 ])('that %j travels is %s', (path, travels) => {
   expect(isProjectPath(path)).toBe(travels);
 });

@@ -14,6 +14,8 @@ export interface MirroredTree {
   carries(path: string): boolean;
   /** The folder from which the path leads. Throws when it is not the one that it was. */
   root(path: string): string;
+  /** The path from there, where it is another one than PCs call the file by. */
+  placeOf?(path: string): string;
   /** The name for a file beside the one that replaces it. None for what the app makes again. */
   copyPath(path: string, label: string, nth: number): string | undefined;
   /** Stays, even when it is empty. */

@@ -35,7 +35,7 @@ export class StandingFiles {
   }
 
   full(path: string): string {
-    return join(this.tree.root(path), path);
+    return join(this.tree.root(path), this.tree.placeOf?.(path) ?? path);
   }
 
   /** "unclear": what stands there is no plain file of the tree, so neither its content nor its absence means anything. */

@@ -2,7 +2,8 @@ import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { nextRound } from '../../../../machine/next-round.ts';
-import { type FileBytes, type FilePiece, inText, readBytes } from '../../../media/store/file-pieces.ts';
+import { cachedTranscript } from '../../../media/hearing/stored-transcript.ts';
+import { bytesFrom, type FileBytes, type FilePiece, inText, readBytes } from '../../../media/store/file-pieces.ts';
 import type { Services } from '../../../services.ts';
 import { join, mostTogether, togetherOp } from './ask-together.ts';
 
@@ -66,6 +67,16 @@ export function storedFileServer({ files }: Pick<Services, 'files'>): PieceServe
     async piece({ id, offset }) {
       if (typeof id !== 'string') throwBadRequest('Unknown file sync request.');
       return files.get(id) && readBytes(files.path(id), Number(offset));
+    },
+  };
+}
+
+/** What was heard in a recording here. */
+export function transcriptServer({ db }: Pick<Services, 'db'>): PieceServer {
+  return {
+    async piece({ id, offset }) {
+      const text = cachedTranscript(db, asText(id));
+      return text === undefined ? undefined : bytesFrom(Buffer.from(text), Number(offset));
     },
   };
 }

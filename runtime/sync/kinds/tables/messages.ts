@@ -6,8 +6,9 @@ import { deleteLine } from '../../../org/chats/lines/remove-line.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import { MessageStore } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
-import type { NewRecord } from '../sync-kind.ts';
+import type { Arrival, NewRecord } from '../sync-kind.ts';
 import { announceChat } from './announce-record.ts';
+import { deliverNewLine } from './deliver-lines.ts';
 import { mayNameFile } from './may-name-file.ts';
 import { NewPlaces } from './new-places.ts';
 import { requireChat } from './require-chat.ts';
@@ -39,7 +40,7 @@ export function messageRules(services: Services): TableRules {
   }
 
   /** A line that was written out of sight stands where it was finished, after what was said meanwhile. */
-  function change(line: Message, before: Message, { state, store }: Incoming): void {
+  function change(line: Message, before: Message, { state, store, arrival }: Incoming): void {
     const { id, conversationId: chatId, authorId, silent } = line;
     const isFinished = line.state !== before.state && line.state !== 'streaming';
     const wasUnseen = before.state === 'streaming' && before.silent;
@@ -50,7 +51,15 @@ export function messageRules(services: Services): TableRules {
     }
     store(state);
     db.beforeCommit(() => lines.index(line));
+    if (isFinished && before.state === 'streaming' && line.state === 'final' && line.body.trim())
+      db.afterCommit(() => deliverFinished(id, arrival));
     if (before.state === 'final' && before.body !== line.body) tellTurns(before, authorId);
+  }
+
+  function deliverFinished(id: string, arrival: Arrival): void {
+    const line = lines.get(id);
+    const deliver = () => line && deliverNewLine(services, line, arrival);
+    guarded(services.log, 'finished line not delivered', deliver, { messageId: id });
   }
 
   /** An agent at work here may have read the line as it was. */

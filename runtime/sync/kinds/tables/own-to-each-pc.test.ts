@@ -7,10 +7,12 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { setNextRoute, wishesFor } from '../../../models/next-model.ts';
 import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
+import { unansweredKey } from '../../../org/delivery/wake-keys.ts';
 import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
 import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import { giveTask } from '../../../tasks/work/giving/give-task.ts';
+import { wakeFromWire, wakeToWire } from '../../moves/wake-wire.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test('an agent and its reminders work on one PC, which all others know', async () => {
@@ -97,6 +99,23 @@ test('an account that is switched off on one PC and on again on another works on
   expect(ready()).toEqual([true, true]);
 });
 
+test('an outside agent hears on its PC of lines that name it, wherever they were written', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const { memberId } = connectExternalAgent(home, { conversationId, name: 'Bot' });
+  await meet();
+  const heard: string[] = [];
+  home.bus.on('external.mention', (mention) => heard.push(`${mention.memberId} ${mention.messageId}`));
+  const asked = laptop.chats.send({ conversationId, authorId: humanId, body: '@Bot, look' });
+  const begun = laptop.chats.postAgentMessage(conversationId, mara, undefined, { body: '@Bot', state: 'streaming' });
+  await meet();
+  expect(heard).toEqual([`${memberId} ${asked.id}`]);
+  laptop.db.run("UPDATE messages SET state = 'final' WHERE id = ?", [begun.id]);
+  await meet();
+  expect(heard.slice(1)).toEqual([`${memberId} ${begun.id}`]);
+});
+
 test('an outside agent that is taken out of its chat on another PC hears nothing more', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const { id: conversationId } = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId });
@@ -109,16 +128,6 @@ test('an outside agent that is taken out of its chat on another PC hears nothing
   laptop.chats.setMembers(conversationId, { remove: [memberId] }, humanId);
   await meet();
   expect([authenticate(token, true, true), heard]).toEqual([undefined, [{ conversationId, memberId }]]);
-});
-
-test('an agent that is archived on another PC stops working', async () => {
-  const { home, laptop, meet } = await twoOpenPcs();
-  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
-  await meet();
-  const stop = vi.spyOn(home.turns, 'interrupt').mockResolvedValue(true);
-  laptop.org.archive(mara);
-  await meet();
-  expect(stop).toHaveBeenCalledWith(mara);
 });
 
 test('agents on two PCs cannot answer each other for ever, and the person lifts the pause from either', async () => {
@@ -156,6 +165,43 @@ test('a model that the person pins on another PC takes the place of what the age
   laptop.org.update(mara, { modelPolicy: { pin: 'openai:small' } });
   await meet();
   expect(wishesFor(home, mara)).toBeUndefined();
+});
+
+test('nobody is asked about a line that an agent on another PC has answered, and a quiet line is looked at there', async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const [mara = '', ben = ''] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara, ben], createdBy: humanId }).id;
+  await meet();
+  const ask = (silent?: boolean) =>
+    laptop.chats.send({ conversationId, authorId: humanId, body: 'Who has the key?', silent });
+  const nudges = () => [mara, ben].filter((id) => laptop.wakes.hasKey(id, unansweredKey(conversationId)));
+  ask();
+  expect(nudges()).toHaveLength(1);
+  const [nudge] = laptop.wakes.list(mara).filter(({ reason }) => reason === 'review');
+  const passedOn = wakeFromWire({ ...wakeToWire(nudge!, 'w', 0) }, 0);
+  expect(passedOn?.coalesceKey).toBe(unansweredKey(conversationId));
+  await carry(laptop, home);
+  const answer = home.chats.postAgentMessage(conversationId, ben, undefined, { body: '', state: 'streaming' });
+  await carry(home, laptop);
+  expect(nudges()).toHaveLength(1);
+  home.chats.messageStore.update({ ...answer, state: 'final', body: 'I have.' });
+  await carry(home, laptop);
+  expect(nudges()).toEqual([]);
+
+  const look = vi.spyOn(home.dispatcher, 'quietArrived');
+  ask(true);
+  await carry(laptop, home);
+  expect(look).toHaveBeenCalledWith(expect.arrayContaining([mara, ben]));
+});
+
+test('an agent that is archived on another PC stops working', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  await meet();
+  const stop = vi.spyOn(home.turns, 'interrupt').mockResolvedValue(true);
+  laptop.org.archive(mara);
+  await meet();
+  expect(stop).toHaveBeenCalledWith(mara);
 });
 
 test("agents here answer a member's line, and nobody answers what the owner's other PC has heard already", async () => {

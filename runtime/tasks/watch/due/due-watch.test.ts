@@ -100,17 +100,16 @@ test('a ring that cannot be written down comes later, and one that is another PC
   devices.upsert({ ...other, status: 'offline' });
   await timers.pass(minuteMs);
   expect(rung()).toEqual(['Due: Call Bo']);
-});
 
-test('who works for a company is still reminded of their own to-dos on their PC', async () => {
-  const { services, timers, add, rung, inMs } = await ringing();
-  const { store } = services.pcs;
-  const office = { ...store.self()!, id: 'dev_0', fingerprint: 'other', self: false, n: undefined, user: undefined };
-  store.upsert({ ...office, status: 'online', joinedAs: 'employee' });
-  services.kv.set('sync.origin', `tasks/${add('The company’s', inMs(1000))}`, 'dev_0', 1);
+  // The firm's PCs ring the to-dos that its people have from there, as long as they are there. It knows no others.
+  devices.upsert({ ...other, joinedAs: 'employee', status: 'online' });
+  services.kv.set('sync.origin', `tasks/${add('Call Max', inMs(1000))}`, other.id, 1);
   add('Call the dentist', inMs(1000));
-  await timers.pass(5 * minuteMs);
+  await timers.pass(minuteMs);
   expect(rung()).toEqual(['Due: Call the dentist']);
+  devices.upsert({ ...other, joinedAs: 'employee', status: 'offline' });
+  await timers.pass(minuteMs);
+  expect(rung()).toEqual(['Due: Call Max']);
 });
 
 test('waits on the outside are followed up the next morning, once, and escalated when nothing comes of it', async () => {

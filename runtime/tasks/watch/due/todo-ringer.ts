@@ -1,4 +1,5 @@
 import { setFields } from '../../../../common/columns.ts';
+import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
 import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
@@ -48,7 +49,8 @@ export class TodoRinger {
       const at = this.ringTime(task);
       return at !== undefined && at <= now ? { task, at } : [];
     });
-    const due = timely.filter(({ task }) => services.pcs.seesTo(task.id));
+    const forFirm = services.pcs.standsInForFirm();
+    const due = timely.filter(({ task }) => services.pcs.seesTo(task.id) || (forFirm && assigneeOf(task) === humanId));
     const ready = due.filter(({ at }) => now >= graceEnd || at >= this.#backAt);
     const rung = services.db.tx(() => ready.flatMap(({ task, at }) => this.#stamp(task.id, at) ?? []));
     this.#tell(rung, now);

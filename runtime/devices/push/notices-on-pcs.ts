@@ -1,0 +1,54 @@
+import { dropUndefined, numberOrUndefined, textOrUndefined } from '../../../common/columns.ts';
+import { errorText } from '../../../common/errors.ts';
+import { asObject, asText } from '../../../common/json.ts';
+import { type Notice, noticeKinds } from '../../../common/notices.ts';
+import type { Device } from '../../../common/records/device.ts';
+import type { Services } from '../../services.ts';
+
+type Needs = Pick<Services, 'notifications' | 'devices' | 'pcs' | 'bus' | 'log'>;
+
+/** What people are told here about their chats and tasks shows on their other PCs too: they may sit at any of them. */
+export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): () => void {
+  const tell = async ({ id }: Device, notice: Notice) => {
+    try {
+      if (devices.isOnline(id)) await devices.call(id, 'notices.show', notice);
+    } catch (error) {
+      log.debug('notice not shown on another PC', { peer: id, error: errorText(error) });
+    }
+  };
+
+  devices.register('notices.show', (sent) => {
+    const notice = readNotice(sent);
+    if (notice) notifications.showHere(notice);
+    return { ok: true };
+  });
+  const stops = [
+    notifications.addChannel((notice) => {
+      // All else, such as a sign-in that has ended, concerns this PC alone.
+      const isOfWork = notice.conversationId || notice.taskId || notice.route === '#/tasks';
+      if (isOfWork) for (const pc of pcs.own()) void tell(pc, notice);
+    }),
+    bus.on('person.notice', ({ personId, ...notice }) => {
+      for (const pc of pcs.linked()) if (pc.personId === personId) void tell(pc, notice);
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+function readNotice(sent: unknown): Notice | undefined {
+  const { kind, title, body, conversationId, taskId, tag, route, closeAfterMs } = asObject(sent);
+  const known = noticeKinds.find((one) => one === kind);
+  if (!known || !asText(title)) return undefined;
+  return dropUndefined({
+    kind: known,
+    title: asText(title),
+    body: asText(body),
+    conversationId: textOrUndefined(conversationId),
+    taskId: textOrUndefined(taskId),
+    tag: textOrUndefined(tag),
+    route: textOrUndefined(route),
+    closeAfterMs: numberOrUndefined(closeAfterMs),
+  });
+}

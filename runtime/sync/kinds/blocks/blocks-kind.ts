@@ -1,0 +1,21 @@
+import { blockStateNamespace } from '../../../org/chats/stores/chat-dependents.ts';
+import type { Services } from '../../../services.ts';
+import type { RecordKind } from '../sync-kind.ts';
+
+/** What the blocks of lines have stored, such as the data of a mini-app, or that a question was answered. */
+export function blocksKind({ kv }: Pick<Services, 'kv'>): RecordKind {
+  const has = (key: string) => kv.has(blockStateNamespace, key);
+  return {
+    name: 'blocks',
+    keys: () => kv.list(blockStateNamespace).map(({ key }) => key),
+    has,
+    read: (key) => (has(key) ? { state: kv.get(blockStateNamespace, key) ?? null } : undefined),
+    write: (key, { state }, { at }) => {
+      kv.set(blockStateNamespace, key, state ?? null, at);
+      return undefined;
+    },
+    drop: (key) => void kv.delete(blockStateNamespace, key),
+    // A block reads its state as it is shown.
+    emit: () => {},
+  };
+}

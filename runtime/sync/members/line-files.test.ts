@@ -1,0 +1,61 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { attachmentOf } from '../../../common/records/message.ts';
+import { personMaySeeFile } from '../../visibility/person-files.ts';
+import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
+import { shareLineFiles } from './line-files.ts';
+
+const put = ({ services }: PlayedPc, text: string) => services.files.put(Buffer.from(text), `${text}.txt`);
+const say = async (pc: PlayedPc, conversationId: string, text: string, authorId = humanId) => {
+  const file = await put(pc, text);
+  pc.services.chats.send({ conversationId, authorId, body: '', attachments: [attachmentOf(file)] });
+  return file.id;
+};
+const chat = (pc: PlayedPc, title: string, people: string[] = []) =>
+  pc.services.chats.create({ title, agentIds: [], people, createdBy: humanId }).id;
+const textOn = ({ services: { files } }: PlayedPc, id: string) =>
+  existsSync(files.path(id)) ? `${files.get(id)?.name}: ${readFileSync(files.path(id), 'utf8')}` : undefined;
+
+test('a colleague’s PC and the company’s have the files of the lines that both have, and get no others', async () => {
+  const { company, home, anns, bobs, ann } = await CompanyOfMembers.start();
+  for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
+  const [shared, closed] = [chat(home, 'Launch', [ann]), chat(home, 'Salaries')];
+  const secret = await say(home, closed, 'secret');
+  const plan = await say(home, shared, 'plan');
+  await company.meet();
+  const diary = await say(anns, chat(anns, 'Diary'), 'diary');
+  const sketch = await say(anns, shared, 'sketch');
+  await company.settle();
+  await expect.poll(() => [textOn(anns, plan), textOn(home, sketch)]).toEqual(['plan.txt: plan', 'sketch.txt: sketch']);
+  expect(home.services.media.library.get(sketch)?.conversationId).toBe(shared);
+
+  const ask = (from: PlayedPc, to: PlayedPc, id: string) =>
+    from.services.devices.call(to.id, 'files.ofLine', { id, offset: 0 });
+  for (const [from, to, id] of [
+    [anns, home, secret],
+    [bobs, home, plan],
+    [home, anns, diary],
+    [bobs, anns, plan],
+  ] as const)
+    await expect(ask(from, to, id)).rejects.toThrow('not here');
+});
+
+test('a colleague’s line comes with a file that the company has too, but not with the mere number of one', async () => {
+  const { company, home, anns, bobs, ann, bob } = await CompanyOfMembers.start();
+  for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
+  const [withAnn, withBob] = [chat(home, 'Launch', [ann]), chat(home, 'Prices', [bob])];
+  const prices = await say(home, chat(home, 'Board'), 'prices');
+  await company.meet();
+  const file = { fileId: prices, name: 'guessed.txt', mime: 'text/plain', size: 6 };
+  bobs.services.chats.send({ conversationId: withBob, authorId: humanId, body: 'Open it', attachments: [file] });
+  await say(anns, withAnn, 'prices');
+  await company.settle();
+  const attached = () =>
+    [withAnn, withBob]
+      .flatMap((id) => home.services.chats.messages(id))
+      .flatMap(({ authorId, attachments }) => attachments.map(({ name }) => [authorId, name]));
+  await expect.poll(attached).toEqual([[ann, 'prices.txt']]);
+  await company.settle();
+  expect([ann, bob].map((person) => personMaySeeFile(home.services.db, person, prices))).toEqual([true, false]);
+});

@@ -1,0 +1,131 @@
+import { rm } from 'node:fs/promises';
+import { attempt } from '../../../common/attempt.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { humanId, isFileId } from '../../../common/ids.ts';
+import { asNumber, asObject, asText } from '../../../common/json.ts';
+import type { Device } from '../../../common/records/device.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { linesShowing } from '../../media/clean-up/file-uses.ts';
+import { FileQueue } from '../../media/library/file-queue.ts';
+import { shownFileIds } from '../../media/library/shown-file-ids.ts';
+import { type FilePiece, readChunk } from '../../media/store/file-pieces.ts';
+import type { Services } from '../../services.ts';
+import { personMaySeeFile } from '../../visibility/person-files.ts';
+import { cameFromElsewhere } from '../arrived.ts';
+import type { Holder } from '../files/pieces/read-pieces.ts';
+import type { CompanyGates } from './company-gates.ts';
+import { type Seat, seatOf } from './seat.ts';
+import { isWithCompany } from './to-company.ts';
+
+// Between a company's PCs and those of its members go lines, but no records of stored files. Each side asks the other for
+// the files of the lines that both have.
+
+const maxUnasked = 100 * mebibyte;
+const freshMs = 30 * dayMs;
+const lookedAt = 200;
+const linesLookedAt = 20;
+
+/** The PCs across that border which may have the file: the company's, or those of the members who sent it. */
+export function holdersAcross(services: Services, id: string): Holder[] {
+  const { db, pcs, devices } = services;
+  const here = seatOfPc(services, pcs.self());
+  const across = pcs.linked().flatMap((pc) => {
+    const there = devices.isOnline(pc.id) ? seatOfPc(services, pc) : undefined;
+    return here && there && !here.person !== !there.person ? [{ id: pc.id, person: there.person }] : [];
+  });
+  if (across.length === 0) return [];
+  const senders: (string | undefined)[] = here?.person
+    ? [undefined]
+    : linesShowing(db, id, linesLookedAt).flatMap(sendersOf(services));
+  return across
+    .filter(({ person }) => senders.includes(person))
+    .map(({ id: pcId }) => ({
+      name: pcId,
+      get: (offset) => devices.call(pcId, 'files.ofLine', { id, offset }, { timeoutMs: minuteMs }),
+    }));
+}
+
+/** Makes the record of a file that came without one, as the line calls it that shows it here. */
+export async function storeUnknown({ db, chats, files, media }: Services, id: string, path: string): Promise<void> {
+  const line = linesShowing(db, id, 1).flatMap((shown) => chats.message(shown.id) ?? [])[0];
+  const { name = 'file', mime } = line?.attachments.find(({ fileId }) => fileId === id) ?? {};
+  const file = await files.putPath(path, mime, name);
+  await rm(path, { force: true });
+  if (line) media.record(file, line.conversationId);
+}
+
+/** Gives such files to the other side, and fetches those of new lines before the PC that has them is switched off. */
+export function shareLineFiles(services: Services, gates: CompanyGates): () => void {
+  const { bus, chats, clock, devices, files, log, sync } = services;
+  const queue = new FileQueue(log, "a line's file not fetched", async (id) => void (await files.local(id)));
+  const want = (line: Message) => {
+    if (line.createdAt < clock.now() - freshMs) return;
+    const sizes = new Map(line.attachments.map(({ fileId, size }) => [fileId, size]));
+    for (const id of shownFileIds(line)) {
+      if (files.get(id) || (sizes.get(id) ?? 0) > maxUnasked || holdersAcross(services, id).length === 0) continue;
+      queue.enqueue(id);
+    }
+  };
+  const hear = (line: Message) => {
+    if (cameFromElsewhere(line)) attempt(() => want(line));
+  };
+  devices.register('files.ofLine', (request, caller) => serveLineFile(services, gates, request, caller));
+  const stops = [
+    bus.on('message.created', hear),
+    bus.on('message.updated', hear),
+    // What a cut link or a stop kept from coming.
+    sync.links.join({ steady: () => attempt(() => chats.messageStore.newest(lookedAt).forEach(want)) }),
+    () => queue.stop(),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+async function serveLineFile(
+  services: Services,
+  gates: CompanyGates,
+  request: unknown,
+  caller: string,
+): Promise<FilePiece> {
+  const { id, offset: from } = asObject(request);
+  const [fileId, offset] = [asText(id), asNumber(from)];
+  if (!isFileId(fileId) || offset === undefined || offset < 0) throwBadRequest('Unknown file request.');
+  const { pcs, files } = services;
+  const [here, there] = [pcs.self(), pcs.store.get(caller)].map((pc) => seatOfPc(services, pc));
+  const isOpen =
+    here &&
+    there &&
+    (here.person ? !there.person && isSaidToCompany(services, gates, fileId) : maySee(services, there, fileId));
+  // A member's PC gives only what lies on it, or the two would ask each other.
+  const piece = isOpen
+    ? await readChunk(here.person ? files.path(fileId) : await files.local(fileId), offset)
+    : undefined;
+  if (!piece) throw new OstrelError('not_found', 'That file is not here.');
+  return piece;
+}
+
+function maySee({ db }: Services, { person }: Seat, fileId: string): boolean {
+  return person !== undefined && personMaySeeFile(db, person, fileId);
+}
+
+/** On a member's PC: whether a line shows it in a chat that the company has too. */
+function isSaidToCompany(services: Services, { company }: CompanyGates, fileId: string): boolean {
+  return linesShowing(services.db, fileId, linesLookedAt).some(
+    ({ conversationId: id }) => company.has({ k: 'conversations', id }) || isWithCompany(services, company, id),
+  );
+}
+
+function sendersOf({ chats }: Services): (line: { id: string }) => string[] {
+  return ({ id }) => {
+    const { authorKind, authorId, meta } = chats.message(id) ?? {};
+    if (authorKind === 'human') return authorId === humanId || !authorId ? [] : [authorId];
+    return meta?.behind ?? [];
+  };
+}
+
+function seatOfPc({ db }: Services, pc: Device | undefined): Seat | undefined {
+  return pc?.n === undefined ? undefined : seatOf(db, pc.n);
+}

@@ -1,0 +1,94 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { newId } from '../../../common/ids.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { linkRole } from '../../devices/link-role.ts';
+import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
+import type { Services } from '../../services.ts';
+import { morningMarks } from '../../tasks/watch/morning-pass.ts';
+import { idleMark } from '../../turns/check-ins/idle-record.ts';
+
+/** By PC: what it has yet to confirm. */
+const namespace = 'move.along';
+
+interface Luggage {
+  agentId: string;
+  /** Those of the security gate that are open. */
+  questions: SecurityRequest[];
+  marks: JsonObject;
+}
+
+/**
+ * What goes with an agent to another of the person's PCs beside its record. A question left behind could be answered only
+ * while the PC that asked is there, and would be asked again on the next one; without its marks, the agent would be woken
+ * there again for what it was told already.
+ */
+export class CarriedAlong {
+  constructor(private readonly services: Services) {}
+
+  async leave(agentId: string, pcId: string): Promise<void> {
+    guarded(this.services.log, 'an agent left things behind', () => this.#pack(agentId, pcId), { agentId });
+    await this.send(pcId);
+  }
+
+  async send(pcId: string): Promise<void> {
+    const { kv, sync, devices, log } = this.services;
+    const send = async () => {
+      const waiting = kv.list<Luggage>(namespace, `${pcId}/`);
+      if (waiting.length === 0 || !devices.isOnline(pcId)) return;
+      sync.records.toDisk();
+      const along = waiting.map(({ value }) => value);
+      if (!(await sync.links.after(pcId, 'sync.wakes', { wakes: [], along }))) return;
+      for (const { key } of waiting) kv.delete(namespace, key);
+    };
+    await guardedAsync(log, 'what goes with an agent was not sent', send, { peer: pcId });
+  }
+
+  receive(along: unknown): void {
+    for (const luggage of asObjects(along)) this.#keep(luggage);
+  }
+
+  /** The agent goes on elsewhere, and that PC may never be back. */
+  takeBack(pcId: string): void {
+    const { kv, pcs, db } = this.services;
+    for (const { key, value } of kv.list<Luggage>(namespace, `${pcId}/`)) {
+      if (!value || pcs.agentElsewhere(value.agentId) === pcId) continue;
+      db.tx(() => {
+        kv.delete(namespace, key);
+        this.#keep({ ...value });
+      });
+    }
+  }
+
+  #keep({ agentId: given, questions, marks }: JsonObject): void {
+    const { org, security, pcs, db, kv, clock } = this.services;
+    const agentId = asText(given);
+    if (!org.get(agentId)) return;
+    for (const [name, [ns, key]] of Object.entries(marksOf(agentId))) {
+      const value = asObject(marks)[name];
+      // Those made here are newer: the agent may have been taken over before its PC came back.
+      if (value !== undefined && !kv.has(ns, key)) kv.set(ns, key, value, clock.now());
+    }
+    security.takeUp(agentId, questions);
+    const pcId = pcs.agentElsewhere(agentId);
+    if (pcId) db.afterCommit(() => void this.leave(agentId, pcId));
+  }
+
+  #pack(agentId: string, pcId: string): void {
+    const { db, kv, security, clock, pcs } = this.services;
+    const pc = pcs.store.get(pcId);
+    // A member is asked on their own PC what agents may do there.
+    if (!pc || linkRole(pc) === 'employee') return;
+    db.tx(() => {
+      const places = Object.entries(marksOf(agentId));
+      const marks = dropUndefined(Object.fromEntries(places.map(([name, [ns, key]]) => [name, kv.get(ns, key)])));
+      for (const [, [ns, key]] of places) kv.delete(ns, key);
+      const luggage: Luggage = { agentId, questions: security.letGo(agentId), marks };
+      kv.set(namespace, `${pcId}/${newId('move', clock.now())}`, luggage, clock.now());
+    });
+  }
+}
+
+function marksOf(agentId: string): Record<string, readonly [ns: string, key: string]> {
+  return { ...morningMarks(agentId), idle: idleMark(agentId) };
+}
