@@ -207,10 +207,12 @@ test('what a power cut took from a file comes back, and another file moved in it
 
 test('nothing that arrives lands where this PC keeps its own, or behind a link', async () => {
   const { home, laptop } = await ownPcs();
-  const { data } = home.services.paths;
+  const { data, workspace } = home.services.paths;
   const outside = tempFolder();
   mkdirSync(join(data, 'agents'), { recursive: true });
   symlinkSync(outside, join(data, 'agents/away'));
+  mkdirSync(join(workspace, 'agents'), { recursive: true });
+  symlinkSync(outside, join(workspace, 'agents/1.1.9'));
   writeFiles(laptop.services.paths.data, { 'theme.css': 'x' });
   const paths = [
     '../x',
@@ -228,6 +230,8 @@ test('nothing that arrives lands where this PC keeps its own, or behind a link',
     'settings.json',
     'secrets/x.md',
     'agents/away/x',
+    'agent-skills/1.1.9/skills/pay/x',
+    'agent-skills/1.1.5/notes/x',
     '/theme.css',
     'agents//x',
     'C:/x',
@@ -239,7 +243,8 @@ test('nothing that arrives lands where this PC keeps its own, or behind a link',
     s: { sha: sha256Hex('x'), size: 1, vv: { 2: 1 }, by: 2 },
   }));
   const { failed = [] } = await home.receive(units);
-  expect(failed.map(({ id }) => id)).toEqual(units.map(({ id }) => id).filter((id) => id !== 'data:agents/away/x'));
+  const behindLinks = ['data:agents/away/x', 'data:agent-skills/1.1.9/skills/pay/x'];
+  expect(failed.map(({ id }) => id)).toEqual(units.map(({ id }) => id).filter((id) => !behindLinks.includes(id)));
   expect([readlinkSync(join(data, 'agents/away')), filesHolding(outside, 'x')]).toEqual([outside, []]);
 });
 

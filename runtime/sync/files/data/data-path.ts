@@ -1,4 +1,5 @@
 import { parseSecurityTextPath } from '../../../../common/security/security-topics.ts';
+import { isStamp } from '../../../../common/stamps.ts';
 import { fitName } from '../../../../machine/files/numbered-paths.ts';
 import { agentFiles } from '../../../storage/agent-folder.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
@@ -6,7 +7,7 @@ import { isRejectedFile } from '../../../storage/text-files/rejected-file.ts';
 
 const { theme, prompts, modes, agents, connectors, security, pages } = dataEntries;
 
-/** Under this name travel the skills that agents keep in their own folders of the workspace. */
+/** Under this name travels the folder of the workspace in which agents have their own: the skills there, and nothing else. */
 const agentSkills = 'agent-skills';
 /** Of the shared paths, those that lie in the workspace. */
 export const skillTops: readonly string[] = ['skills', agentSkills];
@@ -29,8 +30,13 @@ export function isSharedPath(path: string): boolean {
   const parts = path.split('/');
   const isPlain = parts.every((part) => /^[^.\\:\0][^\\:\0]*$/.test(part));
   if (!isPlain || path === `${agents}/README.md` || /\.(tmp|part)$/i.test(path)) return false;
+  if (parts[0] === agentSkills && !isOfAgentSkills(parts)) return false;
   if (parts[0] === security && parts.length > 2 && !parseSecurityTextPath(path)) return false;
   return sharedTops.some((top) => path === top || path.startsWith(`${top}/`));
+}
+
+function isOfAgentSkills([, agentId, folder]: string[]): boolean {
+  return agentId === undefined || (isStamp(agentId) && (folder === undefined || folder === agentFiles.skills));
 }
 
 export function isSkillPath(path: string): boolean {
@@ -39,9 +45,8 @@ export function isSkillPath(path: string): boolean {
 
 /** Where a shared path lies, from the folder that holds it. */
 export function placeOfShared(path: string): string {
-  const [top, agentId, ...rest] = path.split('/');
-  if (top !== agentSkills) return path;
-  return agentId === undefined ? agents : [agents, agentId, 'skills', ...rest].join('/');
+  const [top, ...rest] = path.split('/');
+  return top === agentSkills ? [agents, ...rest].join('/') : path;
 }
 
 /** What makes agents or the app here do something else than before, beyond what is said to them. */

@@ -37,7 +37,7 @@ export function dataTree(
     carries: isSharedPath,
     copyPath: copyBesideData,
     // Their owners watch them.
-    keepsFolder: (path) => !path.includes('/') || /^agents\/[^/]+$/.test(path),
+    keepsFolder: (path) => !path.includes('/') || /^agent(s|-skills)\/[^/]+$/.test(path),
     isBare: (path, sha) => path.startsWith(`${dataEntries.connectors}/`) && emptyLists.has(sha),
     /** Whoever may not change a security text can still write into its file. */
     isMeant: (path) =>
