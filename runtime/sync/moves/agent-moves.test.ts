@@ -158,6 +158,25 @@ test('what an agent has asked the person goes along with it, and so does that it
   expect(security.requests()).toEqual([]);
 });
 
+test('a PC that asks for an agent that never goes there leaves nobody listening here', async () => {
+  const { services, ben, call } = await twoPcs();
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { bus } = services;
+  const [on, listening] = [bus.on.bind(bus), new Set<unknown>()];
+  bus.on = (event, listener) => {
+    const stop = on(event, listener);
+    listening.add(stop);
+    return () => {
+      listening.delete(stop);
+      stop();
+    };
+  };
+  const answer = call('agents.handover', { agentId: ben });
+  expect(listening.size).toBe(1);
+  await vi.advanceTimersByTimeAsync(minuteMs);
+  expect([await answer, listening.size]).toEqual([{ ok: true }, 0]);
+});
+
 test('an agent has left after a while, though the PC that it goes to has yet to take in the company', async () => {
   const { services, ben, laptop } = await twoPcs();
   const { org, sync } = services;

@@ -23,7 +23,7 @@ export async function answerHandover(
   if (!agent || (isMembers && agent.deviceId !== caller)) return { ok: false };
 
   const isHere = () => !pcs.agentElsewhere(agentId);
-  if (isHere() && !leaving(agentId)) await waitAtMost(hearMs, heardOfMove(services, agentId));
+  if (isHere() && !leaving(agentId)) await hearOfMove(services, agentId);
   await leaving(agentId);
   // A reminder that has just fired here must not fire there.
   await waitAtMost(
@@ -36,13 +36,14 @@ export async function answerHandover(
 }
 
 /** The caller may know of the move before this PC does. */
-function heardOfMove({ bus, pcs }: Services, agentId: string): Promise<void> {
-  return new Promise((resolve) => {
-    const stop = bus.on('agent.upserted', ({ id }) => {
-      if (id !== agentId || !pcs.agentElsewhere(agentId)) return;
-      stop();
+async function hearOfMove({ bus, pcs }: Services, agentId: string): Promise<void> {
+  let stop = () => {};
+  const heard = new Promise<void>((resolve) => {
+    stop = bus.on('agent.upserted', ({ id }) => {
       // Whoever follows the agents begins its leaving on the same event.
-      queueMicrotask(resolve);
+      if (id === agentId && pcs.agentElsewhere(agentId)) queueMicrotask(resolve);
     });
   });
+  await waitAtMost(hearMs, heard);
+  stop();
 }
