@@ -3,6 +3,7 @@ import type { CalendarSource } from '../../../common/records/calendar-source.ts'
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { HttpFailure } from '../../net/outgoing/http-json.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import { giveTask } from '../../tasks/work/giving/give-task.ts';
 import { signInExpired } from '../texts.ts';
 import type { BlockEvent } from './block-event.ts';
@@ -116,6 +117,24 @@ test('two PCs that are signed in to one account keep one calendar there, and eac
   await writer.reconcile(source, window);
   expect(calendars.size).toBe(1);
   await shows('Bank');
+});
+
+test('what was planned on another PC while this one was off stays there until it is removed', async () => {
+  const { services, source, writer, calendars, shows } = await connected({ pcDeviceId: 'pc_1' });
+  services.pcs.isOwn = (id) => id === 'pc_2';
+  await writer.reconcile(source, window);
+  const [events] = calendars.values();
+  for (const [eventId, pcId] of [
+    ['cal_dentist', 'pc_2'],
+    ['cal_lost', 'pc_sold'],
+  ] as const)
+    events?.set(eventId, { summary: eventId, extendedProperties: { private: { eventId, pcId } } });
+  await writer.reconcile(source, window);
+  await shows('cal_dentist');
+
+  new SyncUnits(services.db).put('calendar_events', 'cal_dentist', { v: '1.2.5', at: 5, gone: true, h: '' });
+  await writer.reconcile(source, window);
+  await shows();
 });
 
 test('a lost sign-in ends the copying; an account of another PC gets none', async () => {

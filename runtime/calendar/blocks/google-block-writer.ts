@@ -6,6 +6,7 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
+import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
 import type { CalendarChange } from '../calendar-announcer.ts';
 import type { ReadWindow } from '../calendar-provider.ts';
 import { isLocal } from '../store/busy.ts';
@@ -104,8 +105,17 @@ export class GoogleBlockWriter {
         if (!stored || !isSameBlock(stored, wanted))
           await api.putEvent(calendarId, stored?.id ?? keyOf(entry.id), wanted);
       }
-      for (const { id } of left) if (id) await api.deleteEvent(calendarId, id);
+      for (const block of left)
+        if (block.id && !this.#isNewsToThisPc(block)) await api.deleteEvent(calendarId, block.id);
     });
+  }
+
+  /** Planned on another of the person's PCs, from which it has yet to come: the two may seldom be on together. */
+  #isNewsToThisPc(block: BlockEvent): boolean {
+    const { db, pcs } = this.services;
+    const units = new SyncUnits(db);
+    const isKnown = ['calendar_events', 'tasks'].some((kind) => units.get(kind, entryOf(block) ?? ''));
+    return !isKnown && pcs.isOwn(block.extendedProperties?.private?.pcId ?? '');
   }
 
   async #drain(): Promise<void> {
