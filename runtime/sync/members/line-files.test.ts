@@ -60,6 +60,27 @@ test('a colleague’s line comes with a file that the company has too, but not w
   expect([ann, bob].map((person) => personMaySeeFile(home.services.db, person, prices))).toEqual([true, false]);
 });
 
+test('a colleague’s PC that names one file in many lines is asked for a piece at a time', async () => {
+  const { company, home, bobs, bob } = await CompanyOfMembers.start();
+  const shared = chat(home, 'Prices', [bob]);
+  const fileId = await say(home, chat(home, 'Board'), 'prices');
+  await company.meet();
+  const { devices } = home.services;
+  const answers: (() => void)[] = [];
+  const { call } = devices;
+  devices.call = (id, method, ...rest) =>
+    method === 'files.ofLine'
+      ? new Promise((_, reject) => answers.push(() => reject(new Error('Not now.'))))
+      : call(id, method, ...rest);
+  const attachments = [{ fileId, name: 'guessed.txt', mime: 'text/plain', size: 6 }];
+  for (const body of ['1', '2', '3'])
+    bobs.services.chats.send({ conversationId: shared, authorId: humanId, body, attachments });
+  await company.settle();
+  await expect.poll(() => answers.length).toBe(1);
+  answers[0]?.();
+  await expect.poll(() => answers.length).toBe(2);
+});
+
 test('a line that was held up by its file is not taken in the numbers that it came in, once they have moved', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
   for (const { services, gates } of company.pcs) shareLineFiles(services, gates);

@@ -2,11 +2,13 @@ import { randomInt } from 'node:crypto';
 import { jsonList } from '../../../common/columns.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { readChunk } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
+import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { recordPersonUpload } from '../../visibility/person-uploads.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -22,6 +24,8 @@ export class FileUnproven extends NotHereYet {
 }
 
 const asking = new Set<string>();
+/** By PC: it could name one file in thousands of lines, and a piece of each would be held here until it answers. */
+const turns = new Map<string, SerialQueue>();
 
 /** Takes the line once their PC has shown a piece of the file. Until then it counts as not here, and comes again. */
 export function takeOnceProven(
@@ -36,13 +40,17 @@ export function takeOnceProven(
   const { epoch } = sync.records;
   const prove = async () => {
     const file = files.get(fileId);
-    if (!file || !(await hasFile(services, from.id, fileId, file.size))) return;
+    const isProven = () => personMaySeeFile(db, person, fileId) || hasFile(services, from.id, fileId, file?.size ?? 0);
+    if (!file || !(await isProven())) return;
     // In numbers of before, the line would name other records.
     if (sync.records.epoch !== epoch) return;
     recordPersonUpload(db, person, '', { ...file, name: nameIn(wire, fileId), createdAt: services.clock.now() });
     await sync.records.apply({ units: [wire] }, from);
   };
-  void guardedAsync(log, "a member's file not compared", prove, { fileId }).finally(() => asking.delete(key));
+  const turn = turns.get(from.id) ?? new SerialQueue();
+  turns.set(from.id, turn);
+  const ask = () => guardedAsync(log, "a member's file not compared", prove, { fileId });
+  void turn.run(ask).finally(() => asking.delete(key));
 }
 
 /** Any piece will do that cannot be guessed. */
