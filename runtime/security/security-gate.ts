@@ -24,7 +24,7 @@ import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from '.
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
-import { renewRequestTodo } from './requests/request-todo.ts';
+import { lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
@@ -122,7 +122,11 @@ export class SecurityGate {
 
   /** From the PC that the agent comes from. */
   takeUp(agentId: string, requests: unknown): void {
-    for (const request of this.#pending.takeUp(agentId, requests)) renewRequestTodo(this.services, request);
+    for (const request of this.#pending.takeUp(agentId, requests)) {
+      // One whose receipt was lost on the way comes again, and may have been answered since.
+      if (lostItsTodo(this.services, request)) this.#pending.settle(request.id, 'waiting');
+      else renewRequestTodo(this.services, request);
+    }
     releaseOpened(this.services, this.#pending);
   }
 

@@ -172,7 +172,6 @@ export class PendingRequests {
     }));
   }
 
-  /** Gives those that are new here. */
   takeUp(agentId: string, given: unknown): SecurityRequest[] {
     const requests = (Array.isArray(given) ? given : []).filter(isRequest).filter((one) => one.agentId === agentId);
     for (const request of requests) this.#pending.set(request.id, request);

@@ -148,6 +148,10 @@ test('what an agent has asked the person goes along with it, and so does that it
   expect(stuckAgents(services).has(ben)).toBe(true);
   security.answer(question!.id, 'once');
   expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });
+
+  // The laptop never heard that it had arrived.
+  await call('sync.wakes', { wakes: [], along: JSON.parse(JSON.stringify(luggage)) });
+  expect(security.requests()).toEqual([]);
 });
 
 test('an agent that was coming in when the runtime ended goes on where its record ends', async () => {
