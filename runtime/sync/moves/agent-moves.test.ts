@@ -154,6 +154,25 @@ test('what an agent has asked the person goes along with it, and so does that it
   expect(security.requests()).toEqual([]);
 });
 
+test('what an agent has asked and found on a member’s PC stays there when it goes back to the firm, which takes none of it', async () => {
+  const { services, chat, say, next, ben, luggage } = await twoPcs();
+  const { security, org, pcs, splits } = services;
+  pcs.store.patch('laptop', { joinedAs: 'employee' });
+  services.settings.update({ security: { mode: 'secure' } });
+  const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
+  await security.gate({ ...step, signal: AbortSignal.abort() });
+  const room = chat([ben]);
+  say(room, 'Plan the trip');
+  const origin = await next();
+  const caller = { agentId: ben, runId: origin.runId, thread: 'main', conversationId: room };
+  splits.create(caller, { goal: 'The trip', parts: [{ title: 'Hotels', brief: 'Do hotels', needs: 'check' }] });
+  await origin.end('My part is on it.');
+  await (await next()).end('The Ritz');
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  expect([luggage, security.requests().length, splits.list({ agentId: ben })[0]?.status]).toEqual([[], 1, 'settled']);
+});
+
 test('an agent that was coming in when the runtime ended goes on where its record ends', async () => {
   const { services, chat, say, next, ben, laptop } = await twoPcs();
   const room = chat([ben]);

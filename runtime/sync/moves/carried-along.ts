@@ -4,7 +4,6 @@ import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
 import type { Services } from '../../services.ts';
 import { morningMarks } from '../../tasks/watch/morning-pass.ts';
@@ -79,8 +78,8 @@ export class CarriedAlong {
   #pack(agentId: string, pcId: string): void {
     const { db, kv, security, clock, pcs } = this.services;
     const pc = pcs.store.get(pcId);
-    // A member is asked on their own PC what agents may do there.
-    if (!pc || linkRole(pc) === 'employee') return;
+    // A member is asked on their own PC what agents may do there, and the firm takes no questions from it.
+    if (!pc || !pcs.isOwn(pcId)) return;
     // An older app would take it without a word, and lose it.
     if (compareVersions(asText(pc.caps.version), appVersion) < 0) return;
     db.tx(() => {
