@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import { hourMs } from '../../common/time/durations.ts';
@@ -35,15 +37,28 @@ async function company() {
     ['todos.decline', () => ({ id: asked().id, reason: `Not ${key}` })],
     ['blocks.answer', () => ({ messageId: asked().messageId, blockIndex: 0, answer: { text: key } })],
     ['notes.save', () => ({ conversationId, text: `Key: ${key}` })],
+    ['agents.setHuman', () => ({ agentId: ben, text: `Log in with ${key}` })],
+    ['agents.setText', () => ({ agentId: ben, id: 'human', text: `Log in with ${key}` })],
+    ['agents.create', () => ({ name: `Ida ${key.slice(5, 7)}`, instructions: `Deploy with ${key}` })],
+    ['agents.update', () => ({ id: ben, patch: { instructions: `Deploy with ${key}` } })],
+    ['texts.setCompany', () => ({ id: 'company-how', text: `We deploy with ${key}` })],
+    ['skills.save', () => ({ name: 'deploy', description: 'Deploys', body: `Use ${key}` })],
+    ['modes.save', () => ({ key: 'ops', name: 'Ops', description: 'Runs', instructions: `Use ${key}` })],
+    ['security.saveTopic', () => ({ mode: 'trust', topic: 'general', text: `Never share ${key}` })],
     ['calendar.add', () => ({ text: `Rotate ${key}`, startAt: services.clock.now() + hourMs, kind: 'event' })],
   ];
   return { services, ways };
 }
 
-/** The whole data file as text. */
-function stored(services: Awaited<ReturnType<typeof company>>['services']): string {
-  const tables = services.db.all("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql NOT LIKE '%VIRTUAL%'");
-  return tables.map(({ name }) => JSON.stringify(services.db.all(`SELECT * FROM "${name}"`))).join('\n');
+/** The whole data file as text, and the texts beside it. */
+function stored({ db, paths }: Awaited<ReturnType<typeof company>>['services']): string {
+  const tables = db.all("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql NOT LIKE '%VIRTUAL%'");
+  const texts = [paths.data, paths.workspace].flatMap((folder) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .filter((path) => path.endsWith('.md'))
+      .map((path) => readFileSync(join(folder, path), 'utf8')),
+  );
+  return [...tables.map(({ name }) => JSON.stringify(db.all(`SELECT * FROM "${name}"`))), ...texts].join('\n');
 }
 
 test('a key that the person writes to agents is kept in the vault alone, whichever way it goes', async () => {

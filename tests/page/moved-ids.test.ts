@@ -70,7 +70,7 @@ test('an unsent line whose chat nobody can tell any more is left to the person',
   const afresh = page.waitForEvent('load');
   link.mend();
   await afresh;
-  await page.getByText('1 text was not sent: it is no longer known to which chat').waitFor();
+  await page.getByText('1 text was not sent: its chat can no longer be found').waitFor();
   expect(link.sent('messages.send')).toEqual([]);
   expect(await storedBodies(runtime, chatId)).toEqual([]);
 });

@@ -77,6 +77,20 @@ test('a refused line returns to the composer, behind what was typed meanwhile', 
   expect(await storedBodies(runtime, chatId)).toEqual([]);
 });
 
+test('a line to a chat that was deleted meanwhile is still there to be copied', async () => {
+  const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
+  await link.cut();
+  await chat.send('two pages about the trip');
+  await expect.poll(() => chat.texts('.waiting')).toEqual(['two pages about the trip']);
+  await runtime.call('chats.delete', { id: chatId });
+  link.mend();
+  const notice = page.getByText('1 text was not sent: its chat can no longer be found');
+  await notice.waitFor();
+  await page.reload();
+  await notice.waitFor();
+  expect(await page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["two pages about the trip"]');
+});
+
 test('a line that is too large stays in the field, is stored nowhere and holds up no other', async () => {
   const line = 'x'.repeat(maxRequestBytes);
   const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });

@@ -44,6 +44,11 @@ export function agentPlace({ deviceId }: Pick<Agent, 'deviceId'>, pcs: readonly 
   return { id: deviceId, name, here: false, company, online: pc?.status === 'online' };
 }
 
+/** On a member's PC: it works for the company, which alone changes it. Somebody must hold the list of devices. */
+export function isOfCompany(agent: Pick<Agent, 'deviceId'>): boolean {
+  return agentPlace(agent, companyPcs(deviceList.items.value))?.company === true;
+}
+
 export function placeLabel({ name, here, company, online }: AgentPlace): string {
   if (here) return `This PC (${name})`;
   return presentTexts([name, company && 'company PC', !online && 'offline']).join(' · ');

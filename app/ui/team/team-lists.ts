@@ -1,7 +1,9 @@
 import { computed } from '@preact/signals';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
+import type { Agent } from '../../../common/records/agent.ts';
 import { hasJoined } from '../../../common/records/person.ts';
 import { chatList } from '../data/chats/chat-store.ts';
+import { isOfCompany } from '../data/company-pcs.ts';
 import { spaceList } from '../data/lists.ts';
 import { activeAgentList, activeAgentsById, peopleList, withProfile } from '../data/organisation.ts';
 import { byId } from '../data/record-lists.ts';
@@ -24,6 +26,11 @@ export const invitedPeople = computed(() =>
 export const ownerAsSeen = computed(
   () => peopleList.value.find(({ owner }) => owner)?.id ?? (session.value?.kind === 'person' ? ownerEntryId : humanId),
 );
+
+/** The person to whom an agent without a manager reports. */
+export function leaderOf(agent: Agent): string {
+  return isOfCompany(agent) ? ownerEntryId : ownerAsSeen.value;
+}
 
 /** An archived space counts as none. */
 export const openSpaces = computed(() => byId(spaceList.items.value.filter(({ archivedAt }) => !archivedAt)));

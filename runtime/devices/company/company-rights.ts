@@ -44,6 +44,8 @@ export const peerRights = {
   'calendar.ask': anyPc,
   'calls.peer': anyPc,
   'chats.members': ['employee'],
+  'notes.get': ['employee'],
+  'notes.save': ['employee'],
   'sync.have': anyPc,
   'sync.units': anyPc,
   'sync.seen': anyPc,

@@ -5,6 +5,7 @@ import { callingAgentId } from '../../../common/rpc.ts';
 import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
 import { lineReaches } from '../../org/reporting-lines.ts';
 import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
+import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import { agentForColleague, agentsVisibleTo } from '../../visibility/visible-agents.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
@@ -67,6 +68,7 @@ export const archiveAgent: Handler<'agents.archive'> = async (params, context) =
   const { services, scope } = context;
   const person = personCallerOf(context);
   const { id, successorId } = params;
+  refuseOnCompanyAgent(services, id);
 
   // A successor from elsewhere in the organisation changes the place of both.
   if (person && successorId && !lineReaches(services, id, successorId)) {

@@ -8,6 +8,7 @@ import { isConflict } from '../../../common/text/normalize-text.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
 import { agentStatuses } from '../../org/fields/agent-checks.ts';
 import type { Services } from '../../services.ts';
+import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
 import { armOpenWorkCheckIn } from '../../turns/check-ins/arm-open-work-check-in.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
@@ -21,6 +22,7 @@ export const updateAgent: Handler<'agents.update'> = (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
   const { id } = params;
+  refuseOnCompanyAgent(services, id);
   const patch = { ...params.patch };
   if (caller.person && personGuardedFields.some((field) => field in patch)) guardPersonalAgent(services, caller.id, id);
   if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);

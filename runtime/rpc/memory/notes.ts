@@ -3,35 +3,62 @@ import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
 import { readChatNotes, writeChatNotes } from '../../memory/chat-notes.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { Services } from '../../services.ts';
+import { companyPcOf } from '../../sync/members/company-chats.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 
-export function getNotes(params: ParamsOf<'notes.get'>, context: RpcContext): ChatNotes {
-  const caller = chatCallerOf(context);
-  const { conversationId } = params;
-  requireNotesReader(caller, conversationId);
-  return notesFor(caller, readChatNotes(context.services, conversationId));
+/** With a text, it replaces the notes. */
+interface NotesRequest {
+  conversationId: string;
+  text?: string;
 }
 
-export const getNotesMeta: Handler<'notes.meta'> = (params, context) => {
-  const { text, ...meta } = getNotes(params, context);
+export async function getNotes({ conversationId }: ParamsOf<'notes.get'>, context: RpcContext): Promise<ChatNotes> {
+  const caller = chatCallerOf(context);
+  return (
+    companyNotes(caller, context.services, { conversationId }) ?? notesAs(caller, context.services, { conversationId })
+  );
+}
+
+export const getNotesMeta: Handler<'notes.meta'> = async (params, context) => {
+  const { text, ...meta } = await getNotes(params, context);
   return { ...meta, size: text.length };
 };
 
 export const saveNotes: Handler<'notes.save'> = (params, context) => {
-  const caller = chatCallerOf(context);
   const { conversationId, text } = params;
-  requireNotesReader(caller, conversationId);
-  return notesFor(caller, writeChatNotes(context.services, conversationId, text, caller.id));
+  const caller = chatCallerOf(context);
+  const change = { conversationId, text };
+  return companyNotes(caller, context.services, change) ?? notesAs(caller, context.services, change);
 };
+
+/** The notes that this PC keeps. */
+export function notesAs(caller: ChatCallerView, services: Services, { conversationId, text }: NotesRequest): ChatNotes {
+  requireNotesReader(caller, conversationId);
+  const notes =
+    text === undefined
+      ? readChatNotes(services, conversationId)
+      : writeChatNotes(services, conversationId, text, caller.id);
+  return notes.updatedBy ? { ...notes, updatedBy: caller.view(notes.updatedBy) } : notes;
+}
+
+/** From a member's own PC: the notes of a chat of the company are there, where everybody else reads them. */
+function companyNotes(
+  caller: ChatCallerView,
+  services: Services,
+  request: NotesRequest,
+): Promise<ChatNotes> | undefined {
+  const companyPc = companyPcOf(services, request.conversationId);
+  if (!companyPc) return undefined;
+  requireNotesReader(caller, request.conversationId);
+  const method = request.text === undefined ? 'notes.get' : 'notes.save';
+  return services.devices.call(companyPc, method, { ...request }) as Promise<ChatNotes>;
+}
 
 function requireNotesReader(caller: ChatCallerView, conversationId: string): void {
   if (caller.person && !caller.access(conversationId)) {
     throw new OstrelError('forbidden', 'Only people in this chat open its notes.', { details: { conversationId } });
   }
   caller.reads(conversationId);
-}
-
-function notesFor(caller: ChatCallerView, notes: ChatNotes): ChatNotes {
-  return notes.updatedBy ? { ...notes, updatedBy: caller.view(notes.updatedBy) } : notes;
 }

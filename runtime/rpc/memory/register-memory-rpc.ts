@@ -13,10 +13,10 @@ export const registerKnowledgeRpc = registrar(
     'knowledge.forget': { agent: 'open', secure: true, run: forgetKnowledge },
     'skills.list': { agent: 'open', run: getSkills },
     'skills.open': { agent: 'setup', secure: true, run: openSkill },
-    'skills.save': { agent: 'setup', run: writeSkill },
+    'skills.save': { agent: 'setup', words: ['description', 'body'], run: writeSkill },
     'skills.delete': { agent: 'setup', secure: true, run: deleteSkill },
     'modes.list': { agent: 'open', run: getModes },
-    'modes.save': { agent: 'setup', secure: true, run: writeMode },
+    'modes.save': { agent: 'setup', secure: true, words: ['instructions'], run: writeMode },
     'modes.delete': { agent: 'setup', secure: true, run: deleteMode },
   },
 );

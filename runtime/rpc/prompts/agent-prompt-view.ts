@@ -8,6 +8,7 @@ import type { StableRequest } from '../../prompts/sections/prompt.ts';
 import { promptValues } from '../../prompts/sections/prompt-values.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
+import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import type { Handler } from '../registrar.ts';
 import { agentTextEntries, fileOf, requireExistingAgent } from './agent-text-entries.ts';
 
@@ -40,10 +41,12 @@ function previewRoute({ runs, engines }: Services, agent: Agent): StableRequest[
 export const getAgentFolder: Handler<'agents.core'> = ({ agentId }, { services, scope }) =>
   services.agentCore.info(agentId, scope.kind === 'owner');
 
-export const setHome: Handler<'agents.setHome'> = ({ agentId, home }, { services }) => ({
-  home: services.agentCore.setHome(agentId, home),
-});
+export const setHome: Handler<'agents.setHome'> = ({ agentId, home }, { services }) => {
+  refuseOnCompanyAgent(services, agentId);
+  return { home: services.agentCore.setHome(agentId, home) };
+};
 
-export const setHuman: Handler<'agents.setHuman'> = ({ agentId, text }, { services }) => ({
-  human: services.agentCore.setHuman(agentId, text),
-});
+export const setHuman: Handler<'agents.setHuman'> = ({ agentId, text }, { services }) => {
+  refuseOnCompanyAgent(services, agentId);
+  return { human: services.agentCore.setHuman(agentId, text) };
+};

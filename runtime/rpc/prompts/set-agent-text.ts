@@ -10,6 +10,7 @@ import type { TextEntry } from '../../../common/records/text-entry.ts';
 import { trustAgreements } from '../../../common/security/security-topics.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import type { Services } from '../../services.ts';
+import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import type { Handler } from '../registrar.ts';
 import {
   howIWorkEntry,
@@ -25,6 +26,7 @@ const trustPrefix = 'security/trust/';
 
 export const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent }, { services }) => {
   const agent = requireExistingAgent(services, agentId);
+  refuseOnCompanyAgent(services, agentId);
   const text = readPlainText(sent);
   if (id.startsWith(trustPrefix)) return setTrustText(services, agent, id.slice(trustPrefix.length), text);
   switch (id) {

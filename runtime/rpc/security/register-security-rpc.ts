@@ -4,7 +4,7 @@ import { answerRequest, listOpenApps, listRequests, listTopics, saveTopic, saveT
 
 export const registerSecurityRpc = registrar(securityMethods, {
   'security.topics': { agent: 'open', run: listTopics },
-  'security.saveTopic': { agent: 'person', secure: true, run: saveTopic },
+  'security.saveTopic': { agent: 'person', secure: true, words: ['text'], run: saveTopic },
   'security.saveTrustAgreement': { agent: 'setup', secure: true, run: saveTrustAgreement },
   'security.requests': { agent: 'open', run: listRequests },
   'security.answer': { agent: 'person', run: answerRequest },

@@ -90,6 +90,34 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   ]);
 });
 
+test('the company hears what a member answers to an ask on their PC', async () => {
+  const { company, home, anns, ann } = await start();
+  const { chats, org } = home.services;
+  const mara = org.create({ name: 'Mara', createdBy: humanId }).id;
+  const shared = chats.create({ title: 'Launch', agentIds: [mara], people: [ann], createdBy: humanId }).id;
+  const body = '```ui\n{"type":"choice","question":"Which colour?","options":["Red","Blue"]}\n```';
+  const messageId = chats.send({ conversationId: shared, authorId: mara, authorKind: 'agent', body }).id;
+  await company.meet();
+  await callMethod(anns.services, 'blocks.answer', { messageId, blockIndex: 0, answer: { choice: 'Red' } });
+  await company.settle();
+  expect(lines(home, shared).slice(1)).toEqual([`${ann}: Red`]);
+  expect(await callMethod(anns.services, 'blocks.state', { messageId, blockIndex: 0 })).toMatchObject({
+    state: { answered: true },
+  });
+});
+
+test('a chat has one text of notes, also for a member on their PC', async () => {
+  const { company, home, anns, ann, chat } = await start();
+  const [shared, closed] = [chat('Launch', [ann]), chat('Salaries', [])];
+  await callMethod(home.services, 'notes.save', { conversationId: shared, text: 'Start on Monday' });
+  await company.meet();
+  const read = ({ services }: PlayedPc) => callMethod(services, 'notes.get', { conversationId: shared });
+  expect(await read(anns)).toMatchObject({ text: 'Start on Monday', updatedBy: 'owner' });
+  await callMethod(anns.services, 'notes.save', { conversationId: shared, text: 'Start on Tuesday' });
+  expect(await read(home)).toMatchObject({ text: 'Start on Tuesday', updatedBy: ann });
+  await expect(anns.services.devices.call(home.id, 'notes.get', { conversationId: closed })).rejects.toThrow();
+});
+
 test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {
   const { company, home, office, anns, ann, chat, say } = await start();
   const [unnamed, half] = [chat('', [ann]), chat('', [ann])];

@@ -42,12 +42,14 @@ const lineColumns = [
 
 const lineOf: Handed = (services, company, { s }, to) => {
   const [chatId, authorId] = [asText(s.conversation_id), asText(s.author_id)];
-  const isSaid = s.kind === 'text' && s.state === 'final' && hasMember(services.chats.members(chatId), authorId);
+  const { ultra, speech, marks, call, answer } = jsonObject<MessageMeta>(s.meta) ?? {};
+  // The answer to a to-do goes with that to-do. Any other is a reply to the line that asks.
+  const isWords = s.kind === 'text' || (s.kind === 'answer' && answer?.taskId === undefined);
+  const isSaid = isWords && s.state === 'final' && hasMember(services.chats.members(chatId), authorId);
   if (!isSaid || !speaksHere(services, company, authorId) || !isCompanyChat(services, company, chatId, to))
     return undefined;
-  const { ultra, speech, marks, call } = jsonObject<MessageMeta>(s.meta) ?? {};
   const readThere = authorId === humanId ? undefined : newestRead(services, chatId, authorId);
-  return { ...pick(s, lineColumns), meta: toJson({ ultra, speech, marks, readThere, call }) };
+  return { ...pick(s, lineColumns), kind: 'text', meta: toJson({ ultra, speech, marks, readThere, call }) };
 };
 
 /** Or the agent would answer it once more on the company's PC. */

@@ -9,7 +9,8 @@ import { findLine, putLine, removeLine } from '../../data/lines/lines-store.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { Outcome } from '../../data/storage/outbox-delivery.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
+import { failedWith, isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
+import { strand } from '../../foundation/storage/stranded.ts';
 import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
 import type { StoredEntry } from './stored-entry.ts';
 import { isStoredEntry, toOutboxEntry } from './stored-entry.ts';
@@ -108,14 +109,25 @@ async function uploaded(entry: OutboxEntry): Promise<OutboxEntry> {
   return { ...entry, attachments: await (await recordings()).uploadRecordings(entry) };
 }
 
-function refuseEntry(entry: OutboxEntry, error: unknown): Outcome {
+async function refuseEntry(entry: OutboxEntry, error: unknown): Promise<Outcome> {
   const { conversationId, secrets = [] } = entry;
-  updateDraft(conversationId, withLineBack(draftOf(conversationId), { ...entry, secrets }));
-  flushDraft(conversationId);
+  if (await isGone(conversationId)) strand(entry);
+  else {
+    updateDraft(conversationId, withLineBack(draftOf(conversationId), { ...entry, secrets }));
+    flushDraft(conversationId);
+  }
   if (holdsRecordings(entry)) void recordings().then(({ takeRecordingsBack }) => takeRecordingsBack(entry));
   dropLocalLine(entry);
   toastError(error, 'Message not sent');
   return 'refused';
+}
+
+/** Nobody would see a draft in a chat that was deleted, or that the person was taken out of. */
+function isGone(id: string): Promise<boolean> {
+  return rpc.call('chats.get', { id }).then(
+    () => false,
+    (error) => failedWith(error, 'not_found', 'forbidden'),
+  );
 }
 
 function isStored({ conversationId, id }: OutboxEntry): boolean {

@@ -2,7 +2,7 @@ import { effect, untracked } from '@preact/signals';
 import { browserName } from '../browser-name.ts';
 import { readLocal, writeLocal } from '../storage/local-store.ts';
 import { rpc } from './rpc.ts';
-import { canCall } from './session.ts';
+import { canCall, session } from './session.ts';
 import { keepToken, storedToken, token } from './token.ts';
 
 const key = 'ot.staying';
@@ -12,7 +12,8 @@ export function staySignedIn(): void {
   if (globalThis.ostrel) return;
   effect(() => {
     const used = token.value;
-    if (used && readLocal(key) !== used && canCall('session.stay')) void untracked(() => oneTab(() => exchange(used)));
+    if (used && readLocal(key) !== used && session.value?.kind === 'owner' && canCall('session.stay'))
+      void untracked(() => oneTab(() => exchange(used)));
   });
 }
 

@@ -1,4 +1,4 @@
-// Unsent texts whose chats nobody can tell any more. None is sent by itself: the person takes them from here.
+// Unsent texts whose chats are gone, or cannot be told any more. None is sent by itself: the person takes them from here.
 
 import { signal } from '@preact/signals';
 import { type LocalKey, readLocalJson, writeLocal } from './local-store.ts';

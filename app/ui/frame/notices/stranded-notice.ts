@@ -10,7 +10,7 @@ export function strandedNotice(): StatusNotice | undefined {
     id: 'stranded',
     tone: 'warn',
     priority: noticePriority.request,
-    text: `${countOf(texts.length, 'text was', 'texts were')} not sent: it is no longer known to which chat`,
+    text: `${countOf(texts.length, 'text was', 'texts were')} not sent: ${texts.length === 1 ? 'its chat' : 'their chats'} can no longer be found`,
     detail: texts.join('\n\n'),
     actions: [{ label: 'Copy', run: () => copyText(texts.join('\n\n')) }],
     onDismiss: dropStranded,

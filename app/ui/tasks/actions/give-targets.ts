@@ -17,7 +17,7 @@ interface Target {
 export function assignTargets(): { agents: Target[]; people: Target[] } {
   const byName = (a: Target, b: Target) => a.name.localeCompare(b.name);
   const colleagues = peopleList.value.filter(
-    ({ id, status, owner }) => status === 'active' && !owner && id !== humanId,
+    ({ id, status, owner, fromEmployer }) => status === 'active' && !owner && !fromEmployer && id !== humanId,
   );
   return {
     agents: activeAgentList.value.map(({ id, name, role }) => ({ id, name, hint: role })).sort(byName),

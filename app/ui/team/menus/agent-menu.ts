@@ -2,6 +2,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { connectTelegram, messageAgent } from '../../conversation/new-chat/create-chat.ts';
+import { isOfCompany } from '../../data/company-pcs.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
@@ -12,9 +13,10 @@ import { archiveAgent, exportAgent, restoreAgent, setAgentPaused } from './chang
 import { chooseManager } from './move-agent.ts';
 
 export function agentMenu(agent: Agent): MenuSection[] {
+  const ofCompany = isOfCompany(agent);
   if (agent.archivedAt !== undefined)
     return [sectionOf([canCall('agents.restore') && { label: 'Restore', onSelect: () => restoreAgent(agent) }])];
-  const changes = canCall('agents.update');
+  const changes = !ofCompany && canCall('agents.update');
   const paused = agent.status === 'paused';
   const watched = agentBrowserShown.value === agent.id;
   return [
@@ -35,6 +37,9 @@ export function agentMenu(agent: Agent): MenuSection[] {
       canCall('agents.export') && { label: 'Export', onSelect: () => exportAgent(agent) },
     ]),
     sectionOf([changes && { label: paused ? 'Resume' : 'Pause', onSelect: () => setAgentPaused(agent, !paused) }]),
-    sectionOf([canCall('agents.archive') && { label: 'Archive', danger: true, onSelect: () => archiveAgent(agent) }]),
+    sectionOf([
+      !ofCompany &&
+        canCall('agents.archive') && { label: 'Archive', danger: true, onSelect: () => archiveAgent(agent) },
+    ]),
   ];
 }

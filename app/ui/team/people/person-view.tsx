@@ -11,6 +11,7 @@ import { Facts } from '../../controls/layout/table.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { MemberChats } from '../../conversation/new-chat/member-chats.tsx';
+import { deviceList } from '../../data/devices.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { activeAgentList, activeAgentsById, authorName, peopleById, peopleList } from '../../data/organisation.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -22,7 +23,7 @@ import { Identity } from '../identity.tsx';
 import { MemberLink, MemberLinks } from '../member-link.tsx';
 import { mayEditPerson, personMenu } from '../menus/person-menu.ts';
 import { phoneBackButton } from '../phone-back-button.ts';
-import { ownerAsSeen } from '../team-lists.ts';
+import { leaderOf } from '../team-lists.ts';
 import { TitleMenu } from '../title-menu.tsx';
 import { PersonCalendar } from './person-calendar.tsx';
 import { personLine } from './person-texts.ts';
@@ -85,9 +86,10 @@ export function PersonView({ personId }: { personId: string }) {
 
 function PersonFacts({ person }: { person: Person }) {
   const { id, managerId, owner, devices } = person;
+  deviceList.use();
   const reports = [
     ...peopleList.value.filter((other) => other.managerId === id && other.status !== 'revoked' && hasJoined(other)),
-    ...activeAgentList.value.filter((agent) => (agent.managerId ?? ownerAsSeen.value) === id),
+    ...activeAgentList.value.filter((agent) => (agent.managerId ?? leaderOf(agent)) === id),
   ];
   const facts: [string, ComponentChildren][] = [];
   if (managerId) {

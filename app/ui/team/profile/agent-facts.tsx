@@ -6,7 +6,7 @@ import { agentPlace, companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { activeAgentList, activeAgentsById, peopleById } from '../../data/organisation.ts';
 import { MemberLink, MemberLinks } from '../member-link.tsx';
-import { ownerAsSeen } from '../team-lists.ts';
+import { leaderOf } from '../team-lists.ts';
 import { RunsOnSelect } from './runs-on-select.tsx';
 
 export function AgentFacts({ agent, readOnly }: { agent: Agent; readOnly?: boolean }) {
@@ -22,7 +22,8 @@ export function AgentFacts({ agent, readOnly }: { agent: Agent; readOnly?: boole
 }
 
 /** An agent without a manager, or with one that is gone, reports to the owner. */
-function shownManager({ managerId: id = '' }: Agent): string {
+function shownManager(agent: Agent): string {
+  const { managerId: id = '' } = agent;
   const known = id === humanId || isPersonId(id) || activeAgentsById.value.has(id) || peopleById.value.has(id);
-  return known ? id : ownerAsSeen.value;
+  return known ? id : leaderOf(agent);
 }

@@ -5,6 +5,7 @@ import { humanId } from '../../../../common/ids.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
 import type { Services } from '../../../services.ts';
+import { refuseOnCompanyAgent } from '../../../sync/members/company-agents.ts';
 import { defaultPolicyPlace } from './effective-policy.ts';
 import { validatePolicy } from './validate-policy.ts';
 
@@ -30,6 +31,7 @@ function setForCompany({ settings, kv, clock }: Services, { pin, costMode, pinBy
 
 function setForAgent(services: Services, agentId: string, policy: ModelPolicy): void {
   requireAgent(services, agentId);
+  refuseOnCompanyAgent(services, agentId);
   services.org.update(agentId, { modelPolicy: { ...policy } });
 }
 

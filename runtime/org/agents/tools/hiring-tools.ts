@@ -4,6 +4,7 @@ import { is } from '../../../../common/fields/is.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { isGiven } from '../../../../common/json.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { refuseOnCompanyAgent } from '../../../sync/members/company-agents.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
@@ -80,6 +81,7 @@ export const archiveAgentTool = defineTool({
     const { org, turns } = services;
     const agentId = given || agent.id;
     if (!isLiveAgentId(services, agentId)) throwNotFound('Agent');
+    refuseOnCompanyAgent(services, agentId);
     if (org.list().length <= 1) throwBadRequest('The last agent stays.');
     if (successorId && !isLiveAgentId(services, successorId)) throwNotFound('Successor');
     const reportsMoved = org.reportsOf(agentId).flatMap(({ id, name }) => (id === successorId ? [] : name));

@@ -6,6 +6,7 @@ import { generalModeKey } from '../../../../common/records/mode.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { homeProjectText } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
+import { refuseOnCompanyAgent } from '../../../sync/members/company-agents.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
@@ -100,7 +101,9 @@ function checkedChanges(
   });
 }
 
-function saveAgent({ org, log }: Services, { id, name }: Agent, changes: AgentChanges): Agent {
+function saveAgent(services: Services, { id, name }: Agent, changes: AgentChanges): Agent {
+  const { org, log } = services;
+  refuseOnCompanyAgent(services, id);
   try {
     return org.update(id, changes);
   } catch (error) {

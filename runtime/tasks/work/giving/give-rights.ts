@@ -6,6 +6,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../services.ts';
+import { worksForCompany } from '../../../sync/members/company-agents.ts';
 import { spaceInPersonScopes } from '../../../visibility/visible-agents.ts';
 import type { WorkTarget } from './work-target.ts';
 
@@ -36,6 +37,11 @@ function giveRefusal(
 ): OstrelError | undefined {
   if (!id) return undefined;
   if (kind === 'human') return isPersonId(id) ? colleagueRefusal(services, giverId, id, task) : undefined;
+  if (worksForCompany(services, id)) {
+    // The company takes a member's words from their PC, but no work that is for others.
+    const text = `${services.org.require(id).name} works for the company and gets no tasks from this PC. Write to it in a chat.`;
+    return new OstrelError('forbidden', text, { details: { agentId: id } });
+  }
   if (!isPersonId(giverId)) return undefined;
   const giver = services.people.repo.get(giverId);
   if (giver?.scopes.assignAgents && personWorksWithAgent(giver, services.org.get(id))) return undefined;

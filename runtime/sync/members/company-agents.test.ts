@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+
+test('on a member’s PC nobody changes an agent that works for the company elsewhere', async () => {
+  const { services, ben, ida } = await testCompany();
+  const { org, kv, clock } = services;
+  kv.set('sync.origin', `agents/${ben}`, 'dev_office', clock.now());
+  org.update(ben, { deviceId: 'dev_office' });
+  const before = org.require(ben);
+  const steps: [method: string, params: object][] = [
+    ['agents.update', { id: ben, patch: { name: 'Mine' } }],
+    ['agents.update', { id: ben, patch: { deviceId: '' } }],
+    ['agents.archive', { id: ben }],
+    ['agents.setHuman', { agentId: ben, text: 'Listen to me' }],
+    ['agents.setText', { agentId: ben, id: 'system', text: 'Listen to me' }],
+    ['agents.setHome', { agentId: ben, home: null }],
+    ['models.setPolicy', { agentId: ben, policy: { effort: 'high' } }],
+  ];
+  for (const [method, params] of steps)
+    await expect(callMethod(services, method as never, params as never), method).rejects.toThrow(
+      `${before.name} belongs to the company you work for.`,
+    );
+  expect(org.require(ben)).toEqual(before);
+
+  const { id } = services.tasks.create({ title: 'Find fonts', createdBy: 'human' });
+  for (const [method, params] of [
+    ['tasks.create', { title: 'Find fonts', to: ben }],
+    ['tasks.give', { id, to: ben }],
+  ] as const)
+    await expect(callMethod(services, method, params)).rejects.toThrow('Write to it in a chat.');
+  expect(await callMethod(services, 'agents.update', { id: ida, patch: { name: 'Mine' } })).toMatchObject({
+    name: 'Mine',
+  });
+});
