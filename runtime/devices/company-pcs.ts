@@ -9,7 +9,7 @@ export class CompanyPcs {
   /** The rows of all devices, phones and browsers among them. */
   readonly store: DeviceStore;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org' | 'workStop'>) {
+  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'org' | 'workStop' | 'kv'>) {
     this.store = new DeviceStore(services.db, services.clock);
   }
 
@@ -64,9 +64,17 @@ export class CompanyPcs {
     return this.services.org.get(ownerId) ? !this.agentElsewhere(ownerId) : this.#leadsOwn();
   }
 
-  /** Whether this PC does what a company needs done once: ringing to-dos, placing work, the company picture. */
+  /** Whether this PC does what a company needs done once, as drawing its picture. */
   keepsCompanyDuties(): boolean {
     return !this.hasEmployer() && this.#leadsOwn();
+  }
+
+  /**
+   * The same for a task without an agent: ringing it, and finding it an owner. At an employer, the company sees to the
+   * tasks that came from there, and nobody else to the person's own.
+   */
+  seesTo(taskId: string): boolean {
+    return this.#leadsOwn() && !(this.hasEmployer() && this.services.kv.has('sync.origin', `tasks/${taskId}`));
   }
 
   /** For an employee's PC that reaches none of the firm's, which would else do this for the person. */

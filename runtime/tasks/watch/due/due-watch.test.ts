@@ -101,11 +101,13 @@ test('a ring that cannot be written down comes later, and one that is another PC
   await timers.pass(minuteMs);
   expect(rung()).toEqual(['Due: Call Bo']);
 
-  // The firm's PCs ring its people's to-dos, as long as they are there.
+  // The firm's PCs ring the to-dos that its people have from there, as long as they are there. It knows no others.
   devices.upsert({ ...other, joinedAs: 'employee', status: 'online' });
-  add('Call Max', inMs(1000));
+  await timers.pass(hourMs);
+  services.kv.set('sync.origin', `tasks/${add('Call Max', inMs(1000))}`, other.id, 1);
+  add('Call the dentist', inMs(1000));
   await timers.pass(minuteMs);
-  expect(rung()).toEqual([]);
+  expect(rung()).toEqual(['Due: Call the dentist']);
   devices.upsert({ ...other, joinedAs: 'employee', status: 'offline' });
   await timers.pass(minuteMs);
   expect(rung()).toEqual(['Due: Call Max']);

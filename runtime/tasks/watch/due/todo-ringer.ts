@@ -44,15 +44,13 @@ export class TodoRinger {
   ring(): { rung: number; next: number } {
     const { services } = this;
     const now = services.clock.now();
-    // The duties can pass to this PC at any time.
-    const ownOnly = services.pcs.standsInForFirm();
-    if (!ownOnly && !services.pcs.keepsCompanyDuties()) return { rung: 0, next: now + minuteMs };
     const graceEnd = now < this.#backAt ? now : this.#backAt + graceMs;
-    const due = [...services.tasks.repo.ringsDue(now)].flatMap((task) => {
+    const timely = [...services.tasks.repo.ringsDue(now)].flatMap((task) => {
       const at = this.ringTime(task);
-      const isMine = !ownOnly || assigneeOf(task) === humanId;
-      return isMine && at !== undefined && at <= now ? { task, at } : [];
+      return at !== undefined && at <= now ? { task, at } : [];
     });
+    const forFirm = services.pcs.standsInForFirm();
+    const due = timely.filter(({ task }) => services.pcs.seesTo(task.id) || (forFirm && assigneeOf(task) === humanId));
     const ready = due.filter(({ at }) => now >= graceEnd || at >= this.#backAt);
     const rung = services.db.tx(() => ready.flatMap(({ task, at }) => this.#stamp(task.id, at) ?? []));
     this.#tell(rung, now);
@@ -61,7 +59,8 @@ export class TodoRinger {
       services.tasks.repo.nextRingAfter(now) ?? now + dayMs,
       nextDayStart(now, personZone(services), services.settings.get().day.workStart),
       ready.length < due.length ? graceEnd : now + dayMs,
-      rung.length < ready.length ? now + minuteMs : now + dayMs,
+      // The duty for the others can pass to this PC at any time.
+      rung.length < ready.length || due.length < timely.length ? now + minuteMs : now + dayMs,
     );
     return { rung: rung.length, next };
   }
