@@ -122,6 +122,8 @@ test('a member’s PC that says what it likes changes nothing here, hears nothin
   await say(home, closed, 'xqlinexq');
   await expect.poll(() => linesIn(laptop), poll).toContainEqual(expect.stringMatching(/Echo.*xqlinexq/));
 
+  const { id: hidden } = await home.call('files.upload', { name: 'a.txt', dataBase64: btoa('xqfilexq') });
+
   const link = await pc.dial();
   const heard: string[] = [];
   const receive = link.receive.bind(link);
@@ -178,6 +180,7 @@ test('a member’s PC that says what it likes changes nothing here, hears nothin
       { op: 'read', path: `${home.data}/settings.json`, by: { person: true } },
       'That is not shared with you.',
     ],
+    ['files.ofLine', { id: hidden, offset: 0 }, 'That file is not here.'],
     ['browser.pull', { agentId, for: 'human' }, 'That is not shared with you.'],
     ['pane.put', { entry: folder, by: { id: 'human', name: 'Dana' } }, expect.stringContaining('not that PC')],
     ...['pane.share', 'tabs.position', 'sync.file', 'sync.ledger', 'sync.live', 'tools.call', 'security.answer'].map(

@@ -25,3 +25,9 @@ export function gapLine({ kv, clock }: Pick<Services, 'kv' | 'clock'>, zone: str
   const [from, to] = [gap.from, gap.to].map((at) => dayAndTime(at, zone, now));
   return `Our records were restored from a backup: what happened between ${from} and ${to} may be missing from them, my own steps too. Before I send, order, pay, book or post anything for work from before then, I check outside whether it was done already.`;
 }
+
+/** What was planned for then may have been done, and nothing here would know. */
+export function isInGap({ kv }: Pick<Services, 'kv'>, at: number): boolean {
+  const gap = kv.get<Gap>(...place);
+  return gap !== undefined && at > gap.from && at <= gap.to;
+}

@@ -1,6 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { compareVersions } from '../../../common/compare-versions.ts';
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
@@ -79,6 +81,8 @@ export class CarriedAlong {
     const pc = pcs.store.get(pcId);
     // A member is asked on their own PC what agents may do there.
     if (!pc || linkRole(pc) === 'employee') return;
+    // An older app would take it without a word, and lose it.
+    if (compareVersions(asText(pc.caps.version), appVersion) < 0) return;
     db.tx(() => {
       const places = Object.entries(marksOf(agentId));
       const marks = dropUndefined(Object.fromEntries(places.map(([name, [ns, key]]) => [name, kv.get(ns, key)])));

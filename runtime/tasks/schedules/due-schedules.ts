@@ -3,6 +3,7 @@ import { randomSymbols } from '../../../common/ids.ts';
 import type { Schedule, ScheduleRun } from '../../../common/records/schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { isInGap } from '../../backup/restore/gap-in-records.ts';
 import type { Services } from '../../services.ts';
 import { fireSchedule, ScheduleGone, tellUnsaid } from './fire-schedule.ts';
 import { type CatchUpLimits, type PassPlan, planPass } from './plan-pass.ts';
@@ -97,9 +98,9 @@ export class DueSchedules {
   #execute(schedule: Schedule, plannedAt: number, now: number): Outcome {
     if (this.#posted(schedule, plannedAt, now)) return { status: 'skipped', reason: 'Already sent on another PC' };
     const isReminder = schedule.kind === 'reminder';
-    const reason = this.#whySilent(schedule.ownerId, isReminder);
+    const reason = this.#whySilent(schedule.ownerId, isReminder, plannedAt);
     if (reason) {
-      if (!isReminder && isOnceSpec(schedule.spec)) tellUnsaid(this.services, schedule, plannedAt);
+      if (!isReminder && isOnceSpec(schedule.spec)) tellUnsaid(this.services, schedule, plannedAt, reason);
       return { status: 'skipped', reason };
     }
     try {
@@ -113,9 +114,10 @@ export class DueSchedules {
   }
 
   /** The agent may work again later, and then its schedules go on. A reminder waits for that, but a line would be said. */
-  #whySilent(ownerId: string, isReminder: boolean): string | undefined {
+  #whySilent(ownerId: string, isReminder: boolean, plannedAt: number): string | undefined {
     const owner = this.services.org.get(ownerId);
     if (owner?.archivedAt !== undefined) return 'Its agent is archived';
+    if (!isReminder && isInGap(this.services, plannedAt)) return 'It may have been sent before a backup was restored';
     if (!owner || isReminder) return undefined;
     if (this.services.workStop.stopped) return 'All agent work was stopped';
     return owner.status === 'paused' ? 'Its agent is paused' : undefined;

@@ -8,6 +8,7 @@ import { dayAndTime } from '../../../common/time/format-time.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
 import type { Services } from '../../services.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
+import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
 /** The schedule can never fire again; the message is the reason in its history. */
 export class ScheduleGone extends Error {}
@@ -78,13 +79,19 @@ function reminderNote({ payload, title, spec, createdAt }: Schedule, plannedAt: 
   return `I am awake again – at ${shown(createdAt)} I set this note for ${shown(plannedAt)}: ${note}`;
 }
 
-/** For a line that was to be said once, while its agent was not to speak: the agent decides when it works again. */
-export function tellUnsaid({ wakes }: Services, schedule: Schedule, plannedAt: number): void {
+/** For a line that was to be said once and was not. Its author decides whether it still is. */
+export function tellUnsaid(services: Services, schedule: Schedule, plannedAt: number, reason: string): void {
   const { id, ownerId, conversationId, taskId, payload, title, spec } = schedule;
   const when = dayAndTime(plannedAt, resolveZone(spec.tz), plannedAt);
-  wakes.wake({
-    ...{ agentId: ownerId, reason: 'schedule', conversationId, taskId, coalesceKey: reminderKey(id) },
-    note: `My message planned for ${when} was not sent, as I was stopped. If it still fits, I send it now: ${payload.body ?? title}`,
+  const body = payload.body ?? title;
+  if (ownerId === humanId) {
+    const notice = { kind: 'todo', title: `Not sent: your message for ${when}`, conversationId } as const;
+    wakeOrNotify(services, ownerId, { ...notice, body: `${reason}. ${body}` });
+    return;
+  }
+  wakeOrNotify(services, ownerId, {
+    ...{ reason: 'schedule', conversationId, taskId, key: reminderKey(id) },
+    note: `My message planned for ${when} was not sent (${reason}). If it still fits, I send it now: ${body}`,
     wokenBy: payload.behind?.map((behind) => ({ id: behind })),
   });
 }

@@ -3,6 +3,7 @@ import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';
+import { noteGap } from '../../backup/restore/gap-in-records.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { DueSchedules } from './due-schedules.ts';
 import { rearmSchedules } from './rearm-schedules.ts';
@@ -123,6 +124,19 @@ test('an agent that the person paused, or stopped with all others, says nothing;
   services.workStop.resume();
   await timers.pass(hourMs);
   expect(posted()).toHaveLength(4);
+});
+
+test('a message that may have gone out before a backup was restored is not sent again, and its author hears of it', async () => {
+  const { services, db, clock, timers, agentId, post, posted, woken } = await testScheduler();
+  const notices: string[] = [];
+  services.bus.on('notify', ({ title, body }) => notices.push(`${title} ${body}`));
+  const at = clock.now() + hourMs;
+  for (const ownerId of ['human', agentId]) post({ at }, { ownerId, payload: { body: 'We meet at ten' } });
+  noteGap(db, { from: clock.now(), to: at });
+  await timers.pass(2 * hourMs);
+  expect(posted()).toEqual([]);
+  expect(notices).toEqual([expect.stringMatching(/^Not sent: your message.*We meet at ten/)]);
+  expect(woken.map(({ note }) => note)).toContainEqual(expect.stringMatching(/may have been sent.*We meet at ten/));
 });
 
 test('replays at most fifty times and remembers the last thirty', async () => {

@@ -81,6 +81,19 @@ test('ownerless work is placed once, and the hourly pass finds what no event tol
   expect(services.log.problems()).toEqual([]);
 });
 
+test('ownerless work that another PC was to place is placed here as soon as that PC goes away', async () => {
+  const { services, mara } = await watchedCompany();
+  const { pcs } = services;
+  const other = { ...pcs.self()!, id: 'dev_0', fingerprint: 'other', self: false, n: undefined, user: undefined };
+  pcs.store.upsert({ ...other, status: 'online' });
+  const { id } = services.tasks.create({ title: 'Book a room', createdBy: 'human', assigneeKind: 'team' });
+  await services.ownership.place(id);
+  expect(services.tasks.get(id)?.assigneeKind).toBe('team');
+  pcs.store.upsert({ ...other, status: 'offline' });
+  pcs.emit('dev_0');
+  await expect.poll(() => services.tasks.get(id)?.assigneeId).toBe(mara);
+});
+
 test('work of an archived agent that nobody can take is put before the person once', async () => {
   const { services, timers, add, heard } = await watchedCompany();
   const [last, ...others] = services.org.list().map(({ id }) => id);

@@ -45,7 +45,17 @@ export class Ownership {
 
   start(): () => void {
     if (this.#unsubscribe) return this.stop;
-    this.#unsubscribe = this.services.bus.on('task.upserted', (task) => this.#findOwner(task));
+    const { bus } = this.services;
+    const stops = [
+      bus.on('task.upserted', (task) => this.#findOwner(task)),
+      // It may have been the one to find owners, with work before it that has none.
+      bus.on('device.upserted', ({ kind, self, status }) => {
+        if (kind === 'pc' && !self && status !== 'online') this.pass();
+      }),
+    ];
+    this.#unsubscribe = () => {
+      for (const stop of stops) stop();
+    };
     this.#armHourly();
     this.due.start();
     this.#morning.start();

@@ -284,6 +284,14 @@ test('a call that does not reach another PC wakes its agent when the PC is back,
     await timers.pass(1);
     expect(takeWakes(mara, 'Attic is reachable again.')).toHaveLength(1);
   }
+
+  // The app ends before that PC is back.
+  await call('files.list', { device: 9 });
+  services.tools.backWaker.stop();
+  new DeviceBackWaker(services, timers);
+  services.bus.emit('device.upserted', device);
+  await timers.pass(60_000);
+  expect(takeWakes(mara, 'Attic is reachable again.')).toHaveLength(1);
 });
 
 test.for(['say "cheese"', 'back\\slash', 'first line\nsecond line'])('%j is masked in a JSON result', async (value) => {

@@ -16,71 +16,65 @@ interface Waiter {
 const seriesMs = 30 * minuteMs;
 const maxDelayMs = 16 * minuteMs;
 
+/** By PC, agent and subject. An agent was told that it will hear, so this outlives the runtime. */
+const namespace = 'device-back';
+
 /** Wakes the agents whose calls did not reach a PC once it has stayed online for a while, the longer the more it flaps. */
 export class DeviceBackWaker {
-  readonly #pending = new Map<string, { waiters: Map<string, Waiter>; timer?: unknown }>();
+  readonly #timers = new Map<string, unknown>();
   readonly #series = new Map<string, { wakes: number; last: number }>();
-  readonly #subscriptions: (() => void)[];
+  readonly #unsubscribe: () => void;
 
   constructor(
     private readonly services: Services,
     private readonly timers: Timers = unrefTimers,
   ) {
-    this.#subscriptions = [
-      services.bus.on('device.upserted', (device) => this.#seen(device)),
-      // When a PC comes back, numbers may be merged before the wakes are due.
-      services.bus.on('ids.moved', ({ ids }) => this.#follow(new Map(ids))),
-    ];
+    this.#unsubscribe = services.bus.on('device.upserted', (device) => this.#seen(device));
   }
 
   /** Says whether the agent will hear of it: that takes a chat or a task to wake it in. */
   wakeWhenBack(deviceId: string, { ...waiter }: Waiter): boolean {
+    const { kv, clock } = this.services;
     waiter.wokenBy = colleaguesNow().map((id) => ({ id }));
     if (!waiter.conversationId && !waiter.taskId) return false;
-    const { waiters = new Map<string, Waiter>(), timer } = this.#pending.get(deviceId) ?? {};
-    this.timers.clear(timer);
-    this.#pending.set(deviceId, { waiters: waiters.set(`${waiter.agentId}\0${subjectOf(waiter)}`, waiter) });
+    this.#stopTimer(deviceId);
+    kv.set(namespace, `${deviceId}:${waiter.agentId}:${subjectOf(waiter)}`, waiter, clock.now());
     return true;
   }
 
   stop(): void {
-    for (const unsubscribe of this.#subscriptions) unsubscribe();
-    for (const { timer } of this.#pending.values()) this.timers.clear(timer);
+    this.#unsubscribe();
+    for (const deviceId of this.#timers.keys()) this.#stopTimer(deviceId);
   }
 
-  #seen({ id, name, status }: Pick<Device, 'id' | 'name' | 'status'>): void {
-    const pending = this.#pending.get(id);
-    if (!pending) return;
-    if (status === 'online') {
-      pending.timer ??= this.timers.set(() => this.#wake(id, name), this.#backWakeDelay(id));
-    } else {
-      this.timers.clear(pending.timer);
-      pending.timer = undefined;
-    }
+  #stopTimer(deviceId: string): void {
+    this.timers.clear(this.#timers.get(deviceId));
+    this.#timers.delete(deviceId);
   }
 
-  #follow(moves: ReadonlyMap<string, string>): void {
-    const moved = (id: string) => moves.get(id) ?? id;
-    for (const { waiters } of this.#pending.values()) {
-      for (const waiter of waiters.values()) {
-        waiter.agentId = moved(waiter.agentId);
-        waiter.conversationId = waiter.conversationId && moved(waiter.conversationId);
-        waiter.taskId = waiter.taskId && moved(waiter.taskId);
-      }
-    }
+  #seen({ id, name, status, revokedAt }: Pick<Device, 'id' | 'name' | 'status' | 'revokedAt'>): void {
+    if (revokedAt !== undefined) this.services.kv.deletePrefix(namespace, `${id}:`);
+    if (status !== 'online') this.#stopTimer(id);
+    else if (!this.#timers.has(id) && this.services.kv.list(namespace, `${id}:`).length > 0)
+      this.#timers.set(
+        id,
+        this.timers.set(() => this.#wake(id, name), this.#backWakeDelay(id)),
+      );
   }
 
   #wake(deviceId: string, name: string): void {
-    const { wakes, clock, log } = this.services;
-    for (const waiter of this.#pending.get(deviceId)?.waiters.values() ?? []) {
-      const wake = {
-        ...waiter,
-        note: `${name} is reachable again.`,
-        coalesceKey: `device-back:${deviceId}:${subjectOf(waiter)}`,
-      };
-      guarded(log, 'device-back wake not queued', () => wakes.wake({ ...wake, reason: 'event' }));
+    const { wakes, clock, log, kv, db } = this.services;
+    this.#stopTimer(deviceId);
+    for (const { key, value: waiter } of kv.list<Waiter>(namespace, `${deviceId}:`)) {
+      const wake = () =>
+        db.tx(() => {
+          kv.delete(namespace, key);
+          if (!waiter) return;
+          const coalesceKey = `device-back:${deviceId}:${subjectOf(waiter)}`;
+          wakes.wake({ ...waiter, reason: 'event', note: `${name} is reachable again.`, coalesceKey });
+        });
+      guarded(log, 'device-back wake not queued', wake);
     }
-    this.#pending.delete(deviceId);
     this.#series.set(deviceId, { wakes: this.#recentWakes(deviceId) + 1, last: clock.now() });
   }
 

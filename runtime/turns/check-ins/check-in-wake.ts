@@ -14,7 +14,7 @@ export function nextCheckIn(services: Services, agentId: string): Wake | undefin
   return attempt(() => services.wakes.list(agentId))?.find((wake) => isCheckIn(wake) && wake.claimedAt === undefined);
 }
 
-/** Not by its key, under which it is not found any more once ids have moved. */
+/** Not by its key: one that came from another PC has another. */
 export function cancelCheckIn(services: Services, agentId: string): void {
   services.wakes.cancel(agentId, { reason, source: origins.checkIn.source });
 }

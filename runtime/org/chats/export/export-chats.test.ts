@@ -96,6 +96,16 @@ test('exporting into a folder again drops only months that are gone; a refusal o
   expect(filesIn(dir).filter((path) => path.endsWith('.tmp'))).toEqual([]);
 });
 
+test('what an agent has made is in the export of its chat', async () => {
+  const { services, mara, chat, say } = await testCompany();
+  const file = await services.files.put(Buffer.from('Report'), 'report.txt');
+  const id = chat([mara]);
+  services.media.record(file, id);
+  say(id, `Done:\n\`\`\`ui\n{"type":"file","path":"report.txt","fileId":"${file.id}"}\n\`\`\``, { authorId: mara });
+  const { dir, files } = await exported(services, [id], tempFolder());
+  expect([files, readFileSync(join(dir, 'files', file.id), 'utf8')]).toEqual([1, 'Report']);
+});
+
 test('other accounts on this computer look into no export, also where they may look around', async () => {
   const { services, mara, chat, say } = await testCompany();
   const file = await services.files.put(Buffer.from('Pay'), 'pay.txt', 'text/plain');

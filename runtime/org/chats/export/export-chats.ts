@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { ChatExport } from '../../../../common/chats/answers.ts';
 import { isEditNote } from '../../../../common/chats/line-rules.ts';
 import type { Services } from '../../../services.ts';
-import { attachmentFileIds } from '../files/line-files.ts';
+import { messageFileIds } from '../files/line-files.ts';
 import { chatFolderName, makeExportRoot, writeThroughTemp } from './export-folders.ts';
 import { type ChatMonth, chatMonths, monthPages } from './export-queries.ts';
 import { chatExportRecord, type ExportWords, exportWords, messageExportLine } from './export-records.ts';
@@ -75,7 +75,7 @@ async function writeExportMonth(
       lines.map((line) => `${JSON.stringify(messageExportLine(line, progress.words))}\n`).join(''),
     );
     progress.messages += lines.length;
-    for (const id of attachmentFileIds(lines.flatMap(({ attachments }) => attachments))) progress.fileIds.add(id);
+    for (const id of lines.flatMap(messageFileIds)) progress.fileIds.add(id);
   }
   return progress.messages > before;
 }

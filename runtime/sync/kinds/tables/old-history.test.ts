@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
 
@@ -23,7 +23,10 @@ test('a new PC is told of old lines once for each chat, and line by line where a
 
   await carry(home, laptop, { only: 'conversations', first: true });
   summed.length = 0;
+  // On a busy machine it all comes in several slices, each of which is told.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   await carry(home, laptop, { only: 'messages', first: true });
+  clock.mockRestore();
   await new Promise(setImmediate);
 
   expect(told.filter((line) => !line.startsWith('undefined')).sort()).toEqual([
