@@ -382,10 +382,12 @@ test('new mail that both PCs notice wakes the agent once, also when it moves bef
   const mailbox = { id: 'post', name: 'Post', transport: 'mail', mail: { address: 'me@x.de', agent: ben } };
   const here = new NewMailWake({ services, connected: () => mailbox });
   const mail = (uid: number) => ({ count: 1, messageIds: [`INBOX/7/${uid}`] });
-  const there = (uid: number) => {
+  const there = (uid: number, note = 'New mail in me@x.de: 1 new message.') => {
     const mailProvenance = { appId: 'post', generation: '0b5e6c3a-7d2f-4e1b-9a8c-1f2e3d4c5b6a', ...mail(uid) };
     const origin = { source: 'app:post', label: 'New mail in me@x.de', mailProvenance };
-    return call('sync.wakes', { wakes: [{ agentId: ben, reason: 'event', origin, id: `w${uid}`, hop: 0 }] });
+    return call('sync.wakes', {
+      wakes: [{ agentId: ben, reason: 'event', origin, note, id: `${uid} ${note}`, hop: 0 }],
+    });
   };
   const answered = () => {
     const wakes = services.wakes.list(ben);
@@ -417,5 +419,7 @@ test('new mail that both PCs notice wakes the agent once, also when it moves bef
   expect([sent.length, answered()]).toEqual([1, 0]);
   services.org.update(ben, { deviceId: null });
   await there(4);
+  expect(answered()).toBe(1);
+  await there(4, 'My last turn was stopped when I moved to another PC. Half of the answer is written.');
   expect(answered()).toBe(1);
 });

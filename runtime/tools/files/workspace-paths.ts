@@ -2,6 +2,7 @@ import { lstatSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { absolutePath, realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../tool-effect.ts';
@@ -71,8 +72,10 @@ export function readEffect(context: PathContext, verb: string, path?: string): T
 export function missingFileText({ services }: PathContext, written: string, resolved: string): string {
   if (/^~(?=$|[\\/])/.test(written))
     return `No file or folder at ${written}: "~" is not read as the home folder. I give the whole path: ${join(services.outside.home, written.slice(1))}`;
-  // An agent that has moved here still has the paths of its former PC before it.
   const stored = services.files.get(basename(resolved).toLowerCase());
+  if (stored && blobIdOfPath(services.paths, resolved))
+    return `The content of ${stored.name} is not on this PC, and no other one that can be reached now gave it.`;
+  // An agent that has moved here still has the paths of its former PC before it.
   if (stored)
     return `No file or folder at ${written}: on this PC, ${stored.name} is at ${services.files.path(stored.id)}`;
   const where = isAbsolute(written) ? written : `${written} (read as ${resolved})`;
