@@ -120,13 +120,10 @@ export class SecurityGate {
     return this.#pending.leave(agentId);
   }
 
-  /** From the PC that the agent comes from. */
+  /** From the PC that the agent comes from. It sends them again until it hears that they came, and some are answered by then. */
   takeUp(agentId: string, requests: unknown): void {
-    for (const request of this.#pending.takeUp(agentId, requests)) {
-      // One whose receipt was lost on the way comes again, and may have been answered since.
-      if (lostItsTodo(this.services, request)) this.#pending.settle(request.id, 'waiting');
-      else renewRequestTodo(this.services, request);
-    }
+    const isOpen = (request: SecurityRequest) => !lostItsTodo(this.services, request);
+    for (const request of this.#pending.takeUp(agentId, requests, isOpen)) renewRequestTodo(this.services, request);
     releaseOpened(this.services, this.#pending);
   }
 

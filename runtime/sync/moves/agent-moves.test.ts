@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
@@ -19,7 +20,11 @@ async function twoPcs() {
   const company = await testTurns();
   const { services } = company;
   const { pcs, devices, sync, clock } = services;
-  const laptop = { isOnline: true, hears: true, handOver: async (): Promise<unknown> => ({ ok: true }) };
+  const laptop = {
+    isOnline: true,
+    hears: true as boolean | Promise<boolean>,
+    handOver: async (): Promise<unknown> => ({ ok: true }),
+  };
   const sent: unknown[] = [];
   const show = (isOnline: boolean, caps = {}) => {
     laptop.isOnline = isOnline;
@@ -148,9 +153,8 @@ test('what an agent has asked the person goes along with it, and so does that it
   expect(stuckAgents(services).has(ben)).toBe(true);
   security.answer(question!.id, 'once');
   expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });
-
-  // The laptop never heard that it had arrived.
-  await call('sync.wakes', { wakes: [], along: JSON.parse(JSON.stringify(luggage)) });
+  // The laptop never heard that all had come.
+  await call('sync.wakes', { wakes: [], along: luggage });
   expect(security.requests()).toEqual([]);
 });
 
@@ -171,6 +175,18 @@ test('what an agent has asked and found on a member’s PC stays there when it g
   org.update(ben, { deviceId: 'laptop' });
   await settled();
   expect([luggage, security.requests().length, splits.list({ agentId: ben })[0]?.status]).toEqual([[], 1, 'settled']);
+});
+
+test('an agent has left after a while, though the PC that it goes to has yet to take in the company', async () => {
+  const { services, ben, laptop } = await twoPcs();
+  const { org, sync } = services;
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  laptop.hears = new Promise(() => {});
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  expect(sync.moves.firesFrom(ben)).toBe(true);
+  await vi.advanceTimersByTimeAsync(minuteMs);
+  expect(sync.moves.firesFrom(ben)).toBeUndefined();
 });
 
 test('an agent that was coming in when the runtime ended goes on where its record ends', async () => {
@@ -385,10 +401,12 @@ test('new mail that both PCs notice wakes the agent once, also when it moves bef
   const mailbox = { id: 'post', name: 'Post', transport: 'mail', mail: { address: 'me@x.de', agent: ben } };
   const here = new NewMailWake({ services, connected: () => mailbox });
   const mail = (uid: number) => ({ count: 1, messageIds: [`INBOX/7/${uid}`] });
-  const there = (uid: number) => {
+  const there = (uid: number, note = 'New mail in me@x.de: 1 new message.') => {
     const mailProvenance = { appId: 'post', generation: '0b5e6c3a-7d2f-4e1b-9a8c-1f2e3d4c5b6a', ...mail(uid) };
     const origin = { source: 'app:post', label: 'New mail in me@x.de', mailProvenance };
-    return call('sync.wakes', { wakes: [{ agentId: ben, reason: 'event', origin, id: `w${uid}`, hop: 0 }] });
+    return call('sync.wakes', {
+      wakes: [{ agentId: ben, reason: 'event', origin, note, id: `${uid} ${note}`, hop: 0 }],
+    });
   };
   const answered = () => {
     const wakes = services.wakes.list(ben);
@@ -420,5 +438,7 @@ test('new mail that both PCs notice wakes the agent once, also when it moves bef
   expect([sent.length, answered()]).toEqual([1, 0]);
   services.org.update(ben, { deviceId: null });
   await there(4);
+  expect(answered()).toBe(1);
+  await there(4, 'My last turn was stopped when I moved to another PC. Half of the answer is written.');
   expect(answered()).toBe(1);
 });
