@@ -1,3 +1,4 @@
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
@@ -162,6 +163,8 @@ test('what waits in the bubble outlives the app', async () => {
   await first.bar.act({ act: 'text', text: 'Order' });
   await first.bar.act({ act: 'hear', take: 1 });
   first.bar.dispose();
+  // Killed while it wrote.
+  writeFileSync(join(folder, '1.pcm.77.tmp'), 'half a recording');
 
   const kept: FloatPlace = first.keep.mock.lastCall?.[0];
   const next = bubble(kept, folder);
@@ -178,6 +181,7 @@ test('what waits in the bubble outlives the app', async () => {
   const { draft } = kept;
   expect(next.work.addTask).toHaveBeenCalledWith(expect.objectContaining({ clientId: draft?.clientId }), []);
   expect(next.open).toHaveBeenCalledWith({ conversationId: '1.1.9', call: true });
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test('a call makes the bubble a pill, until it ends or never begins', async () => {
