@@ -2,6 +2,7 @@
 import { execSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
+import { installPackages } from './install-packages.ts';
 
 const folder = fileURLToPath(new URL('../tests/peers', import.meta.url));
 const wanted = readFileSync(`${folder}/package-lock.json`, 'utf8');
@@ -51,12 +52,5 @@ const servers = [
 
 const missing = servers.filter(({ program }) => !existsSync(program)).map(({ name }) => name);
 if (missing.length > 0) {
-  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) {
-    console.error(`These tests need programs of the system: install the packages ${missing.join(' ')}.`);
-    process.exit(1);
-  }
-  execSync(`apt-get update && apt-get install -y --no-install-recommends ${missing.join(' ')}`, {
-    stdio: 'inherit',
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-  });
+  installPackages(missing, `These tests need programs of the system: install the packages ${missing.join(' ')}.`);
 }

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import { writeBytesAtomic } from '../../machine/files/write-file-atomic.ts';
+import { removeCutOffWrites, writeBytesAtomic } from '../../machine/files/write-file-atomic.ts';
 import { Recording } from './model/recording.ts';
 
 const ending = '.pcm';
@@ -15,6 +15,7 @@ export class HeldFolder {
 
   /** The oldest first. */
   read(): Recording[] {
+    attempt(() => removeCutOffWrites(this.folder));
     const names = attempt(() => readdirSync(this.folder)) ?? [];
     for (const name of names.filter((one) => one.endsWith(ending)).sort()) {
       const recording = new Recording();

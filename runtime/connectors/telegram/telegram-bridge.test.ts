@@ -3,6 +3,7 @@ import { refusal } from '../../../fakes/fake-telegram.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { soleReader } from '../../calendar/tools/sole-reader.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
+import { emitArrived } from '../../sync/arrived.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { dana, kim, telegramCompany } from './telegram.test-support.ts';
 import { TelegramBridge } from './telegram-bridge.ts';
@@ -183,6 +184,10 @@ test('an agent on any PC knows by the chat that others than the person may read 
   expect(reader()).toBe('human');
   const { id } = await connect(group.id);
   expect([services.chats.get(chatId)?.settings.bridged, reader()]).toEqual([true, undefined]);
+  // Another PC changed the chat before it knew.
+  services.db.run("UPDATE conversations SET settings = '{}' WHERE id = ?", [chatId]);
+  emitArrived(services, 'conversation.upserted', services.chats.summary(chatId));
+  expect(reader()).toBeUndefined();
   bridges.disconnect(id);
   expect(reader()).toBe('human');
 });

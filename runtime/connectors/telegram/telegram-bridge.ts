@@ -7,6 +7,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { modelFetch } from '../../models/http/model-fetch.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { TelegramApi } from './api/telegram-api.ts';
 import { maskBotToken } from './api/telegram-error.ts';
 import { BridgeStates } from './bridge-states.ts';
@@ -79,6 +80,11 @@ export class TelegramBridge {
       bus.on('message.removed', ({ id }) => this.#lines.removed(id)),
       bus.on('conversation.removed', () => {
         for (const id of this.states.lost()) this.#untrack(id);
+      }),
+      // A PC that did not know of the mark yet, or has taken its own bridge away, sends the chat without it.
+      bus.on('conversation.upserted', (chat) => {
+        const isUnmarked = cameFromElsewhere(chat) && !chat.settings.bridged;
+        if (isUnmarked && this.store.list(chat.id).length > 0) this.markChat(chat.id);
       }),
     ];
     for (const chatId of new Set(this.store.list().map((bridge) => bridge.conversationId))) this.markChat(chatId);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
@@ -175,6 +175,41 @@ test('a PC that asks for an agent that never goes there leaves nobody listening 
   expect(listening.size).toBe(1);
   await vi.advanceTimersByTimeAsync(minuteMs);
   expect([await answer, listening.size]).toEqual([{ ok: true }, 0]);
+});
+
+test('what an agent has asked and found on a member’s PC stays there when it goes back to the firm, which takes none of it', async () => {
+  const { services, chat, say, next, ben, luggage } = await twoPcs();
+  const { security, org, pcs, splits } = services;
+  pcs.store.patch('laptop', { joinedAs: 'employee' });
+  services.settings.update({ security: { mode: 'secure' } });
+  const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
+  await security.gate({ ...step, signal: AbortSignal.abort() });
+  const room = chat([ben]);
+  say(room, 'Plan the trip');
+  const origin = await next();
+  const caller = { agentId: ben, runId: origin.runId, thread: 'main', conversationId: room };
+  splits.create(caller, { goal: 'The trip', parts: [{ title: 'Hotels', brief: 'Do hotels', needs: 'check' }] });
+  await origin.end('My part is on it.');
+  await (await next()).end('The Ritz');
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  expect([luggage, security.requests().length, splits.list({ agentId: ben })[0]?.status]).toEqual([[], 1, 'settled']);
+});
+
+test('a reminder that comes three times does so in all, on whichever PC', async () => {
+  const { services, ben, luggage, call } = await twoPcs();
+  const { scheduler, org, db } = services;
+  const spec = { everyMs: hourMs, maxRuns: 3, tz: 'UTC' };
+  const { id } = scheduler.create({ ownerId: ben, kind: 'reminder', title: 'Water the plants', spec });
+  db.run('UPDATE schedules SET runs = 2');
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+
+  // As the laptop would have it.
+  org.update(ben, { deviceId: null });
+  db.run('UPDATE schedules SET runs = 0');
+  await call('sync.wakes', { wakes: [], along: JSON.parse(JSON.stringify(luggage)) });
+  expect(scheduler.get(id)?.runs).toBe(2);
 });
 
 test('an agent has left after a while, though the PC that it goes to has yet to take in the company', async () => {
@@ -401,10 +436,12 @@ test('new mail that both PCs notice wakes the agent once, also when it moves bef
   const mailbox = { id: 'post', name: 'Post', transport: 'mail', mail: { address: 'me@x.de', agent: ben } };
   const here = new NewMailWake({ services, connected: () => mailbox });
   const mail = (uid: number) => ({ count: 1, messageIds: [`INBOX/7/${uid}`] });
-  const there = (uid: number) => {
+  const there = (uid: number, note = 'New mail in me@x.de: 1 new message.') => {
     const mailProvenance = { appId: 'post', generation: '0b5e6c3a-7d2f-4e1b-9a8c-1f2e3d4c5b6a', ...mail(uid) };
     const origin = { source: 'app:post', label: 'New mail in me@x.de', mailProvenance };
-    return call('sync.wakes', { wakes: [{ agentId: ben, reason: 'event', origin, id: `w${uid}`, hop: 0 }] });
+    return call('sync.wakes', {
+      wakes: [{ agentId: ben, reason: 'event', origin, note, id: `${uid} ${note}`, hop: 0 }],
+    });
   };
   const answered = () => {
     const wakes = services.wakes.list(ben);
@@ -436,5 +473,7 @@ test('new mail that both PCs notice wakes the agent once, also when it moves bef
   expect([sent.length, answered()]).toEqual([1, 0]);
   services.org.update(ben, { deviceId: null });
   await there(4);
+  expect(answered()).toBe(1);
+  await there(4, 'My last turn was stopped when I moved to another PC. Half of the answer is written.');
   expect(answered()).toBe(1);
 });

@@ -2,7 +2,6 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { flushAgentFiles } from '../files/pieces/file-piece-servers.ts';
 import { leftNote } from './move-lines.ts';
@@ -21,9 +20,8 @@ export async function leavePc(services: Services, agent: Agent, to: string): Pro
     stopMs,
     guardedAsync(log, 'turns of a moving agent not ended', () => leaving, { agentId }),
   );
-  const pc = pcs.store.get(to);
-  // What its parts did is none of a member's business.
-  if (pc && linkRole(pc) !== 'employee') guarded(log, 'split results not sent along', () => splits.leave(agentId));
+  // What its parts did is none of a member's business, and the firm takes no notes from a member's PC.
+  if (pcs.isOwn(to)) guarded(log, 'split results not sent along', () => splits.leave(agentId));
   guarded(log, 'home not kept', () => keepHome(services, agentId), { agentId });
   const flush = () => sync.links.flush();
   await waitAtMost(flushMs, guardedAsync(log, 'record not flushed', flush, { agentId }));

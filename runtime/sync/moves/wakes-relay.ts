@@ -139,7 +139,7 @@ export class WakesRelay {
     const news = trips && this.#news(request, trips, caller);
     if (trips && !news) return;
     this.#know(trips);
-    if (request.origin && !isNewsOfMail(this.services, request.origin)) return;
+    if (!isNewsOfMail(this.services, request)) return;
     wakes.wake({ ...request, trips: news });
     if (request.taskId && !person)
       setNextTaskRoute(this.services.kv, agentId, request.taskId, { ...routeFromWire(wire), at: clock.now() });

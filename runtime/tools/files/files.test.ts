@@ -43,12 +43,13 @@ test('a stored file is read when its bytes lie on another PC, whose path for it 
   const { id } = await services.files.put(Buffer.from('Rent: 900'), 'lease.txt', 'text/plain');
   const path = services.files.path(id);
   rmSync(path);
+  expect(await text('read', { path })).toContain('The content of lease.txt is not on this PC');
   vi.spyOn(services.files, 'local').mockImplementation(async () => {
     writeFileSync(path, 'Rent: 900');
     return path;
   });
   expect(await text('read', { path })).toBe('Rent: 900');
-  expect(await text('read', { path: join('/other/pc/blobs', id) })).toContain(`on this PC the file is ${path}`);
+  expect(await text('read', { path: join('/other/pc/blobs', id) })).toContain(`is at ${path}`);
 });
 
 test('no cut and no search gives away a piece of a secret', async () => {

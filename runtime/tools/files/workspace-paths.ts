@@ -2,7 +2,7 @@ import { lstatSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
-import { isFileId } from '../../../common/ids.ts';
+import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { absolutePath, realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../tool-effect.ts';
@@ -72,13 +72,12 @@ export function readEffect(context: PathContext, verb: string, path?: string): T
 export function missingFileText({ services }: PathContext, written: string, resolved: string): string {
   if (/^~(?=$|[\\/])/.test(written))
     return `No file or folder at ${written}: "~" is not read as the home folder. I give the whole path: ${join(services.outside.home, written.slice(1))}`;
+  const stored = services.files.get(basename(resolved).toLowerCase());
+  if (stored && blobIdOfPath(services.paths, resolved))
+    return `The content of ${stored.name} is not on this PC, and no other one that can be reached now gave it.`;
   // An agent that has moved here still has the paths of its former PC before it.
-  const storedId = basename(resolved).toLowerCase();
-  if (isFileId(storedId) && services.files.get(storedId))
-    return `No file or folder at ${written}: on this PC the file is ${services.files.path(storedId)}.`;
-  const where = isAbsolute(written) ? written : `${written} (read as ${resolved})`;
-  const stored = services.files.get(basename(resolved));
   if (stored)
-    return `No file or folder at ${where}: on this PC, ${stored.name} is at ${services.files.path(stored.id)}`;
+    return `No file or folder at ${written}: on this PC, ${stored.name} is at ${services.files.path(stored.id)}`;
+  const where = isAbsolute(written) ? written : `${written} (read as ${resolved})`;
   return `No file or folder at ${where}. files.list shows a folder, files.search finds a name.`;
 }

@@ -1,6 +1,7 @@
 import type { Origin } from '../../../../common/origin.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
+import type { WakeRequest } from '../../../tasks/wakes/wake.ts';
 
 const namespace = 'mail.heard';
 const rememberedMs = 30 * dayMs;
@@ -9,8 +10,12 @@ const rememberedMs = 30 * dayMs;
  * Whether this PC has woken nobody yet for these mails. Each of the person's PCs watches the mailbox, and one that was off
  * reports late what was answered long ago. Mail whose messages are not known counts as news.
  */
-export function isNewsOfMail({ kv, clock }: Pick<Services, 'kv' | 'clock'>, origin: Origin): boolean {
-  const keys = keysOf(origin);
+export function isNewsOfMail(
+  { kv, clock }: Pick<Services, 'kv' | 'clock'>,
+  { origin, note }: Pick<WakeRequest, 'origin' | 'note'>,
+): boolean {
+  // What comes of the work on a mail, as the results of parts, has the same origin.
+  const keys = origin && note?.startsWith(origin.label) ? keysOf(origin) : [];
   const unheard = keys.filter((key) => !kv.has(namespace, key));
   if (unheard.length > 0) kv.deleteOlder(namespace, clock.now() - rememberedMs);
   for (const key of unheard) kv.set(namespace, key, true, clock.now());

@@ -42,20 +42,16 @@ export class NewMailWake {
     const wakes = services.wakes.list(agent.id).filter(({ origin }) => origin?.source === source);
     if (wakes.filter(({ claimedAt }) => claimedAt === undefined).length >= maxWaiting) return;
     const count = info.count > 0 ? Math.min(maxCount, Math.floor(info.count)) : 1;
-    const origin = mailWakeOrigin(mailbox, info);
+    const news = {
+      note: mailWakeNote(mailbox, { ...info, count: Math.max(1, count) }),
+      origin: mailWakeOrigin(mailbox, info),
+    };
     // Together, or a crash in between would leave mail that counts as heard of and woke nobody.
     services.db.tx(() => {
-      if (!isNewsOfMail(services, origin)) return;
+      if (!isNewsOfMail(services, news)) return;
       const dueAt = this.#dueAt(appId, wakes);
       this.#last.set(appId, dueAt);
-      services.wakes.wake({
-        agentId: agent.id,
-        reason: 'event',
-        dueAt,
-        note: mailWakeNote(mailbox, { ...info, count: Math.max(1, count) }),
-        coalesceKey: `mail:${appId}`,
-        origin,
-      });
+      services.wakes.wake({ ...news, agentId: agent.id, reason: 'event', dueAt, coalesceKey: `mail:${appId}` });
     });
   }
 
