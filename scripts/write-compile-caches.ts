@@ -18,7 +18,7 @@ async function writeCache(node: string, flags: string[], program: string): Promi
   const args = [...flags, program, ...company, '--port', '0', '--peer', 'off', '--fake'];
   try {
     const env = { HOME: home, PATH: '', OSTREL_ADB: 'none' };
-    await promisify(execFile)(node, args, { env, timeout: 2 * minuteMs });
+    await promisify(execFile)(node, args, { env, timeout: 2 * minuteMs, killSignal: 'SIGKILL' });
   } catch (error) {
     console.warn(`Starts will take longer: no compile cache was written. ${errorText(error)}`);
   } finally {

@@ -4,10 +4,10 @@ import { asObject, isPlainObject, tryParseJson } from '../json.ts';
 type Moves = Pick<ReadonlyMap<string, string>, 'get'>;
 
 const stamp = String.raw`\d+\.\d+\.\d+`;
-// An id stands alone, as a string in JSON, or as a piece of a compound key: "chat:<id>", "<id>:<id>", "<id>|main",
+// An id stands alone, as a string in JSON, or as a piece of a compound key: "chat:<id>", "task::<id>", "<id>|main",
 // two ids joined by NUL (raw or as JSON writes it), "conversations/<id>", a path through "agents/<id>/".
 // Not after any other slash: folders of other names do not move with an id.
-const before = String.raw`^|["|\0]|\\u0000|\w:|\b(?:agents|branches|chats|conversations|schedules|spaces|tasks)/|\bagents\\{1,2}`;
+const before = String.raw`^|["|\0]|\\u0000|[\w:]:|\b(?:agents|branches|chats|conversations|schedules|spaces|tasks)/|\bagents\\{1,2}`;
 const after = String.raw`$|["|\0:/#@]|\\(?!["nrt])`;
 const reference = `(?<=${before})${stamp}(?=${after})`;
 const references = new RegExp(reference, 'g');

@@ -131,8 +131,14 @@ test('the app comes back to a runtime that goes on but has dropped all its clien
   newest().ports[1]?.onMessage((message) => heard.push(message));
   expect(heard).toMatchObject([{ method: 'events.subscribe', params: { topics: ['system'] } }]);
   // Whoever loads something at a start loads it anew.
-  expect(statuses.filter(({ state }) => state === 'up')).toHaveLength(2);
-  expect(runtimes).toHaveLength(1);
+  const ups = () => statuses.filter(({ state }) => state === 'up').length;
+  expect(ups()).toBe(2);
+
+  // One that ends drops them too, and takes its time.
+  void link.stop();
+  newest().ports[1]?.close();
+  await timers.pass(1_000);
+  expect([ups(), runtimes.length]).toEqual([2, 1]);
 });
 
 test('nothing is taken from a runtime that does not prove itself, nor from a former one', async () => {

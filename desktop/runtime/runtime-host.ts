@@ -76,8 +76,9 @@ export class RuntimeHost {
     this.#clock = clock;
   }
 
+  /** It takes clients, and is not told to end. */
   get isUp(): boolean {
-    return this.#up;
+    return this.#up && !this.#stopping;
   }
 
   start(): void {

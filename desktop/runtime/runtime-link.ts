@@ -114,7 +114,7 @@ export class RuntimeLink {
     if (!port) return;
     this.rpc.attach(port);
     const again = () => {
-      if (this.#port === port && this.isUp) this.handleStatus(this.status);
+      if (this.#port === port && this.#host?.isUp) this.handleStatus(this.status);
     };
     port.onClose(() => void (this.#port === port && this.#timers.set(again, againMs)));
   }

@@ -46,6 +46,8 @@ describe('a backup', () => {
       'boot.json': '{}',
       'launcher.json': '{}',
       'window-state.json': '{}',
+      'float-bar.json': '{}',
+      'float-held/1.pcm': 'x',
       'logs/runtime.log': 'x',
       'Local Storage/leveldb/1': 'x',
       'declarative_rules.db-wal': 'x',

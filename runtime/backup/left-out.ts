@@ -72,6 +72,9 @@ const ownEntries = [
   'wake.json',
   'wake.lock',
   'window-state.json',
+  // What waits in this PC's bubble: a backup would bring back what was sent since.
+  'float-bar.json',
+  'float-held',
   // Says that this PC's system has a task which starts the company.
   'launcher.json',
 ];

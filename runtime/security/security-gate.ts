@@ -24,7 +24,7 @@ import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from '.
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
-import { renewRequestTodo } from './requests/request-todo.ts';
+import { lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
 import { type HeldThere, securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
@@ -120,9 +120,10 @@ export class SecurityGate {
     return this.#pending.leave(agentId);
   }
 
-  /** From the PC that the agent comes from. */
+  /** From the PC that the agent comes from. It sends them again until it hears that they came, and some are answered by then. */
   takeUp(agentId: string, requests: unknown): void {
-    for (const request of this.#pending.takeUp(agentId, requests)) renewRequestTodo(this.services, request);
+    const isOpen = (request: SecurityRequest) => !lostItsTodo(this.services, request);
+    for (const request of this.#pending.takeUp(agentId, requests, isOpen)) renewRequestTodo(this.services, request);
     releaseOpened(this.services, this.#pending);
   }
 

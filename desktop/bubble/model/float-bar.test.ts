@@ -122,11 +122,12 @@ test('words that come while somebody types stand behind what is typed', async ()
   expect(await bar.act({ act: 'text', text: 'Today call ', added: 1 })).toMatchObject({ text: 'Today call ' });
 });
 
-test('what was written or said and is not sent yet is known to be there, until it is sent', async () => {
+test('an update waits for what would go with the app, but not for ever for a forgotten text or recording', async () => {
   const { bar, takes, work } = bubble();
   await bar.act({ act: 'open' });
-  expect(bar.holdsWork).toBe(false);
   await bar.act({ act: 'text', text: 'Order bread' });
+  expect(bar.holdsWork).toBe(false);
+  await bar.act({ act: 'shot' });
   expect(bar.holdsWork).toBe(true);
   await bar.act({ act: 'send', text: 'Order bread' });
   expect(bar.holdsWork).toBe(false);
@@ -135,7 +136,7 @@ test('what was written or said and is not sent yet is known to be there, until i
   const hearing = bar.act({ act: 'hear', take: 1 });
   expect(bar.holdsWork).toBe(true);
   await hearing;
-  expect(bar.holdsWork).toBe(true);
+  expect(bar.holdsWork).toBe(false);
 });
 
 test('a recording that cannot be heard is kept, tried again, and goes along as sound', async () => {
@@ -166,12 +167,17 @@ test('what waits in the bubble outlives the app', async () => {
   const next = bubble(kept, folder);
   expect(next.bar.view()).toMatchObject({ text: 'Order', note: expect.stringContaining('Recording kept') });
   await vi.advanceTimersByTimeAsync(5000);
-  expect(next.bar.view()).toMatchObject({ text: 'Order call the baker' });
-  await next.bar.act({ act: 'send', text: 'Order call the baker' });
+  // Each time it is killed, and has no time to write anything down.
+  const afterKill = () => bubble(next.keep.mock.lastCall?.[0], folder).bar.view();
+  expect([next.bar.view(), afterKill()]).toMatchObject(Array(2).fill({ text: 'Order call the baker' }));
+  next.work.chatAbout.mockImplementationOnce(async () => {
+    expect(afterKill()).toEqual({ look: 'dot', shots: [], text: '', added: 0 });
+    return '1.1.9';
+  });
+  await next.bar.act({ act: 'send', text: 'Order call the baker', call: true });
   const { draft } = kept;
   expect(next.work.addTask).toHaveBeenCalledWith(expect.objectContaining({ clientId: draft?.clientId }), []);
-  next.bar.dispose();
-  expect(bubble(next.keep.mock.lastCall?.[0], folder).bar.holdsWork).toBe(false);
+  expect(next.open).toHaveBeenCalledWith({ conversationId: '1.1.9', call: true });
 });
 
 test('a call makes the bubble a pill, until it ends or never begins', async () => {

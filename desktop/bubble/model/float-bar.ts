@@ -153,7 +153,10 @@ export class FloatBar {
       hear: (recording) => work.hear(recording, { unasked: true }),
       busy: () => this.#busy,
       store: options.held,
-      heard: (words) => this.#addWords(words),
+      heard: (words) => {
+        this.#addWords(words);
+        this.#keep();
+      },
       settled: (remaining) => {
         if (remaining === 0) this.#note = undefined;
         if (!this.#hidden) frame.redraw();
@@ -170,12 +173,11 @@ export class FloatBar {
     return !this.#hidden;
   }
 
-  /** It is nowhere but here. A picture that was taken unasked is no loss. */
+  /** It would go with the app, as text and held recordings do not. A picture that was taken unasked is no loss. */
   get holdsWork(): boolean {
-    const { text, shots, autoShot } = this.#draft;
-    const isWritten = text.trim() !== '' || shots.length > (autoShot ? 1 : 0);
-    const isSpoken = this.#heardNow > 0 || this.#held.list.length > 0 || this.options.isRecording();
-    return this.#busy || isWritten || isSpoken;
+    const { shots, autoShot } = this.#draft;
+    const isSpoken = this.#heardNow > 0 || this.options.isRecording();
+    return this.#busy || isSpoken || shots.length > (autoShot ? 1 : 0);
   }
 
   /** `done` right after a task was sent. */
@@ -451,6 +453,7 @@ export class FloatBar {
       // It is there now: whatever follows, it is not made a second time.
       this.#held.sent(recordings);
       if (draft === this.#draft) this.#draft = newDraft();
+      this.#keep();
       this.#note = undefined;
       if (call && id) await this.#callAbout(id);
       this.#place('dot');

@@ -94,12 +94,14 @@ test('a wake that is no longer needed is found and cancelled after its agent has
     const agentId = `${user}.1.1`;
     wakes.wake({ agentId, reason: 'answer', coalesceKey: `security:${user}.1.2:step`, note: `was ${user}` });
     wakes.wake({ agentId, reason: 'message', conversationId: `${user}.1.2`, note: `was ${user}` });
+    wakes.wake({ agentId, reason: 'task', taskId: `${user}.1.3`, note: `was ${user}` });
   }
   restampIds(db, swap, new Map());
   expect(wakes.cancelKey('2.1.1', 'security:2.1.2:step')).toBe(true);
   wakes.wake({ agentId: '2.1.1', reason: 'message', conversationId: '2.1.2' });
-  expect(wakes.list('2.1.1').map(({ note }) => note)).toEqual(['was 3']);
-  expect(wakes.list('3.1.1').map(({ note }) => note)).toEqual(['was 2', 'was 2']);
+  wakes.wake({ agentId: '2.1.1', reason: 'task', taskId: '2.1.3' });
+  expect(wakes.list('2.1.1').map(({ note }) => note)).toEqual(['was 3', 'was 3']);
+  expect(wakes.list('3.1.1').map(({ note }) => note)).toEqual(['was 2', 'was 2', 'was 2']);
 });
 
 test('a client that was away over several moves learns what its ids have become', () => {

@@ -1,5 +1,6 @@
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
 import type { Services } from '../../services.ts';
+import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
 import { settingsToStore } from './chat-settings.ts';
 import { reclaimFiles } from './files/line-files.ts';
@@ -15,6 +16,7 @@ export function updateChat(services: Services, before: Conversation, patch: Chat
   const title = patch.title?.trim() || before.title;
   const renamed = title !== before.title;
   if (renamed) refuseOnCompanyChat(services, before.id);
+  refuseChoicesForCompany(services, before.settings, patch.settings ?? {});
   const chat = {
     ...before,
     title,
@@ -32,4 +34,11 @@ export function updateChat(services: Services, before: Conversation, patch: Chat
     services.chats.status(chat.id, line, { authorId: actor });
   } else services.chats.emitConversation(chat.id);
   return chat;
+}
+
+/** How an agent thinks is chosen where it works. */
+function refuseChoicesForCompany(services: Services, before: ChatSettings, patch: ChatSettings): void {
+  for (const key of ['models', 'modelHints', 'efforts', 'temperatures'] as const)
+    for (const [agentId, choice] of Object.entries(patch[key] ?? {}))
+      if (choice !== before[key]?.[agentId]) refuseOnCompanyAgent(services, agentId);
 }

@@ -172,9 +172,10 @@ export class PendingRequests {
     }));
   }
 
-  /** Gives those that are new here. */
-  takeUp(agentId: string, given: unknown): SecurityRequest[] {
-    const requests = (Array.isArray(given) ? given : []).filter(isRequest).filter((one) => one.agentId === agentId);
+  /** Gives those that it took. */
+  takeUp(agentId: string, given: unknown, isOpen: (request: SecurityRequest) => boolean): SecurityRequest[] {
+    const sent = (Array.isArray(given) ? given : []).filter(isRequest);
+    const requests = sent.filter((request) => request.agentId === agentId && isOpen(request));
     for (const request of requests) this.#pending.set(request.id, request);
     if (requests.length > 0) this.#save();
     return requests;

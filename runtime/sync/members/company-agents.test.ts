@@ -3,7 +3,8 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 
 test('on a member’s PC nobody changes an agent that works for the company elsewhere', async () => {
-  const { services, ben, ida } = await testCompany();
+  const { services, ben, ida, chat } = await testCompany();
+  const room = chat([ben]);
   const { org, kv, clock } = services;
   kv.set('sync.origin', `agents/${ben}`, 'dev_office', clock.now());
   org.update(ben, { deviceId: 'dev_office' });
@@ -15,6 +16,7 @@ test('on a member’s PC nobody changes an agent that works for the company else
     ['agents.setHuman', { agentId: ben, text: 'Listen to me' }],
     ['agents.setText', { agentId: ben, id: 'system', text: 'Listen to me' }],
     ['agents.setHome', { agentId: ben, home: null }],
+    ['chats.update', { id: room, settings: { modelHints: { [ben]: 'gpt' } } }],
     ['models.setPolicy', { agentId: ben, policy: { effort: 'high' } }],
   ];
   for (const [method, params] of steps)

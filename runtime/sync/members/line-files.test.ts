@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
@@ -58,4 +58,27 @@ test('a colleague’s line comes with a file that the company has too, but not w
   await expect.poll(attached).toEqual([[ann, 'prices.txt']]);
   await company.settle();
   expect([ann, bob].map((person) => personMaySeeFile(home.services.db, person, prices))).toEqual([true, false]);
+});
+
+test('a line that was held up by its file is not taken in the numbers that it came in, once they have moved', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
+  const shared = chat(home, 'Launch', [ann]);
+  await say(home, chat(home, 'Board'), 'prices');
+  await company.meet();
+  const { devices, sync, chats } = home.services;
+  const { call } = devices;
+  const compared = vi.fn();
+  devices.call = async (id, method, ...rest) => {
+    const answer = await call(id, method, ...rest);
+    if (method !== 'files.ofLine') return answer;
+    sync.records.epoch++;
+    compared();
+    return answer;
+  };
+  await say(anns, shared, 'prices');
+  await company.settle();
+  await expect.poll(() => compared.mock.calls.length).toBeGreaterThan(0);
+  await company.settle();
+  expect(chats.messages(shared).filter(({ authorId }) => authorId === ann)).toEqual([]);
 });

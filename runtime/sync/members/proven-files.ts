@@ -33,9 +33,12 @@ export function takeOnceProven(
   const key = `${from.id}/${wire.id}/${fileId}`;
   if (asking.has(key)) return;
   asking.add(key);
+  const { epoch } = sync.records;
   const prove = async () => {
     const file = files.get(fileId);
     if (!file || !(await hasFile(services, from.id, fileId, file.size))) return;
+    // In numbers of before, the line would name other records.
+    if (sync.records.epoch !== epoch) return;
     recordPersonUpload(db, person, '', { ...file, name: nameIn(wire, fileId), createdAt: services.clock.now() });
     await sync.records.apply({ units: [wire] }, from);
   };

@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
@@ -19,7 +20,11 @@ async function twoPcs() {
   const company = await testTurns();
   const { services } = company;
   const { pcs, devices, sync, clock } = services;
-  const laptop = { isOnline: true, hears: true, handOver: async (): Promise<unknown> => ({ ok: true }) };
+  const laptop = {
+    isOnline: true,
+    hears: true as boolean | Promise<boolean>,
+    handOver: async (): Promise<unknown> => ({ ok: true }),
+  };
   const sent: unknown[] = [];
   const show = (isOnline: boolean, caps = {}) => {
     laptop.isOnline = isOnline;
@@ -148,6 +153,21 @@ test('what an agent has asked the person goes along with it, and so does that it
   expect(stuckAgents(services).has(ben)).toBe(true);
   security.answer(question!.id, 'once');
   expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });
+  // The laptop never heard that all had come.
+  await call('sync.wakes', { wakes: [], along: luggage });
+  expect(security.requests()).toEqual([]);
+});
+
+test('an agent has left after a while, though the PC that it goes to has yet to take in the company', async () => {
+  const { services, ben, laptop } = await twoPcs();
+  const { org, sync } = services;
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  laptop.hears = new Promise(() => {});
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  expect(sync.moves.firesFrom(ben)).toBe(true);
+  await vi.advanceTimersByTimeAsync(minuteMs);
+  expect(sync.moves.firesFrom(ben)).toBeUndefined();
 });
 
 test('an agent that was coming in when the runtime ended goes on where its record ends', async () => {

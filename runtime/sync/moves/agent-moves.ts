@@ -29,6 +29,8 @@ const comingNamespace = 'move.coming';
 const quitMs = 5 * secondMs;
 /** Nobody is kept waiting for long by a PC that hangs, only because the agent was renamed on a third one. */
 const checkMs = 10 * secondMs;
+/** A PC that has just joined takes years of history in before it answers. */
+const alongMs = 5 * secondMs;
 
 /** Brings an agent's work along when it moves between PCs, and keeps two of them from running it at once. */
 export class AgentMoves {
@@ -182,7 +184,7 @@ export class AgentMoves {
     const leave = async () => {
       const end = () => leavePc(this.services, agent, to);
       await guardedAsync(this.services.log, 'move away incomplete', end, { agentId });
-      await this.#along.leave(agentId, to);
+      await waitAtMost(alongMs, this.#along.leave(agentId, to));
       if (this.#leaving.get(agentId) === left) this.#leaving.delete(agentId);
       this.#placeSchedules(agentId);
       await this.#relay.pass(agentId);

@@ -49,7 +49,7 @@ test('a stored file is read when its bytes lie on another PC, whose path for it 
     return path;
   });
   expect(await text('read', { path })).toBe('Rent: 900');
-  expect(await text('read', { path: join('/other/pc/blobs', id) })).toContain(`on this PC the file is ${path}`);
+  expect(await text('read', { path: join('/other/pc/blobs', id) })).toContain(`is at ${path}`);
 });
 
 test('no cut and no search gives away a piece of a secret', async () => {

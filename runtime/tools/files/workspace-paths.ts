@@ -76,7 +76,8 @@ export function missingFileText({ services }: PathContext, written: string, reso
   if (stored && blobIdOfPath(services.paths, resolved))
     return `The content of ${stored.name} is not on this PC, and no other one that can be reached now gave it.`;
   // An agent that has moved here still has the paths of its former PC before it.
-  if (stored) return `No file or folder at ${written}: on this PC the file is ${services.files.path(stored.id)}.`;
+  if (stored)
+    return `No file or folder at ${written}: on this PC, ${stored.name} is at ${services.files.path(stored.id)}`;
   const where = isAbsolute(written) ? written : `${written} (read as ${resolved})`;
   return `No file or folder at ${where}. files.list shows a folder, files.search finds a name.`;
 }

@@ -3,7 +3,7 @@ import type { Services } from '../../../services.ts';
 import type { RecordKind } from '../sync-kind.ts';
 
 /** What the blocks of lines have stored, such as the data of a mini-app, or that a question was answered. */
-export function blocksKind({ kv }: Pick<Services, 'kv'>): RecordKind {
+export function blocksKind({ kv, chats }: Pick<Services, 'kv' | 'chats'>): RecordKind {
   const has = (key: string) => kv.has(blockStateNamespace, key);
   return {
     name: 'blocks',
@@ -11,7 +11,8 @@ export function blocksKind({ kv }: Pick<Services, 'kv'>): RecordKind {
     has,
     read: (key) => (has(key) ? { state: kv.get(blockStateNamespace, key) ?? null } : undefined),
     write: (key, { state }, { at }) => {
-      kv.set(blockStateNamespace, key, state ?? null, at);
+      // The other PC had yet to hear that the line is gone, and nobody would ever delete this.
+      if (chats.message(key.slice(0, key.indexOf(':')))) kv.set(blockStateNamespace, key, state ?? null, at);
       return undefined;
     },
     drop: (key) => void kv.delete(blockStateNamespace, key),
