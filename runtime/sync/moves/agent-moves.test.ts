@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
@@ -156,6 +156,22 @@ test('what an agent has asked the person goes along with it, and so does that it
   // The laptop never heard that all had come.
   await call('sync.wakes', { wakes: [], along: luggage });
   expect(security.requests()).toEqual([]);
+});
+
+test('a reminder that comes three times does so in all, on whichever PC', async () => {
+  const { services, ben, luggage, call } = await twoPcs();
+  const { scheduler, org, db } = services;
+  const spec = { everyMs: hourMs, maxRuns: 3, tz: 'UTC' };
+  const { id } = scheduler.create({ ownerId: ben, kind: 'reminder', title: 'Water the plants', spec });
+  db.run('UPDATE schedules SET runs = 2');
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+
+  // As the laptop would have it.
+  org.update(ben, { deviceId: null });
+  db.run('UPDATE schedules SET runs = 0');
+  await call('sync.wakes', { wakes: [], along: JSON.parse(JSON.stringify(luggage)) });
+  expect(scheduler.get(id)?.runs).toBe(2);
 });
 
 test('an agent has left after a while, though the PC that it goes to has yet to take in the company', async () => {

@@ -7,6 +7,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
 import type { Services } from '../../services.ts';
+import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import { morningMarks } from '../../tasks/watch/morning-pass.ts';
 import { idleMark } from '../../turns/check-ins/idle-record.ts';
 
@@ -18,6 +19,8 @@ interface Luggage {
   /** Those of the security gate that are open. */
   questions: SecurityRequest[];
   marks: JsonObject;
+  /** How often its reminders have come that come a number of times. */
+  runs: Record<string, number>;
 }
 
 /**
@@ -62,7 +65,7 @@ export class CarriedAlong {
     }
   }
 
-  #keep({ agentId: given, questions, marks }: JsonObject): void {
+  #keep({ agentId: given, questions, marks, runs }: JsonObject): void {
     const { org, security, pcs, db, kv, clock } = this.services;
     const agentId = asText(given);
     if (!org.get(agentId)) return;
@@ -72,6 +75,7 @@ export class CarriedAlong {
       if (value !== undefined && !kv.has(ns, key)) kv.set(ns, key, value, clock.now());
     }
     security.takeUp(agentId, questions);
+    new ScheduleStore(db).takeUpRuns(agentId, asObject(runs));
     const pcId = pcs.agentElsewhere(agentId);
     if (pcId) db.afterCommit(() => void this.leave(agentId, pcId));
   }
@@ -87,7 +91,8 @@ export class CarriedAlong {
       const places = Object.entries(marksOf(agentId));
       const marks = dropUndefined(Object.fromEntries(places.map(([name, [ns, key]]) => [name, kv.get(ns, key)])));
       for (const [, [ns, key]] of places) kv.delete(ns, key);
-      const luggage: Luggage = { agentId, questions: security.letGo(agentId), marks };
+      const runs = new ScheduleStore(db).runsMade(agentId);
+      const luggage: Luggage = { agentId, questions: security.letGo(agentId), marks, runs };
       kv.set(namespace, `${pcId}/${newId('move', clock.now())}`, luggage, clock.now());
     });
   }

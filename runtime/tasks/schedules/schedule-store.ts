@@ -7,6 +7,7 @@ import {
   toJson,
 } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
+import { asNumber } from '../../../common/json.ts';
 import { type Schedule, type ScheduleRun, scheduleFromRow } from '../../../common/records/schedule.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
 
@@ -71,6 +72,18 @@ export class ScheduleStore {
 
   setNextAt(id: string, nextAt: number | undefined): void {
     this.db.run('UPDATE schedules SET next_at = ? WHERE id = ?', [orNull(nextAt), id]);
+  }
+
+  /** By id, of an agent's schedules that end after so many runs. */
+  runsMade(ownerId: string): Record<string, number> {
+    const sql = `SELECT id, runs FROM schedules WHERE owner_id = ? AND active = 1 AND runs > 0 AND spec ->> '$.maxRuns' > 0`;
+    return Object.fromEntries(this.db.all(sql, [ownerId]).map(({ id, runs }) => [String(id), Number(runs)]));
+  }
+
+  /** Those that another PC has made count too. */
+  takeUpRuns(ownerId: string, runs: Record<string, unknown>): void {
+    const sql = 'UPDATE schedules SET runs = max(runs, ?) WHERE id = ? AND owner_id = ?';
+    for (const [id, made] of Object.entries(runs)) this.db.run(sql, [asNumber(made) ?? 0, id, ownerId]);
   }
 
   deactivate(id: string): void {
