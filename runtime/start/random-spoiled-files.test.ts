@@ -6,6 +6,7 @@ import { resourcesDir } from '../../scripts/folders.ts';
 import { desktopOptions } from '../../tests/support/desktop-options.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { timeForRuns } from '../../tests/support/time-for-runs.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import { startOrRestore } from './start-or-restore.ts';
 
@@ -80,6 +81,10 @@ async function playCrashes(seed: number): Promise<void> {
   }
 }
 
-test('whatever a crash makes of a file, what the person made is there at the next start', async () => {
-  for (let seed = first; seed < first + count; seed++) await playCrashes(seed);
-}, 3_600_000);
+test(
+  'whatever a crash makes of a file, what the person made is there at the next start',
+  async () => {
+    for (let seed = first; seed < first + count; seed++) await playCrashes(seed);
+  },
+  timeForRuns(count),
+);

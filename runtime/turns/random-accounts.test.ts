@@ -5,6 +5,7 @@ import type { Account } from '../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
+import { timeForRuns } from '../../tests/support/time-for-runs.ts';
 import { anAccount } from '../models/accounts/account.test-support.ts';
 
 // For a long run: RUNS=2000 FIRST_RUN=1000 npx vitest run --project modules runtime/turns/random-accounts
@@ -92,6 +93,10 @@ async function playAccounts(seed: number): Promise<void> {
   }
 }
 
-test('whatever accounts do, a line goes to one that works, and to none that it may not reach', async () => {
-  for (let seed = first; seed < first + count; seed++) await playAccounts(seed);
-}, 3_600_000);
+test(
+  'whatever accounts do, a line goes to one that works, and to none that it may not reach',
+  async () => {
+    for (let seed = first; seed < first + count; seed++) await playAccounts(seed);
+  },
+  timeForRuns(count),
+);

@@ -6,6 +6,7 @@ import type { JsonObject } from '../../common/json.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
+import { timeForRuns } from '../../tests/support/time-for-runs.ts';
 import type { EngineRequest } from '../engines/contract/engine-request.ts';
 import { agentFiles, agentFolderPath } from '../storage/agent-folder.ts';
 
@@ -205,6 +206,10 @@ async function playDeletions(seed: number): Promise<void> {
   }
 }
 
-test('a deleted line reaches no model any more, by no way', async () => {
-  for (let seed = first; seed < first + count; seed++) await playDeletions(seed);
-}, 3_600_000);
+test(
+  'a deleted line reaches no model any more, by no way',
+  async () => {
+    for (let seed = first; seed < first + count; seed++) await playDeletions(seed);
+  },
+  timeForRuns(count),
+);

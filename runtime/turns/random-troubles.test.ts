@@ -3,6 +3,7 @@ import type { ErrorData } from '../../common/errors.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
+import { timeForRuns } from '../../tests/support/time-for-runs.ts';
 import type { EngineRequest } from '../engines/contract/engine-request.ts';
 import { anAccount } from '../models/accounts/account.test-support.ts';
 
@@ -146,6 +147,10 @@ async function playTroubles(seed: number): Promise<void> {
   );
 }
 
-test('whatever fails, stalls or ends meanwhile, each line is answered in the end', async () => {
-  for (let seed = first; seed < first + count; seed++) await playTroubles(seed);
-}, 3_600_000);
+test(
+  'whatever fails, stalls or ends meanwhile, each line is answered in the end',
+  async () => {
+    for (let seed = first; seed < first + count; seed++) await playTroubles(seed);
+  },
+  timeForRuns(count),
+);

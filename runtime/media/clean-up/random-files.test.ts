@@ -7,6 +7,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { timeForRuns } from '../../../tests/support/time-for-runs.ts';
 import { writeChatNotes } from '../../memory/chat-notes.ts';
 import { runAgain } from '../../tasks/work/structure/run-again.ts';
 
@@ -198,6 +199,10 @@ async function playFiles(seed: number): Promise<void> {
   expect(left, trouble('A file that is no longer used goes')).toEqual([]);
 }
 
-test('a file in use is there, and one that nothing uses any more goes', async () => {
-  for (let seed = first; seed < first + count; seed++) await playFiles(seed);
-}, 3_600_000);
+test(
+  'a file in use is there, and one that nothing uses any more goes',
+  async () => {
+    for (let seed = first; seed < first + count; seed++) await playFiles(seed);
+  },
+  timeForRuns(count),
+);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
+import { timeForRuns } from '../../../tests/support/time-for-runs.ts';
 import { meet, Pc } from './played-browsers.test-support.ts';
 
 // For a long run: AGENTS=20000 FIRST_AGENT=1000 npx vitest run --project modules runtime/sync/browser-states/random
@@ -45,9 +46,13 @@ async function play(seed: number): Promise<string | undefined> {
   return undefined;
 }
 
-test('an agent that goes from PC to PC is signed in where it last signed in, and out where it signed out', async () => {
-  for (let seed = first; seed < first + count; seed++) expect(await play(seed)).toBeUndefined();
-}, 3_600_000);
+test(
+  'an agent that goes from PC to PC is signed in where it last signed in, and out where it signed out',
+  async () => {
+    for (let seed = first; seed < first + count; seed++) expect(await play(seed)).toBeUndefined();
+  },
+  timeForRuns(count),
+);
 
 test('a state that the browser does not take is neither lost nor lets the older one win', async () => {
   let time = 1000;

@@ -1,27 +1,32 @@
 import { expect, test } from 'vitest';
+import { timeForRuns } from '../../../tests/support/time-for-runs.ts';
 import { RandomCompany, randomScript, type Step } from './random-company.test-support.ts';
 import { shrink } from './shrink.test-support.ts';
 
 // For a long run: COMPANIES=20000 FIRST_COMPANY=1000 npx vitest run --project modules runtime/sync/harness
 const [count, first] = [Number(process.env.COMPANIES ?? 60), Number(process.env.FIRST_COMPANY ?? 1)];
 
-test('PCs that work apart, and meet with all kinds of trouble, end alike and lose no word', async () => {
-  const company = new RandomCompany();
-  const faults = new Map<string, number[]>();
-  for (let seed = first; seed < first + count; seed++) {
-    const fault = await company.play(randomScript(seed));
-    if (fault) faults.set(fault, [...(faults.get(fault) ?? []), seed]);
-  }
-  if (faults.size === 0) return;
-  const stories: string[] = [];
-  for (const [fault, seeds] of faults) {
-    const shortest = await shrink(company, randomScript(seeds[0] as number), fault);
-    await company.play(shortest);
-    const about = `${fault}: ${seeds.length} companies, such as ${seeds.slice(0, 5).join(', ')}`;
-    stories.push(`${about}. In ${shortest.steps.length} steps on ${shortest.pcs} PCs:\n${company.story.join('\n')}`);
-  }
-  throw new Error(stories.join('\n\n'));
-}, 3_600_000);
+test(
+  'PCs that work apart, and meet with all kinds of trouble, end alike and lose no word',
+  async () => {
+    const company = new RandomCompany();
+    const faults = new Map<string, number[]>();
+    for (let seed = first; seed < first + count; seed++) {
+      const fault = await company.play(randomScript(seed));
+      if (fault) faults.set(fault, [...(faults.get(fault) ?? []), seed]);
+    }
+    if (faults.size === 0) return;
+    const stories: string[] = [];
+    for (const [fault, seeds] of faults) {
+      const shortest = await shrink(company, randomScript(seeds[0] as number), fault);
+      await company.play(shortest);
+      const about = `${fault}: ${seeds.length} companies, such as ${seeds.slice(0, 5).join(', ')}`;
+      stories.push(`${about}. In ${shortest.steps.length} steps on ${shortest.pcs} PCs:\n${company.story.join('\n')}`);
+    }
+    throw new Error(stories.join('\n\n'));
+  },
+  timeForRuns(count),
+);
 
 test('a linked PC knows whose number a record carries before it gives that number to a PC that it meets', async () => {
   const steps: Step[] = [

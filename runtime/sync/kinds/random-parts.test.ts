@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { systemId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
+import { timeForRuns } from '../../../tests/support/time-for-runs.ts';
 import { type TestPc, twoPcs } from './two-pcs.test-support.ts';
 
 // For a long run: STORIES=500 FIRST_STORY=100 npx vitest run --project modules runtime/sync/kinds/random-parts
@@ -82,6 +83,10 @@ async function play(seed: number): Promise<void> {
   }
 }
 
-test('of settings and logins that two PCs change at random, no change is lost to one that had not seen it', async () => {
-  for (let seed = first; seed < first + count; seed++) await play(seed);
-}, 3_600_000);
+test(
+  'of settings and logins that two PCs change at random, no change is lost to one that had not seen it',
+  async () => {
+    for (let seed = first; seed < first + count; seed++) await play(seed);
+  },
+  timeForRuns(count),
+);

@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
@@ -106,7 +107,7 @@ test('the company hears what a member answers to an ask on their PC', async () =
   });
 });
 
-test('a chat has one text of notes, also for a member on their PC', async () => {
+test('a chat has one text of notes, also for a member on their PC and for the agents there', async () => {
   const { company, home, anns, ann, chat } = await start();
   const [shared, closed] = [chat('Launch', [ann]), chat('Salaries', [])];
   await callMethod(home.services, 'notes.save', { conversationId: shared, text: 'Start on Monday' });
@@ -115,6 +116,14 @@ test('a chat has one text of notes, also for a member on their PC', async () => 
   expect(await read(anns)).toMatchObject({ text: 'Start on Monday', updatedBy: 'owner' });
   await callMethod(anns.services, 'notes.save', { conversationId: shared, text: 'Start on Tuesday' });
   expect(await read(home)).toMatchObject({ text: 'Start on Tuesday', updatedBy: ann });
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  home.services.chats.setMembers(shared, { add: [mara] }, humanId);
+  home.services.org.update(mara, { deviceId: anns.id });
+  await company.settle();
+  const call = toolsOf(anns.services, mara, { conversationId: shared });
+  expect(await call('chat.notes.write', { text: 'Bring the key', append: true })).toMatchObject({ isError: false });
+  expect(await read(home)).toMatchObject({ text: 'Start on Tuesday\n\nBring the key\n' });
+  expect((await call('chat.notes.read')).text).toContain('Start on Tuesday');
   await expect(anns.services.devices.call(home.id, 'notes.get', { conversationId: closed })).rejects.toThrow();
 });
 

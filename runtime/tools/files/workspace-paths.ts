@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
@@ -73,11 +73,11 @@ export function missingFileText({ services }: PathContext, written: string, reso
   if (/^~(?=$|[\\/])/.test(written))
     return `No file or folder at ${written}: "~" is not read as the home folder. I give the whole path: ${join(services.outside.home, written.slice(1))}`;
   const stored = services.files.get(basename(resolved).toLowerCase());
-  if (stored && blobIdOfPath(services.paths, resolved))
+  const place = stored && services.files.path(stored.id);
+  if (place && !existsSync(place) && blobIdOfPath(services.paths, resolved))
     return `The content of ${stored.name} is not on this PC, and no other one that can be reached now gave it.`;
   // An agent that has moved here still has the paths of its former PC before it.
-  if (stored)
-    return `No file or folder at ${written}: on this PC, ${stored.name} is at ${services.files.path(stored.id)}`;
+  if (place) return `No file or folder at ${written}: on this PC, ${stored.name} is at ${place}`;
   const where = isAbsolute(written) ? written : `${written} (read as ${resolved})`;
   return `No file or folder at ${where}. files.list shows a folder, files.search finds a name.`;
 }

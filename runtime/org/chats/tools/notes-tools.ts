@@ -1,8 +1,9 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { isPersonId } from '../../../../common/ids.ts';
-import { maxNotesLength } from '../../../../common/records/chat-notes.ts';
+import { type ChatNotes, maxNotesLength } from '../../../../common/records/chat-notes.ts';
 import { readChatNotes, writeChatNotes } from '../../../memory/chat-notes.ts';
+import { companyNotes } from '../../../sync/members/company-notes.ts';
 import { contextChatId, displayNameOf, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -18,9 +19,10 @@ export const readNotesTool = defineTool({
   category: 'read',
   needs: {},
   describe: ({ chatId }, context) => reversibleEffect('Read chat notes', chatId ?? contextChatId(context)),
-  run({ chatId: given }, context) {
+  async run({ chatId: given }, context) {
     const chatId = requireToolChat(context, given);
-    const { text, version, updatedAt, updatedBy } = readChatNotes(context.services, chatId);
+    const { text, version, updatedAt, updatedBy } =
+      (await companyNotes(context.services, { conversationId: chatId })) ?? readChatNotes(context.services, chatId);
     if (version === 0) return `Notes of chat ${chatId}: empty. Add to them with chat.notes.write (append).`;
     const at = updatedAt ? new Date(updatedAt).toISOString() : '?';
     return `Notes of chat ${chatId} · last changed by ${writerName(context, updatedBy)} at ${at}.\n\n${text}`;
@@ -42,11 +44,16 @@ export const writeNotesTool = defineTool({
     const chatId = given ?? contextChatId(context);
     return reversibleEffect(`${append ? 'Add to' : 'Rewrite'} the notes of chat ${chatId ?? '?'}`, chatId);
   },
-  run({ chatId: given, text, append }, context) {
+  async run({ chatId: given, text, append }, context) {
     const { services, agent } = context;
     const chatId = requireToolChat(context, given);
-    const whole = append ? appended(readChatNotes(services, chatId).text, text) : text;
-    return { ok: true, chatId, version: writeChatNotes(services, chatId, whole, agent.id).version };
+    const changed = (notes: ChatNotes) => (append ? appended(notes.text, text) : text);
+    const there = companyNotes(services, { conversationId: chatId });
+    // Nothing may come between reading and writing those here.
+    const saved = there
+      ? await companyNotes(services, { conversationId: chatId, text: changed(await there) })
+      : writeChatNotes(services, chatId, changed(readChatNotes(services, chatId)), agent.id);
+    return { ok: true, chatId, version: saved?.version };
   },
 });
 

@@ -34,9 +34,15 @@ export class LoopGuard {
     return this.#passes(this.#agents, line, progress);
   }
 
-  /** A line that another PC has let through or stopped, and announced it. */
+  /** A line that another PC has let through or stopped. */
   noteAgentLine({ conversationId, authorId, createdAt }: Message, progress: boolean): void {
-    this.#agents.agentMessage(conversationId, authorId, createdAt, progress);
+    this.#agents.count(conversationId, authorId, createdAt, progress);
+  }
+
+  /** Another PC has paused the chat, and said so in this line. */
+  notePause({ conversationId, meta: { status } }: Message): void {
+    const reason = status?.details?.guard;
+    if (reason === 'rate' || reason === 'ping_pong') this.#agents.pause(conversationId, reason);
   }
 
   contactLine(line: Message): boolean {

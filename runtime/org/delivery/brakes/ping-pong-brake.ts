@@ -1,6 +1,7 @@
 import { minuteMs } from '../../../../common/time/durations.ts';
 
-type BrakeVerdict = 'ok' | 'paused' | 'rate' | 'ping_pong';
+type PauseReason = 'rate' | 'ping_pong';
+type BrakeVerdict = 'ok' | 'paused' | PauseReason;
 
 export interface BrakeLimits {
   perMinute: number;
@@ -16,7 +17,7 @@ interface ChatState {
   /** The recent authors, oldest first. */
   run: string[];
   switches: number;
-  paused?: 'rate' | 'ping_pong';
+  paused?: PauseReason;
   loop?: string[];
 }
 
@@ -26,11 +27,25 @@ export class PingPongBrake {
 
   constructor(private readonly limits: BrakeLimits) {}
 
-  /** `progress`: work stands behind this line, so it is no turn of the exchange. */
-  agentMessage(chatId: string, authorId: string, at: number, progress = false): BrakeVerdict {
+  agentMessage(chatId: string, authorId: string, at: number, progress: boolean): BrakeVerdict {
+    const tooFast = this.count(chatId, authorId, at, progress);
+    const state = this.#stateOf(chatId);
+    if (state.paused) return 'paused';
+    if (tooFast) state.paused = 'rate';
+    else {
+      state.loop = this.#loopIn(state);
+      if (state.loop) state.paused = 'ping_pong';
+    }
+    return state.paused ?? 'ok';
+  }
+
+  /**
+   * Says whether lines come too fast, and stops none. `progress`: work stands behind this line, so it is no turn of the
+   * exchange.
+   */
+  count(chatId: string, authorId: string, at: number, progress: boolean): boolean {
     const { perMinute, pingPongTurns } = this.limits;
-    const state = this.#chats.get(chatId) ?? { times: [], run: [], switches: 0 };
-    this.#chats.set(chatId, state);
+    const state = this.#stateOf(chatId);
     // One more than the limit is all it takes to know that it is passed.
     state.times = [...state.times.filter((time) => at - time <= minuteMs), at].slice(-perMinute - 1);
     const tooFast = state.times.length > perMinute;
@@ -41,13 +56,11 @@ export class PingPongBrake {
     }
 
     if (progress && !tooFast) forgetExchange(state);
-    if (state.paused) return 'paused';
-    if (tooFast) state.paused = 'rate';
-    else {
-      state.loop = this.#loopIn(state);
-      if (state.loop) state.paused = 'ping_pong';
-    }
-    return state.paused ?? 'ok';
+    return tooFast;
+  }
+
+  pause(chatId: string, reason: PauseReason): void {
+    this.#stateOf(chatId).paused = reason;
   }
 
   reset(chatId: string): void {
@@ -61,6 +74,12 @@ export class PingPongBrake {
   pair(chatId: string): string[] {
     const state = this.#chats.get(chatId);
     return state?.loop ?? [...new Set(state?.run.slice(-2))];
+  }
+
+  #stateOf(chatId: string): ChatState {
+    const state = this.#chats.get(chatId) ?? { times: [], run: [], switches: 0 };
+    this.#chats.set(chatId, state);
+    return state;
   }
 
   #loopIn({ run, switches }: ChatState): string[] | undefined {

@@ -43,11 +43,13 @@ export class LineRouter {
   routedElsewhere(line: Message): void {
     const { kind, authorKind, silent, conversationId, runId, meta, createdAt } = line;
     if (kind === 'answer' || meta.status?.type.startsWith('task_')) this.progress(conversationId);
+    const isOver = createdAt < this.services.clock.now() - exchangeMs;
+    if (!isOver) this.#guard.notePause(line);
     if (kind !== 'text' || silent) return;
     if (authorKind === 'human') this.#guard.personLine(conversationId);
     if (authorKind !== 'agent') return;
     this.#withdrawNudge(conversationId);
-    if (createdAt < this.services.clock.now() - exchangeMs) return;
+    if (isOver) return;
     // Of a turn there that is not known here yet, work is assumed.
     const didWork = runId !== undefined && (!this.services.runs.get(runId) || runDidWork(this.services, runId));
     this.#guard.noteAgentLine(line, didWork);

@@ -1,19 +1,24 @@
 import { expect, test } from 'vitest';
 import { databaseAt } from '../../../../tests/support/database-at.ts';
+import { timeForRuns } from '../../../../tests/support/time-for-runs.ts';
 import { playFolder, randomScript, scriptOf } from './random-folder.test-support.ts';
 
 /** OSTREL_FOLDER_RUNS=from-to plays many more. */
 const [from = 0, to = 40] = (process.env.OSTREL_FOLDER_RUNS ?? '').split('-').filter(Boolean).map(Number);
 
-test('whatever happens to PCs, links, clocks and disks, files end alike and no edit is lost', async () => {
-  const databases = [databaseAt(), databaseAt(), databaseAt()];
-  const faults: string[] = [];
-  for (let seed = from; seed < to; seed++) {
-    const fault = await playFolder(randomScript(seed), databases).catch((error) => `threw ${error}`);
-    if (fault) faults.push(`${seed}: ${fault}`);
-  }
-  expect(faults).toEqual([]);
-}, 3_600_000);
+test(
+  'whatever happens to PCs, links, clocks and disks, files end alike and no edit is lost',
+  async () => {
+    const databases = [databaseAt(), databaseAt(), databaseAt()];
+    const faults: string[] = [];
+    for (let seed = from; seed < to; seed++) {
+      const fault = await playFolder(randomScript(seed), databases).catch((error) => `threw ${error}`);
+      if (fault) faults.push(`${seed}: ${fault}`);
+    }
+    expect(faults).toEqual([]);
+  },
+  timeForRuns(to - from),
+);
 
 test.each([
   ['written over', 'edit'],

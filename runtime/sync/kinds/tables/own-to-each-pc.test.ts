@@ -7,6 +7,7 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { setNextRoute, wishesFor } from '../../../models/next-model.ts';
 import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
+import { MessageFlow } from '../../../org/delivery/message-flow.ts';
 import { unansweredKey } from '../../../org/delivery/wake-keys.ts';
 import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
 import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts';
@@ -138,8 +139,12 @@ test('agents on two PCs cannot answer each other for ever, and the person lifts 
   await meet();
   home.org.update(ben!, { deviceId: laptop.pcs.self()?.id });
   await meet();
-  const exchange = async () => {
-    for (let turn = 0; turn < 10; turn++) {
+  const exchange = async (first = 0, restart?: number) => {
+    for (let turn = first; turn < first + 10; turn++) {
+      if (turn === restart) {
+        home.delivery.dispose();
+        home.delivery = new MessageFlow(home);
+      }
       const [from, to, authorId = ''] = turn % 2 === 0 ? [home, laptop, mara] : [laptop, home, ben];
       from.chats.send({ conversationId, authorId, body: 'And you?' });
       await carry(from, to);
@@ -152,6 +157,11 @@ test('agents on two PCs cannot answer each other for ever, and the person lifts 
   laptop.chats.send({ conversationId, authorId: humanId, body: 'Carry on' });
   await meet();
   expect(await exchange()).toBe(2);
+  laptop.chats.send({ conversationId, authorId: humanId, body: 'Carry on' });
+  await meet();
+  for (const { clock } of [home, laptop]) clock.advance(hourMs);
+  // The PC that would stop it has forgotten by then how it began.
+  expect(await exchange(1, 8)).toBe(3);
 });
 
 test('a model that the person pins on another PC takes the place of what the agent had chosen next', async () => {

@@ -1,0 +1,26 @@
+import type { ChatNotes } from '../../../common/records/chat-notes.ts';
+import type { Services } from '../../services.ts';
+import { companyPcOf } from './company-chats.ts';
+
+/** With a text, it replaces the notes. */
+export interface NotesRequest {
+  conversationId: string;
+  text?: string;
+}
+
+/**
+ * On a member's PC: the notes of a chat of the company are there, where everybody else reads them. Nothing for any other
+ * chat.
+ */
+export function companyNotes(
+  services: Services,
+  { conversationId, text }: NotesRequest,
+): Promise<ChatNotes> | undefined {
+  const companyPc = companyPcOf(services, conversationId);
+  if (!companyPc) return undefined;
+  const answer =
+    text === undefined
+      ? services.devices.call(companyPc, 'notes.get', { conversationId })
+      : services.devices.call(companyPc, 'notes.save', { conversationId, text: services.secrets.redact(text) });
+  return answer as Promise<ChatNotes>;
+}
