@@ -9,6 +9,8 @@ import type { Services } from '../../services.ts';
 import type { NewTask } from '../work/changes/new-task.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
 
+export const quickTaskPrefix = 'qt:';
+
 interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'priority' | 'clientId'> {
   text: string;
   attachments?: Attachment[];
@@ -25,7 +27,7 @@ export function quickTask(services: Services, input: QuickInput, callerId: strin
   const text = input.text.trim();
   if (!text && attachments.length === 0) throw new OstrelError('bad_request', 'Type what should be done.');
   if (text.length > maxQuickText) throw new OstrelError('bad_request', 'That is too long for one task.');
-  const clientId = input.clientId && `qt:${callerId}:${input.clientId}`;
+  const clientId = input.clientId && `${quickTaskPrefix}${callerId}:${input.clientId}`;
   const stored = clientId ? services.tasks.repo.byClientId(clientId) : undefined;
   if (stored) return { task: services.tasks.requireView(stored.id) };
 

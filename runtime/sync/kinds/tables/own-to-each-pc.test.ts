@@ -12,6 +12,7 @@ import { unansweredKey } from '../../../org/delivery/wake-keys.ts';
 import { connectExternalAgent } from '../../../org/external/connect-external-agent.ts';
 import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
+import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
 import { giveTask } from '../../../tasks/work/giving/give-task.ts';
 import { wakeFromWire, wakeToWire } from '../../moves/wake-wire.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
@@ -310,4 +311,12 @@ test('an ask that is answered on one PC is answered on the others, with its to-d
     const other = { messageId, blockIndex, answer: { choice: 'Blue' }, by: humanId };
     expect(() => home.tasks.answer(other)).toThrow('This was answered already: Red');
   }
+});
+
+test('a typed task that is sent again to another PC, because its answer was lost, is there once', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const line = { text: 'Buy milk', clientId: 'up_1' };
+  const { task } = quickTask(home, line, humanId);
+  await meet();
+  expect(quickTask(laptop, line, humanId).task.id).toBe(task.id);
 });

@@ -6,6 +6,7 @@ import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { doneWithinMs } from '../../../calendar/shown-todos.ts';
 import type { Services } from '../../../services.ts';
+import { quickTaskPrefix } from '../../../tasks/quick-add/quick-task.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { stopTaskTurns } from '../../../tasks/work/taken/stop-task-turns.ts';
 import { emitArrived } from '../../arrived.ts';
@@ -23,7 +24,7 @@ export function taskRules(services: Services): TableRules {
     return isOver && !mayNameFile(toJson(state)) && !services.bus.isFollowed('tasks');
   };
   /** Each PC counts by itself. */
-  const own = (state: JsonObject) => ({ rev: 0, client_id: isApproval(state) ? state.client_id : null });
+  const own = (state: JsonObject) => ({ rev: 0, client_id: hasSharedClientId(state) ? state.client_id : null });
   return {
     history: isHistory,
     writeNew: (records, insert) =>
@@ -33,7 +34,7 @@ export function taskRules(services: Services): TableRules {
         db.beforeCommit(() => repo.addToIndex(rowid, taskFromRow({ ...state, id: key })));
         return true;
       }),
-    view: (row) => (isApproval(row) ? row : { ...row, client_id: null }),
+    view: (row) => (hasSharedClientId(row) ? row : { ...row, client_id: null }),
     write: ({ id, state, existed, store }) => {
       const { client_id: _, rev: __, ...shared } = state;
       const stored = existed ? repo.get(id) : undefined;
@@ -62,7 +63,8 @@ export function taskRules(services: Services): TableRules {
   };
 }
 
-/** Its id is the same on all PCs, so that none of them asks twice. */
-function isApproval({ client_id, created_by }: JsonObject): boolean {
-  return typeof client_id === 'string' && client_id.startsWith('apr:') && created_by === systemId;
+/** No PC asks twice for an approval, or makes a typed task again that was sent to another one first. */
+function hasSharedClientId({ client_id, created_by }: JsonObject): boolean {
+  if (typeof client_id !== 'string') return false;
+  return client_id.startsWith(quickTaskPrefix) || (client_id.startsWith('apr:') && created_by === systemId);
 }
