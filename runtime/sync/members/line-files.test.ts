@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { shareLineFiles } from './line-files.ts';
@@ -102,4 +103,26 @@ test('a line that was held up by its file is not taken in the numbers that it ca
   await expect.poll(() => compared.mock.calls.length).toBeGreaterThan(0);
   await company.settle();
   expect(chats.messages(shared).filter(({ authorId }) => authorId === ann)).toEqual([]);
+});
+
+test('a colleague’s line comes without its file when their PC never shows it', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const shared = chat(home, 'Launch', [ann]);
+  const [plan, prices] = [await say(home, chat(home, 'Board'), 'plan'), await say(home, chat(home, 'Board'), 'prices')];
+  await company.meet();
+  const attachments = [plan, prices].map((fileId) => ({ fileId, name: 'mine.txt', mime: 'text/plain', size: 6 }));
+  for (const body of ['Have a look', ''])
+    anns.services.chats.send({ conversationId: shared, authorId: humanId, body, attachments });
+  const said = () =>
+    home.services.chats
+      .messages(shared)
+      .map((line) => [line.body, line.attachments])
+      .sort();
+  await company.settle(minuteMs);
+  expect(said()).toEqual([]);
+  await company.settle(2 * minuteMs);
+  expect(said()).toEqual([
+    ['Have a look', []],
+    ['mine.txt (this file did not arrive)', []],
+  ]);
 });
