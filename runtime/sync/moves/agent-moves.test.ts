@@ -158,6 +158,32 @@ test('what an agent has asked the person goes along with it, and so does that it
   expect(security.requests()).toEqual([]);
 });
 
+test('what an agent has asked and found goes along also when the runtime ended before it had left', async () => {
+  const { services, chat, say, next, ben, luggage, sent } = await twoPcs();
+  const { security, org, splits, turns, clock } = services;
+  services.settings.update({ security: { mode: 'secure' } });
+  const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
+  await security.gate({ ...step, signal: AbortSignal.abort() });
+  const room = chat([ben]);
+  say(room, 'Plan the trip');
+  const origin = await next();
+  const caller = { agentId: ben, runId: origin.runId, thread: 'main', conversationId: room };
+  splits.create(caller, { goal: 'The trip', parts: [{ title: 'Hotels', brief: 'Do hotels', needs: 'check' }] });
+  await origin.end('My part is on it.');
+  await (await next()).end('The Ritz');
+  const killed = vi.spyOn(turns, 'leave').mockReturnValue(new Promise(() => {}));
+  org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  expect([luggage, security.requests().length]).toEqual([[], 1]);
+
+  killed.mockRestore();
+  services.sync.moves = new AgentMoves(services, new ManualTimers(clock), () => true);
+  services.sync.moves.start();
+  await services.sync.moves.atRest();
+  expect([luggage.length, security.requests()]).toEqual([1, []]);
+  expect(sent.map((wake) => wakeFromWire(wake as JsonObject, 0)?.note).join()).toContain('The Ritz');
+});
+
 test('a PC that asks for an agent that never goes there leaves nobody listening here', async () => {
   const { services, ben, call } = await twoPcs();
   useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

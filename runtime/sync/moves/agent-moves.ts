@@ -26,6 +26,8 @@ import { WakesRelay } from './wakes-relay.ts';
 const seenNamespace = 'move.seen';
 /** By agent that is on its way here: whether the PC that it comes from was there. */
 const comingNamespace = 'move.coming';
+/** The agents that have yet to leave this PC. */
+const leavingNamespace = 'move.leaving';
 const quitMs = 5 * secondMs;
 /** Nobody is kept waiting for long by a PC that hangs, only because the agent was renamed on a third one. */
 const checkMs = 10 * secondMs;
@@ -141,10 +143,14 @@ export class AgentMoves {
       if (isCutOff) void this.#arrivals.ask(agent.id, this.#otherHomes(agent));
       // It may have been away and back meanwhile, and have begun a turn there.
       else if (was === '' && isFromElsewhere) void this.#arrivals.ask(agent.id, this.#otherHomes(agent), checkMs);
+      // The runtime ended before it had left.
+      else if (now !== '' && kv.has(leavingNamespace, agent.id) && !this.#leaving.has(agent.id))
+        this.#leave(agent, now);
       this.#note(agent.id);
       return;
     }
     const note = () => kv.set(seenNamespace, agent.id, now, clock.now());
+    if (was === '') kv.set(leavingNamespace, agent.id, true, clock.now());
     if (now === '') this.#arrive(agent, was, note);
     else note();
     if (was === '') this.#leave(agent, now);
@@ -185,7 +191,10 @@ export class AgentMoves {
       const end = () => leavePc(this.services, agent, to);
       await guardedAsync(this.services.log, 'move away incomplete', end, { agentId });
       await waitAtMost(alongMs, this.#along.leave(agentId, to));
-      if (this.#leaving.get(agentId) === left) this.#leaving.delete(agentId);
+      if (this.#leaving.get(agentId) === left) {
+        this.#leaving.delete(agentId);
+        this.services.kv.delete(leavingNamespace, agentId);
+      }
       this.#placeSchedules(agentId);
       await this.#relay.pass(agentId);
     };
