@@ -146,7 +146,7 @@ test('a recording for a chat that was deleted before it went can still be heard'
   hears('Buy oats.');
   link.mend();
   await button('Transcribe again').click();
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('ot.stranded'))).toContain('Buy oats.');
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["Buy oats."]');
 });
 
 test('a runtime that is killed while it hears is not paid for twice, and the recording stays', async () => {

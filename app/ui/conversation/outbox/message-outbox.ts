@@ -112,7 +112,7 @@ async function uploaded(entry: OutboxEntry): Promise<OutboxEntry> {
 async function refuseEntry(entry: OutboxEntry, error: unknown): Promise<Outcome> {
   const { conversationId, secrets = [] } = entry;
   const isChatGone = await isGone(conversationId);
-  if (isChatGone) strand(entry);
+  if (isChatGone) strand({ ...entry, attachments: entry.attachments.filter(isStoredFile) });
   else {
     updateDraft(conversationId, withLineBack(draftOf(conversationId), { ...entry, secrets }));
     flushDraft(conversationId);
