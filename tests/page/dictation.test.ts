@@ -134,6 +134,21 @@ test('without a connection the recording waits in its composer, also after a rel
   expect(await button('Transcribe again').count()).toBe(0);
 });
 
+test('a recording for a chat that was deleted before it went can still be heard', async () => {
+  const { runtime, chatId, page, button, link, hears, speak } = await speaking();
+  await link.cut();
+  await speak(7);
+  await button('Stop dictation').click();
+  await button('Transcribe again').waitFor();
+  await button('Send').click();
+  await expect.poll(() => button('Transcribe again').count()).toBe(0);
+  await runtime.call('chats.delete', { id: chatId });
+  hears('Buy oats.');
+  link.mend();
+  await button('Transcribe again').click();
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["Buy oats."]');
+});
+
 test('a runtime that is killed while it hears is not paid for twice, and the recording stays', async () => {
   const { page, runtime, button, hears, speak, text, provider } = await speaking();
   provider.answer(transcriptions, 'hang');

@@ -69,6 +69,19 @@ test('a company that is taken off this PC first gives the other PCs its agents a
   expect(steps).toEqual(['agents', 'changes', 'left']);
 });
 
+test('a company that the desktop fails to take off this PC keeps its agents here, and its place among the PCs', async () => {
+  const { services, ben, knowCompanies, call } = await firstCompany(['company-2']);
+  knowCompanies();
+  services.pcs.store.upsert(testDevice('laptop'));
+  const handOverAll = async () => void services.org.update(ben, { deviceId: 'laptop' });
+  Object.assign(services.sync, { moves: { handOverAll }, links: { flush: async () => {} } });
+  const told: string[] = [];
+  services.devices.bye = async (reason) => void told.push(reason);
+  services.host.removeCompany = () => Promise.reject(new Error('disk full'));
+  await expect(call('companies.remove', { id: null })).rejects.toThrow('disk full');
+  expect([services.pcs.agentElsewhere(ben), told]).toEqual([undefined, []]);
+});
+
 test('an export takes the name of its company, and never lies in it', async () => {
   const { services, knowCompanies, call } = await firstCompany(['company-2']);
   services.settings.update({ profile: { company: 'A/B? ' } });

@@ -3,9 +3,10 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
-import { guardedAsync } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { companiesHere, factsOf } from '../../companies/company-facts.ts';
 import { readHeld } from '../../security/gate/held-there.ts';
+import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
 
 const handOverMs = 8 * secondMs;
@@ -32,25 +33,38 @@ export const openCompany: Handler<'companies.open'> = (params, { services: { hos
   return host.openCompany(create ? { id, create, start } : { id });
 };
 
-export const removeCompany: Handler<'companies.remove'> = async ({ id }, { services }) => {
-  const { host, devices, log, sync } = services;
-  if (!host.removeCompany || !host.app.companies) {
+export const removeCompany: Handler<'companies.remove'> = ({ id }, { services }) => {
+  const { host } = services;
+  const askDesktop = host.removeCompany?.bind(host);
+  if (!askDesktop || !host.app.companies) {
     throwUnavailable('Companies are removed only in the desktop app.');
   }
   const companies = listCompanies(host.app);
   const company = companies.find((each) => each.id === id);
+  const remove = async () => askDesktop({ id, name: company?.label });
   // The desktop never removes the only one.
-  if (company?.current && companies.length > 1) {
-    // Once they have dropped this PC they take nothing from it any more.
-    const handOver = async () => {
-      await sync.moves.handOverAll();
-      await sync.links.flush();
-    };
-    await waitAtMost(handOverMs, guardedAsync(log, 'linked PCs may lack the last changes', handOver));
-    await guardedAsync(log, 'linked PCs not told of the removal', () => devices.bye('left'));
-  }
-  return host.removeCompany({ id, name: company?.label });
+  return company?.current && companies.length > 1 ? leaveWith(services, remove) : remove();
 };
+
+/** The other PCs get what is here while this one still runs, but drop it only once it goes for certain. */
+async function leaveWith<Done>(services: Services, remove: () => Promise<Done>): Promise<Done> {
+  const { org, pcs, sync, devices, log } = services;
+  const agentsHere = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
+  const handOver = async () => {
+    await sync.moves.handOverAll();
+    await sync.links.flush();
+  };
+  await waitAtMost(handOverMs, guardedAsync(log, 'linked PCs may lack the last changes', handOver));
+  try {
+    const done = await remove();
+    await guardedAsync(log, 'linked PCs not told of the removal', () => devices.bye('left'));
+    return done;
+  } catch (error) {
+    for (const { id } of agentsHere.filter((agent) => pcs.agentElsewhere(agent.id)))
+      guarded(log, 'agent not taken back', () => org.update(id, { deviceId: undefined }), { agentId: id });
+    throw error;
+  }
+}
 
 export const callTool: Handler<'companies.tool'> = async (params, { services, scope, signal }) => {
   if (scope.kind !== 'owner') throw new OstrelError('forbidden', notFromHere);

@@ -1,6 +1,8 @@
-import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
+import { asksForTodo } from '../../../common/blocks/ask-rules.ts';
+import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { parseStamp } from '../../../common/stamps.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import type { Services } from '../../services.ts';
@@ -29,10 +31,19 @@ export function blockTodo(services: Services, messageId: string, index: number):
   const repo = new TasksRepo(services.db);
   const own = repo.byClientId(blockClientId(messageId, index));
   if (own) return own;
-  const block = uiBlockAt(services.chats.message(messageId)?.body ?? '', index);
-  return repo.personTodosOfLine(messageId).find(({ widget = {} }) => {
-    if (!block) return appAnchor(widget)?.index === index;
-    if (block.id || widget.id) return widget.id === block.id;
-    return widget.type === block.type && askTitle(widget) === askTitle(block);
-  });
+  const todos = repo.personTodosOfLine(messageId);
+  const blocks = uiBlocksOf(services.chats.message(messageId)?.body ?? '');
+  const block = blocks.find((each) => each.index === index)?.block;
+  if (!block) return todos.find(({ widget }) => appAnchor(widget)?.index === index);
+  if (block.id) return todos.find(({ widget }) => widget?.id === block.id);
+  // Asks that read alike became to-dos in their order.
+  const isAlike = (ask: JsonObject = {}) => !ask.id && ask.type === block.type && askTitle(ask) === askTitle(block);
+  const place = blocks
+    .filter((each) => asksForTodo(each.block) && isAlike(each.block))
+    .findIndex((each) => each.index === index);
+  return todos.filter(({ widget }) => isAlike(widget)).sort((a, b) => counterOf(a) - counterOf(b))[place];
+}
+
+function counterOf({ id }: Task): number {
+  return parseStamp(id)?.counter ?? 0;
 }

@@ -111,12 +111,13 @@ async function uploaded(entry: OutboxEntry): Promise<OutboxEntry> {
 
 async function refuseEntry(entry: OutboxEntry, error: unknown): Promise<Outcome> {
   const { conversationId, secrets = [] } = entry;
-  if (await isGone(conversationId)) strand(entry);
+  const isChatGone = await isGone(conversationId);
+  if (isChatGone) strand({ ...entry, attachments: entry.attachments.filter(isStoredFile) });
   else {
     updateDraft(conversationId, withLineBack(draftOf(conversationId), { ...entry, secrets }));
     flushDraft(conversationId);
   }
-  if (holdsRecordings(entry)) void recordings().then(({ takeRecordingsBack }) => takeRecordingsBack(entry));
+  if (holdsRecordings(entry)) void recordings().then(({ takeRecordingsBack }) => takeRecordingsBack(entry, isChatGone));
   dropLocalLine(entry);
   toastError(error, 'Message not sent');
   return 'refused';

@@ -3,6 +3,7 @@
 import type { Attachment } from '../../../../common/records/message.ts';
 import { heldRecordingId } from '../../data/files/held-recording.ts';
 import { uploadAttachment } from '../../data/files/upload-file.ts';
+import { flushHeldRecordings } from '../dictation/held-recordings.ts';
 import { heldRecordings } from './page-takes.ts';
 
 interface SentLine {
@@ -16,9 +17,10 @@ export async function giveRecordings({ id, attachments }: SentLine): Promise<voi
   await each(attachments, (key) => heldRecordings.giveToLine(key, id));
 }
 
-/** Back into the composer, with a line that was refused. */
-export async function takeRecordingsBack({ attachments }: SentLine): Promise<void> {
-  await each(attachments, (key) => heldRecordings.takeBack(key));
+/** Back into the composer, with a line that was refused. Without its chat, a notice offers to hear them. */
+export async function takeRecordingsBack({ attachments }: SentLine, isChatGone: boolean): Promise<void> {
+  await each(attachments, (key) => heldRecordings.takeBack(key, isChatGone));
+  if (isChatGone) await flushHeldRecordings();
 }
 
 export async function dropRecordings({ attachments }: SentLine): Promise<void> {

@@ -63,10 +63,12 @@ export class RecordingOutbox {
     if (recording) await this.#outbox.put({ ...recording, line, at: Date.now() });
   }
 
-  /** The line was refused: back to the composer. */
-  async takeBack(key: string): Promise<void> {
+  /** The line was refused: back to the composer, or to none when its chat is gone. */
+  async takeBack(key: string, isChatGone = false): Promise<void> {
     const recording = await this.#outbox.get(key);
-    if (recording) await this.#outbox.put({ ...recording, line: undefined, at: Date.now() });
+    if (!recording) return;
+    const owner = isChatGone ? undefined : recording.owner;
+    await this.#outbox.put({ ...recording, owner, line: undefined, at: Date.now() });
   }
 
   /** Those that no line takes along, oldest first. */

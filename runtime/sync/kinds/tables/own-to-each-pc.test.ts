@@ -292,24 +292,26 @@ test('an ask that is answered on one PC is answered on the others, with its to-d
   const blocks = [
     { ...colour, todo: true },
     { ...colour, todo: false },
+    { ...colour, todo: true },
   ];
+  const answers = ['Red', 'Blue', 'Blue'];
   const body = blocks.map((block) => `\`\`\`ui\n${JSON.stringify(block)}\n\`\`\``).join('\n');
   const line = home.chats.send({ conversationId, authorId: mara, body: `The printer needs it by noon.\n${body}` });
   ingestBlockTodos(home, line);
   const messageId = line.id;
   await meet();
-  expect(laptop.tasks.todos()).toHaveLength(1);
+  expect(laptop.tasks.todos()).toHaveLength(2);
 
-  for (const blockIndex of [0, 1])
-    laptop.tasks.answer({ messageId, blockIndex, answer: { choice: 'Red' }, by: humanId });
+  for (const [blockIndex, choice] of answers.entries())
+    laptop.tasks.answer({ messageId, blockIndex, answer: { choice }, by: humanId });
   await meet();
   expect([home.tasks.todos(), laptop.tasks.todos()]).toEqual([[], []]);
-  for (const blockIndex of [0, 1]) {
+  for (const [blockIndex, summary] of answers.entries()) {
     expect(await callMethod(home, 'blocks.state', { messageId, blockIndex })).toEqual({
-      state: { answered: true, summary: 'Red' },
+      state: { answered: true, summary },
     });
-    const other = { messageId, blockIndex, answer: { choice: 'Blue' }, by: humanId };
-    expect(() => home.tasks.answer(other)).toThrow('This was answered already: Red');
+    const other = { messageId, blockIndex, answer: { choice: 'Green' }, by: humanId };
+    expect(() => home.tasks.answer(other)).toThrow(`This was answered already: ${summary}`);
   }
 });
 
