@@ -50,9 +50,12 @@ export async function openSealed(teamPrivateKey: string, sealed: Bytes): Promise
 }
 
 export async function newTeamKeyPair(): Promise<{ publicKey: string; privateKey: string }> {
-  const pair = (await crypto.subtle.generateKey(x25519, true, ['deriveBits'])) as CryptoKeyPair;
-  const { x = '', d = '' } = await crypto.subtle.exportKey('jwk', pair.privateKey);
-  return { publicKey: x, privateKey: d };
+  const secret = crypto.getRandomValues(new Uint8Array(32));
+  const privateKey = btoa(String.fromCharCode(...secret))
+    .replaceAll('+', '-')
+    .replaceAll('/', '_')
+    .replace('=', '');
+  return { publicKey: await teamPublicKey(privateKey), privateKey };
 }
 
 export async function teamPublicKey(teamPrivateKey: string): Promise<string> {

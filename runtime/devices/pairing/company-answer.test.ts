@@ -1,7 +1,8 @@
-import { generateKeyPairSync } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
+import { toBase64Url } from '../../../machine/encodings.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { newKeyPair, rawPublicKey } from '../../storage/devices/keys.ts';
 import { CompanyIsland } from '../company/company-island.ts';
 import { buildCompanyAnswer } from './company-answer.ts';
 import { openGrant, sealGrant } from './pairing-crypto.ts';
@@ -10,7 +11,7 @@ test('a company of thousands that has removed many devices still takes one in, a
   const services = await testServices();
   const island = new CompanyIsland(services, async () => {});
   await island.keys.make();
-  const newKey = () => generateKeyPairSync('ed25519').publicKey.export({ format: 'jwk' }).x ?? '';
+  const newKey = () => toBase64Url(rawPublicKey(newKeyPair().publicKey));
   for (let n = 0; n < 60; n++) {
     services.pcs.store.upsert(testDevice(`Old ${n}`, { publicKey: newKey() }));
     services.pcs.emit(`Old ${n}`);

@@ -5,6 +5,7 @@ import {
   diffieHellman,
   generateKeyPairSync,
   hkdfSync,
+  type KeyObject,
   sign,
 } from 'node:crypto';
 import { expect, onTestFinished, vi } from 'vitest';
@@ -61,11 +62,12 @@ export async function met(): Promise<{ server: PlayedMeetingServer; a: RelayDevi
 }
 
 const b64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64url');
+const rawText = (key: KeyObject) => b64(key.export({ type: 'spki', format: 'der' }).subarray(-32));
 
 /** A device that seals and signs with none of the client's code, and says through the server whatever a test has it say. */
 export class ScriptedPeer {
   readonly #keys = generateKeyPairSync('ed25519');
-  readonly publicKey = String(this.#keys.publicKey.export({ format: 'jwk' }).x);
+  readonly publicKey = rawText(this.#keys.publicKey);
   readonly fingerprint = sha256Hex(Buffer.from(this.publicKey, 'base64url'));
 
   sign(text: string): string {
@@ -79,7 +81,7 @@ export class ScriptedPeer {
   }
 
   presence(changes: object = {}) {
-    const { x: box } = generateKeyPairSync('x25519').publicKey.export({ format: 'jwk' });
+    const box = rawText(generateKeyPairSync('x25519').publicKey);
     const [fp, pub, boxSig] = [this.fingerprint, this.publicKey, this.sign(`ot-relay-v1|box|${box}`)];
     return { t: 'presence', online: true, fp, pub, box, boxSig, ...changes };
   }
@@ -96,7 +98,7 @@ export class SealedTo {
 
   constructor(box: string, label: 'ot-relay-pair-v1' | 'ot-relay-tunnel-v1') {
     const own = generateKeyPairSync('x25519');
-    this.e = String(own.publicKey.export({ format: 'jwk' }).x);
+    this.e = rawText(own.publicKey);
     const publicKey = createPublicKey({ key: { kty: 'OKP', crv: 'X25519', x: box }, format: 'jwk' });
     const secret = diffieHellman({ privateKey: own.privateKey, publicKey });
     const salt = Buffer.concat([Buffer.from(this.e, 'base64url'), Buffer.from(box, 'base64url')]);

@@ -1,8 +1,9 @@
-import { createPrivateKey, generateKeyPairSync, sign } from 'node:crypto';
+import { createPrivateKey, sign } from 'node:crypto';
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, asText } from '../../../common/json.ts';
-import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
+import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
+import { newKeyPair, rawPrivateKey, rawPublicKey } from '../../storage/devices/keys.ts';
 
 /** What the company signs with, so that the library can tell companies apart. The private half never leaves this file. */
 interface LibraryKey {
@@ -51,8 +52,8 @@ async function openPair({ host }: Keeping, stored: unknown): Promise<KeyPair | u
 }
 
 function newPair(): KeyPair {
-  const { x = '', d = '' } = generateKeyPairSync('ed25519').privateKey.export({ format: 'jwk' });
-  return { x, d };
+  const { publicKey, privateKey } = newKeyPair();
+  return { x: toBase64Url(rawPublicKey(publicKey)), d: toBase64Url(rawPrivateKey(privateKey)) };
 }
 
 function keyOf(pair: KeyPair): LibraryKey {

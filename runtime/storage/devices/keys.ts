@@ -4,8 +4,16 @@ const rawKeyBytes = 32;
 /** What stands before the raw bytes in the DER of an Ed25519 public key. */
 const publicKeyPrefix = Buffer.from('302a300506032b6570032100', 'hex');
 
+/**
+ * Node.js stops for good when it clears away the work of making a key just while that key is exported as JWK. So new keys
+ * leave by the functions below.
+ */
 export function newKeyPair(): { publicKey: KeyObject; privateKey: KeyObject } {
   return generateKeyPairSync('ed25519');
+}
+
+export function rawPrivateKey(key: KeyObject): Uint8Array {
+  return key.export({ type: 'pkcs8', format: 'der' }).subarray(-rawKeyBytes);
 }
 
 export function rawPublicKey(key: KeyObject): Uint8Array {
