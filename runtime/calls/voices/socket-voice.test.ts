@@ -82,7 +82,8 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
   };
 }
 
-const long = 'This answer goes on and on, because the one who gives it likes to talk at length.';
+/** So long that it is far from over when a busy machine takes note of its beginning. */
+const long = 'This answer goes on and on, because the one who gives it likes to talk at length. '.repeat(20);
 
 for (const provider of ['openai', 'google'] as const) {
   test(`${provider}: a spoken sentence is heard, and its answer is told of as it is spoken`, async () => {
