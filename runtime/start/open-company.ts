@@ -1,7 +1,6 @@
 import { guarded } from '../../machine/log/log.ts';
 import { askToRetireOldPc } from '../backup/restore/moved-company.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
-import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
 import { watchFirstAnswer } from '../prompts/onboarding/watch-first-answer.ts';
 import { watchGitHubSignIn } from '../server/github/hand-over-apps.ts';
@@ -30,7 +29,6 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   if (!joins) services.org.ensureSeed();
   onStop(keepDefaultChats(services));
   services.rootMaps.start();
-  onStop(followStandards(services));
   onStop(startOldDataTakeover(services));
   onStop(watchFirstAnswer(services, () => queueFeedTasks(services)));
   onStop(startStarPrompt(services, () => services.github.token()));

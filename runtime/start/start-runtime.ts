@@ -12,6 +12,7 @@ import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
 import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
 import { ensureDemoAccount } from '../models/accounts/start-accounts.ts';
 import { installLauncher } from '../ot/launcher.ts';
+import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
@@ -122,7 +123,7 @@ async function bringUp(
     // What nobody waits for begins once whoever started this knows that it is there.
     const soon = setImmediate(() => {
       void network.http.readAddresses();
-      shutdown.watchers.push(keepFacesMade(services));
+      shutdown.watchers.push(followStandards(services), keepFacesMade(services));
     });
     shutdown.watchers.push(() => clearImmediate(soon));
     log.info('runtime ready', { port, ms: Date.now() - startedAt });

@@ -29,7 +29,7 @@ const conditions = patterns(() => [
   approval + nearInClause(25) + word('pending|missing|needed|required|outstanding|fehlt|ausstehend'),
 ]);
 
-const clauseBreak = pattern(String.raw`,(?!\s*${word('then|dann')})|\s[–—-]\s|${word('but|aber')}`);
+const clauseBreak = once(() => pattern(String.raw`,(?!\s*${word('then|dann')})|\s[–—-]\s|${word('but|aber')}`));
 
 const claims = patterns(() => [
   word('approved'),
@@ -52,13 +52,15 @@ const claims = patterns(() => [
 /** "Freigegeben" also means "shared". */
 const place = `${start}${letter}*(?:ordner|laufwerk|verzeichnis|postfach|kalender|bildschirm)${letter}*`;
 const shared = `${beginning('freigegeben')}${letter}*`;
-const sharedPlace = pattern(`${place}[^,]{0,40}?${shared}|${shared} ${place}`, 'g');
+const sharedPlace = once(() => pattern(`${place}[^,]{0,40}?${shared}|${shared} ${place}`, 'g'));
 
-const limiting = pattern(
-  `n['’]t${end}|${beginning('kein')}|${word(
-    'not|nobody|no|never|until|unless|before|only|if|needs?|needed|requires?|required|waiting|pending|later|yet' +
-      `|without|once|${waiting}|as soon as|nicht|erst|noch|bevor|wenn|braucht|falls|sofern|sobald|solange`,
-  )}`,
+const limiting = once(() =>
+  pattern(
+    `n['’]t${end}|${beginning('kein')}|${word(
+      'not|nobody|no|never|until|unless|before|only|if|needs?|needed|requires?|required|waiting|pending|later|yet' +
+        `|without|once|${waiting}|as soon as|nicht|erst|noch|bevor|wenn|braucht|falls|sofern|sobald|solange`,
+    )}`,
+  ),
 );
 
 export function claimsApproval(text: string): boolean {
@@ -66,7 +68,7 @@ export function claimsApproval(text: string): boolean {
     .split(/(?<=[.;!?\n])/)
     .map((statement) => statement.trim())
     .filter((statement) => !statement.endsWith('?') && !conditions().some((condition) => condition.test(statement)))
-    .flatMap((statement) => statement.split(clauseBreak))
+    .flatMap((statement) => statement.split(clauseBreak()))
     .some(clauseClaims);
 }
 
@@ -76,6 +78,6 @@ export function approvalBacked(text: string, source: string): boolean {
 }
 
 function clauseClaims(clause: string): boolean {
-  const rest = clause.replace(sharedPlace, ' ');
-  return !limiting.test(clause) && claims().some((claim) => claim.test(rest));
+  const rest = clause.replace(sharedPlace(), ' ');
+  return !limiting().test(clause) && claims().some((claim) => claim.test(rest));
 }
