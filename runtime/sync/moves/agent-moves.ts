@@ -191,6 +191,8 @@ export class AgentMoves {
       const end = () => leavePc(this.services, agent, to);
       await guardedAsync(this.services.log, 'move away incomplete', end, { agentId });
       await waitAtMost(alongMs, this.#along.leave(agentId, to));
+      // Cut short by the end of this runtime, the next start goes on with it.
+      if (!this.services.db.isOpen) return;
       if (this.#leaving.get(agentId) === left) {
         this.#leaving.delete(agentId);
         this.services.kv.delete(leavingNamespace, agentId);

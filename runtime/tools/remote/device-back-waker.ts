@@ -65,7 +65,8 @@ export class DeviceBackWaker {
   #wake(deviceId: string, name: string): void {
     const { wakes, clock, log, kv, db } = this.services;
     this.#stopTimer(deviceId);
-    for (const { key, value: waiter } of kv.list<Waiter>(namespace, `${deviceId}:`)) {
+    const waiting = guarded(log, 'who waits for a device not read', () => kv.list<Waiter>(namespace, `${deviceId}:`));
+    for (const { key, value: waiter } of waiting ?? []) {
       const wake = () =>
         db.tx(() => {
           kv.delete(namespace, key);
