@@ -8,9 +8,9 @@ import { canary, fakeSpeechEngine, plantModel, voiceModel } from '../tests/suppo
 import { medianTime, percentile, report } from './measure.ts';
 import { withFolder, withRuntimeOn } from './with-runtime.ts';
 
-declare const converse: () => Promise<number>;
+declare const converse: (spokenBlocks: number) => Promise<number>;
 
-const rounds = 7;
+const rounds = 5;
 
 /** The microphone's blocks come from the bench, at the pace of speech. */
 const playMicrophone = `AudioWorkletNode = class extends AudioWorkletNode {
@@ -18,7 +18,7 @@ const playMicrophone = `AudioWorkletNode = class extends AudioWorkletNode {
 };
 const start = AudioBufferSourceNode.prototype.start;
 AudioBufferSourceNode.prototype.start = function (...times) { window.sounds?.(performance.now()); start.apply(this, times); };
-converse = async () => {
+converse = async (spokenBlocks) => {
   window.hear = tap.onmessage ?? hear;
   tap.onmessage = null;
   let answered;
@@ -27,7 +27,7 @@ converse = async () => {
   let ended = 0;
   for (let block = 0; !answered; block++) {
     while (performance.now() < begun + block * 32) await new Promise((resolve) => setTimeout(resolve, 1));
-    const level = block < 40 ? 0.2 : 0;
+    const level = block < spokenBlocks ? 0.2 : 0;
     if (level) ended = performance.now();
     hear({ data: Float32Array.from({ length: 512 }, (_, at) => level * Math.sin((block * 512 + at) / 12)) });
   }
@@ -49,7 +49,8 @@ export async function run(): Promise<void> {
           await startTalk(page, runtime);
           const waits: number[] = [];
           for (let round = 0; round < rounds; round++) {
-            waits.push(await page.evaluate(() => converse()));
+            // Words that the agent has just said itself would count as its echo, so each line is longer than the last.
+            waits.push(await page.evaluate((blocks) => converse(blocks), 40 + round * 47));
             await listens(page);
           }
           const label = `from the last word to the answer, ${knowsTurns ? 'with' : 'without'} a turn model`;
