@@ -158,9 +158,9 @@ test('what an agent has asked the person goes along with it, and so does that it
   expect(security.requests()).toEqual([]);
 });
 
-test('what an agent has asked and found goes along also when the runtime ended before it had left', async () => {
-  const { services, chat, say, next, ben, luggage, sent } = await twoPcs();
-  const { security, org, splits, turns, clock } = services;
+/** Ben asks the person for a step, and a part of his has found a hotel. */
+async function askAndFind({ services, chat, say, next, ben }: Awaited<ReturnType<typeof twoPcs>>): Promise<void> {
+  const { security, splits } = services;
   services.settings.update({ security: { mode: 'secure' } });
   const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
   await security.gate({ ...step, signal: AbortSignal.abort() });
@@ -171,6 +171,13 @@ test('what an agent has asked and found goes along also when the runtime ended b
   splits.create(caller, { goal: 'The trip', parts: [{ title: 'Hotels', brief: 'Do hotels', needs: 'check' }] });
   await origin.end('My part is on it.');
   await (await next()).end('The Ritz');
+}
+
+test('what an agent has asked and found goes along also when the runtime ended before it had left', async () => {
+  const company = await twoPcs();
+  const { services, ben, luggage, sent } = company;
+  const { security, org, turns, clock } = services;
+  await askAndFind(company);
   const killed = vi.spyOn(turns, 'leave').mockReturnValue(new Promise(() => {}));
   org.update(ben, { deviceId: 'laptop' });
   await settled();
@@ -204,19 +211,11 @@ test('a PC that asks for an agent that never goes there leaves nobody listening 
 });
 
 test('what an agent has asked and found on a member’s PC stays there when it goes back to the firm, which takes none of it', async () => {
-  const { services, chat, say, next, ben, luggage } = await twoPcs();
+  const company = await twoPcs();
+  const { services, ben, luggage } = company;
   const { security, org, pcs, splits } = services;
   pcs.store.patch('laptop', { joinedAs: 'employee' });
-  services.settings.update({ security: { mode: 'secure' } });
-  const step = { agentId: ben, runId: undefined, capability: 'commands', summary: 'ls', fingerprint: 'ls' } as const;
-  await security.gate({ ...step, signal: AbortSignal.abort() });
-  const room = chat([ben]);
-  say(room, 'Plan the trip');
-  const origin = await next();
-  const caller = { agentId: ben, runId: origin.runId, thread: 'main', conversationId: room };
-  splits.create(caller, { goal: 'The trip', parts: [{ title: 'Hotels', brief: 'Do hotels', needs: 'check' }] });
-  await origin.end('My part is on it.');
-  await (await next()).end('The Ritz');
+  await askAndFind(company);
   org.update(ben, { deviceId: 'laptop' });
   await settled();
   expect([luggage, security.requests().length, splits.list({ agentId: ben })[0]?.status]).toEqual([[], 1, 'settled']);
