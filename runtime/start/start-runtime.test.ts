@@ -113,6 +113,13 @@ test('an update cuts nobody off who talks to an agent on the phone or uses its b
   services.browsers.agents = () => [agent!.id];
   services.browsers.takeovers.start(agent!.id);
   expect(readiness()).toEqual({ ready: false, reasons: ["1 agent's browser is in use"] });
+  services.browsers.agents = () => [];
+
+  const guest = { name: 'files.read', args: { path: 'notes.md' }, agentId: '2.1.1' };
+  const step = services.tools.callAsGuest(guest, { kind: 'pc', id: 'dev_laptop', name: 'Laptop' }, AbortSignal.abort());
+  expect(readiness()).toEqual({ ready: false, reasons: ['1 step of another PC is running'] });
+  await step.catch(() => {});
+  expect(readiness().ready).toBe(true);
 });
 
 test('a company without work calls a model only for what is scheduled', async () => {

@@ -70,13 +70,16 @@ function systemResources({ services }: RuntimeCore, memo: StatsMemo) {
 }
 
 /** The app restarts by itself soon after the person's last touch on this PC. They may be on the phone with an agent. */
-function restartReadiness({ turns: running, calls, browsers }: Services): { ready: boolean; reasons: string[] } {
+function restartReadiness({ turns: running, calls, browsers, tools }: Services): { ready: boolean; reasons: string[] } {
   const turns = running.activity();
   const agents = new Set(turns.filter(({ split }) => !split).map(({ agentId }) => agentId)).size;
   const splits = turns.filter(({ split }) => split).length;
   const reasons: string[] = [];
   if (agents > 0) reasons.push(countOf(agents, 'agent is working', 'agents are working'));
   if (splits > 0) reasons.push(countOf(splits, 'split is running', 'splits are running'));
+  const { guestCalls } = tools;
+  if (guestCalls > 0)
+    reasons.push(countOf(guestCalls, 'step of another PC is running', 'steps of other PCs are running'));
   const talks = calls.log.running().length;
   if (talks > 0) reasons.push(countOf(talks, 'call is running', 'calls are running'));
   const held = browsers.agents().filter((agentId) => browsers.takeovers.active(agentId)).length;

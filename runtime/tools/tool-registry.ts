@@ -36,6 +36,7 @@ export class ToolRegistry {
   readonly #tools = new Map<string, ToolDefinition>();
   readonly #running = new Map<string, Promise<ToolCallResult>>();
   readonly #waiting = new Map<ToolContext, AbortController>();
+  #guestCalls = 0;
 
   constructor(
     private readonly services: Services,
@@ -108,14 +109,24 @@ export class ToolRegistry {
     }
   }
 
-  /** For an agent of another company on this PC. */
-  callAsGuest(
+  /** For an agent of another company on this PC, or of another PC. */
+  async callAsGuest(
     request: GuestRequest,
     caller: GuestCaller,
     signal: AbortSignal,
     rights?: GuestRights,
   ): Promise<ToolCallResult> {
-    return callAsGuest(this.services, request, caller, signal, rights);
+    this.#guestCalls += 1;
+    try {
+      return await callAsGuest(this.services, request, caller, signal, rights);
+    } finally {
+      this.#guestCalls -= 1;
+    }
+  }
+
+  /** How many steps of agents from elsewhere are under way here. */
+  get guestCalls(): number {
+    return this.#guestCalls;
   }
 
   /** Ends the run's calls that only wait, and counts them. */
