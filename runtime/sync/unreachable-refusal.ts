@@ -1,9 +1,9 @@
 import type { Agent } from '../../common/records/agent.ts';
 import type { Services } from '../services.ts';
 
-/** An agent moves to another of the owner's PCs only while that PC can take its record. */
+/** An agent moves to another PC only while that PC can take its record. */
 export function unreachableRefusal({ pcs }: Services, agent: Agent, pcId: string): string | undefined {
-  const pc = pcs.own().find(({ id }) => id === pcId);
+  const pc = pcs.linked().find(({ id }) => id === pcId);
   if (!pc || pc.id === agent.deviceId || pc.status === 'online') return undefined;
   return `${pc.name} cannot be reached right now, so the record cannot go there – nothing changed.`;
 }

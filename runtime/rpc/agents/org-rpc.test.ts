@@ -82,6 +82,7 @@ test('picture, PC and status are checked against what there is', async () => {
   const addPc = (id: string, status: Device['status']) =>
     devices.upsert({ ...self, id, name: id, status, self: false, n: undefined, publicKey: undefined });
   addPc('Attic', 'offline');
+  devices.upsert({ ...addPc('Pia’s', 'offline'), joinedAs: 'colleague' });
   addPc('Office', 'online');
   services.numbers.setCommOnly(addPc('Kiosk', 'online').n!, true);
   const id = await hire('Ida');
@@ -90,6 +91,7 @@ test('picture, PC and status are checked against what there is', async () => {
     [{ avatar: { kind: 'image', value: pdf } }, 'Choose an uploaded image for the avatar.'],
     [{ deviceId: 'unknown' }, 'Choose this PC or a linked PC.'],
     [{ deviceId: 'Attic' }, 'Attic cannot be reached right now, so the record cannot go there – nothing changed.'],
+    [{ deviceId: 'Pia’s' }, 'Pia’s cannot be reached right now, so the record cannot go there – nothing changed.'],
     [{ deviceId: 'Kiosk' }, 'Kiosk is communication only: no agent runs there, so Ida cannot run there'],
     [{ status: 'working' }, "Only 'paused' (Pause) or 'idle' (Resume) can be set here."],
     [{ homes: [] }, 'Invalid parameter "patch.homes"'],
