@@ -11,7 +11,8 @@ interface MemberCells extends JsonObject {
 
 /**
  * Two PCs may change a chat's members while apart, so each member is merged alone: the later joining or leaving counts,
- * and nobody goes by being left out. Says whether the chat has more now than what came.
+ * and nobody goes by being left out. Whoever is new here begins as if added here: people with everything read, agents with
+ * nothing. Says whether the chat has more now than what came.
  */
 export function mergeMembers(db: Database, chatId: string, came: unknown): boolean {
   const stored = new Map(membersOf(db, chatId).map((member) => [member.member_id, member]));
@@ -22,7 +23,7 @@ export function mergeMembers(db: Database, chatId: string, came: unknown): boole
     db.run(
       `INSERT INTO members (conversation_id, member_id, kind, role, joined_at, left_at, read_seq)
        VALUES (:chatId, :member_id, :kind, :role, :joined_at, :left_at,
-         (SELECT last_seq FROM conversations WHERE id = :chatId))
+         IIF(:kind = 'human', (SELECT last_seq FROM conversations WHERE id = :chatId), 0))
        ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role, joined_at = excluded.joined_at,
          left_at = excluded.left_at`,
       { chatId, ...member },

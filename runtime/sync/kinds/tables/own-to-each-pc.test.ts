@@ -6,6 +6,7 @@ import { accountReady } from '../../../../common/models/accounts/blocked.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { setNextRoute, wishesFor } from '../../../models/next-model.ts';
+import { readSeqOf } from '../../../org/agent-texts/unread.ts';
 import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
 import { MessageFlow } from '../../../org/delivery/message-flow.ts';
 import { unansweredKey } from '../../../org/delivery/wake-keys.ts';
@@ -58,6 +59,17 @@ test('lines are numbered and read on each PC as they come to it, and a read mark
   expect(unread(laptop)).toBe(0);
   await meet();
   expect([shown(laptop).at(-1), unread(laptop)]).toEqual(['3 Later', 0]);
+});
+
+test('an agent that is added to a chat on another PC reads what was said before', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const [mara, ben] = ['Mara', 'Ben'].map((name) => home.org.create({ name, createdBy: humanId }).id);
+  const chatId = home.chats.create({ title: 'Launch', agentIds: [mara!], createdBy: humanId }).id;
+  home.chats.send({ conversationId: chatId, authorId: humanId, body: 'It is on Friday.' });
+  await meet();
+  laptop.chats.setMembers(chatId, { add: [ben!] }, humanId);
+  await meet();
+  expect(readSeqOf(home, ben!, chatId)).toBe(0);
 });
 
 test('a sign-in has a folder of its own on each PC, and goes with the account that is removed elsewhere', async () => {
