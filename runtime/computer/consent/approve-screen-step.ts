@@ -6,7 +6,7 @@ import type { StepFacts } from '../../consent/step-facts.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
-import { listWindows } from '../tools/known-windows.ts';
+import { listWindows, topmostAt } from '../tools/known-windows.ts';
 import { isBrowser, isFileShortcut, isTerminal, keepsToItself } from './programs.ts';
 import { windowFacts } from './window-facts.ts';
 
@@ -86,11 +86,7 @@ async function approveCommands(context: ToolContext, { action, key, value, at, e
 
 /** The topmost there; without a point, the one in front. */
 function windowAt(windows: readonly WindowRecord[], at?: Point): WindowRecord | undefined {
-  if (!at) return windows.find(({ foreground }) => foreground);
-  return windows.find(({ rect, minimized }) => {
-    const [x, y, width, height] = rect ?? [0, 0, 0, 0];
-    return !minimized && at.x >= x && at.y >= y && at.x < x + width && at.y < y + height;
-  });
+  return at ? topmostAt(windows, at) : windows.find(({ foreground }) => foreground);
 }
 
 /** "ctrl+return" as a browser's driver takes it. */

@@ -68,6 +68,7 @@ const mail = elements({ name: 'Send' }, letter, { name: 'Bold' });
 
 test.each([
   ['by its element', 'computer.act', { name: 'Send', action: 'invoke' }],
+  ['by unfolding its button', 'computer.act', { name: 'Send', action: 'expand' }],
   ['by a click at its place', 'computer.click', { x: 5, y: 5 }],
   ['by keys', 'computer.key', { keys: 'ctrl+Return' }],
   ['in the midst of a batch', 'computer.batch', { steps: [{ tool: 'click', args: { x: 5, y: 5 } }] }],
@@ -181,6 +182,64 @@ test('a yes for one program is none for the one that came to the front meanwhile
   expect(text).toContain('Another window came to the front');
   expect(did()).toEqual(['type']);
 });
+
+const chosen: Settings['security'] = {
+  ...{ mode: 'secure', computer: 'chosen', computerApps: ['gedit'] },
+  ...{ message: 'yes', publish: 'yes' },
+};
+
+test.each([
+  ['by the window’s number', 'computer.wait', { text: 'Balance', window: 8 }],
+  ['by its title', 'computer.wait', { text: 'Balance', title: 'Bank' }],
+  ['in a batch', 'computer.batch', { steps: [{ tool: 'wait', args: { text: 'Balance', window: 8 } }] }],
+])('a wait does not read a program that is closed to agents, %s', async (_name, tool, args) => {
+  const { asked, state, helper } = await screen('gedit', elements({ role: 'text', name: 'Balance: 12 €' }), chosen);
+  state.windows = [...state.windows, window('bank', { hwnd: 8, title: 'Bank', foreground: false })];
+  const { question, text } = await asked(tool, args);
+  expect(question).toContain('In: bank');
+  expect(text).not.toContain('12 €');
+  expect((await asked(tool, args, () => {})).text).toContain('12 €');
+  expect(helper.ops.filter((op) => op === 'find')).toHaveLength(1);
+});
+
+test('a closed program that comes to the front while an agent waits is not read', async () => {
+  const { asked, state, helper } = await screen('gedit', elements({ role: 'text', name: 'Balance: 12 €' }), chosen);
+  helper.answers.find = ({ hwnd }) => {
+    state.windows = [window('bank', { hwnd: 8 }), window('gedit', { foreground: false })];
+    return { hwnd, nodes: hwnd === 8 ? state.nodes : [], truncated: false };
+  };
+  const { question, text } = await asked('computer.wait', { text: 'Balance', ms: 1500 });
+  expect([question, text]).toEqual([undefined, expect.stringContaining('did not come in time')]);
+});
+
+test.each([
+  ['an app’s window that it brings forward', { act: { action: 'focus_window', window: 7 }, key: { keys: 'ctrl+s' } }],
+  ['an app’s window that it clicks at', { click: { x: 500, y: 5 } }],
+])('our own window in front keeps no batch from %s', async (_name, tools) => {
+  const { asked, state, helper } = await screen('gedit', elements(letter), chosen);
+  state.windows = [
+    window('tamsel', { hwnd: 8, app: true }),
+    window('gedit', { foreground: false, rect: [0, 0, 800, 400] }),
+  ];
+  helper.answers.focus_window = { focused: true };
+  const steps = Object.entries(tools).map(([tool, args]) => ({ tool, args }));
+  const { question, text } = await asked('computer.batch', { steps });
+  expect([question, text]).toEqual([undefined, expect.stringContaining(`Ran ${steps.length} of ${steps.length}`)]);
+  expect((await asked('computer.batch', { steps: [{ tool: 'key', args: { keys: 'enter' } }] })).text).toMatch(
+    /^BLOCKED/,
+  );
+});
+
+test.each([{ waitFor: { text: 'Saved' } }, { device: 'pc_2' }, { key: 'a' }])(
+  'a batch does no step whose arguments its tool does not take: %o',
+  async (more) => {
+    const { call, did } = await screen('gedit', elements(letter));
+    const steps = [more, {}].map((given) => ({ tool: 'key', args: { keys: 'ctrl+s', ...given } }));
+    const { isError, text } = await call('computer.batch', { steps });
+    expect([isError, text]).toEqual([true, expect.stringMatching(/^Ran 0 of 2 steps.*unknown property/)]);
+    expect(did()).toEqual([]);
+  },
+);
 
 test('a stored password goes only where nobody can read it, and no picture shows a stored key', async () => {
   const fields = elements(
