@@ -2,7 +2,7 @@ import { type ElementAction, elementActions } from '../../../common/desktop/hand
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { errorResult, jsonResult, type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
@@ -77,7 +77,7 @@ async function focusWindow(context: ToolContext, window: number | undefined): Pr
   return jsonResult({ focused, note, shared });
 }
 
-async function setOrPress(context: ToolContext, step: ElementStep): Promise<ToolCallResult> {
+async function setOrPress(context: ToolRun, step: ElementStep): Promise<ToolCallResult> {
   const press = presses[step.action];
   const approve = async (rid: string, window: number, name: string, role: string) => {
     if (press) await approveScreenStep(context, { action: press, element: { rid, window, name, role } });

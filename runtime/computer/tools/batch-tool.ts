@@ -4,7 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { coerceToSchema } from '../../tools/pipeline/coerce-to-schema.ts';
 import { schemaProblems } from '../../tools/schema-problems.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { errorResult, resultContentText, textResult, toToolResult } from '../../tools/tool-result.ts';
 import { actTool } from './act-tool.ts';
@@ -49,7 +49,7 @@ export const batchTool = {
   }),
 };
 
-async function runSteps(steps: readonly Step[], context: ToolContext) {
+async function runSteps(steps: readonly Step[], context: ToolRun) {
   const lines: string[] = [];
   let stopped = '';
   for (const [index, step] of steps.entries()) {
