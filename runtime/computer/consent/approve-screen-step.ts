@@ -3,6 +3,7 @@ import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
+import { Yes } from '../../security/gate/yes.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
@@ -29,9 +30,9 @@ const whole = { depth: 40, maxNodes: 2000 };
  * Asks before a step that would send, publish or pay, by the same rules as in a browser, and before one that types into a
  * shell. Throws the refusal.
  */
-export async function approveScreenStep(context: ToolContext, step: ScreenCommit): Promise<void> {
+export async function approveScreenStep(context: ToolContext, step: ScreenCommit): Promise<Yes> {
   await approveCommands(context, step);
-  if (!commitChecksOn(context)) return;
+  if (!commitChecksOn(context)) return Yes.to(context.agent.id);
   const { services, signal } = context;
   const { action, value, at, element, confirms } = step;
   const key = step.key && driverKeys(step.key);
@@ -58,7 +59,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     if (element) return { ...where, role: 'button', name: element.name, claimsRole: true };
     return keeps ? where : { ...where, unread: true };
   };
-  await approveStep(
+  return approveStep(
     context,
     { action, key, value },
     { target, shown: (text) => services.secrets.redact(text), asks: '', isOutdated: () => false },

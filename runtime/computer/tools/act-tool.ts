@@ -2,7 +2,7 @@ import { type ElementAction, elementActions } from '../../../common/desktop/hand
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { errorResult, jsonResult, type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
 import type { SeenElement } from '../elements/element-refs.ts';
@@ -83,7 +83,7 @@ async function focusWindow(context: ToolContext, window: number | undefined): Pr
   return jsonResult({ focused, note, shared });
 }
 
-async function setOrPress(context: ToolContext, step: ElementStep): Promise<ToolCallResult> {
+async function setOrPress(context: ToolRun, step: ElementStep): Promise<ToolCallResult> {
   const action = steps[step.action];
   const written = action === 'fill' ? { value: step.value } : {};
   const approve = async ({ rid, hwnd: window, name, role }: SeenElement) => {

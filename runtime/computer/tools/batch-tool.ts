@@ -4,7 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { coerceToSchema } from '../../tools/pipeline/coerce-to-schema.ts';
 import { schemaProblems } from '../../tools/schema-problems.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { errorResult, resultContentText, textResult, toToolResult } from '../../tools/tool-result.ts';
 import { actTool } from './act-tool.ts';
 import { keyTool, typeTool } from './key-tools.ts';
@@ -62,7 +62,7 @@ function windowsOf(steps: readonly Step[], context: ToolContext): (number | unde
   });
 }
 
-async function runSteps(steps: readonly Step[], context: ToolContext) {
+async function runSteps(steps: readonly Step[], context: ToolRun) {
   const lines: string[] = [];
   let stopped = '';
   for (const [index, step] of steps.entries()) {

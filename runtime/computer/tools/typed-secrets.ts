@@ -3,7 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { findElement, type WantedElement } from './find-element.ts';
 import { listWindows } from './known-windows.ts';
 
@@ -14,7 +14,7 @@ const plainFieldText =
 const received = new WeakMap<object, Set<number>>();
 
 /** Takes the values for what is to be typed or set. A password goes only where nobody can read it. */
-export async function valuesForScreen(context: ToolContext, text: string, into?: WantedElement): Promise<UsedSecrets> {
+export async function valuesForScreen(context: ToolRun, text: string, into?: WantedElement): Promise<UsedSecrets> {
   const { services, signal } = context;
   const ids = secretHandleIds(text);
   if (ids.length === 0) return useSecrets(context, []);

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { stepOptions } from '../step-options.ts';
 
 const plainFieldText =
@@ -11,7 +11,7 @@ const plainFieldText =
 const received = new WeakMap<object, Map<string, Set<string>>>();
 
 /** Takes the values for what is to be typed. A password goes only where nobody can read it. */
-export async function valuesToType(context: ToolContext, text: string, serial?: string) {
+export async function valuesToType(context: ToolRun, text: string, serial?: string) {
   const { services } = context;
   const ids = secretHandleIds(text);
   if (ids.length === 0) return useSecrets(context, []);
