@@ -8,7 +8,8 @@ import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
 import { listWindows, topmostAt } from '../tools/known-windows.ts';
-import { isBrowser, isFileShortcut, isTerminal, keepsToItself } from './programs.ts';
+import { siteOfFormula } from './fetching-formula.ts';
+import { isBrowser, isFileShortcut, isOffice, keepsToItself, runsCommands } from './programs.ts';
 import { windowFacts } from './window-facts.ts';
 
 export interface ScreenCommit {
@@ -32,6 +33,7 @@ const whole = { depth: 40, maxNodes: 2000 };
  */
 export async function approveScreenStep(context: ToolContext, step: ScreenCommit): Promise<Yes> {
   await approveCommands(context, step);
+  await approveFormula(context, step);
   if (!commitChecksOn(context)) return Yes.to(context.agent.id);
   const { services, signal } = context;
   const { action, value, at, element, confirms } = step;
@@ -69,20 +71,51 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
 /** What is typed into a terminal runs as a command does, and so may what a click or a drag pastes there. */
 async function approveCommands(context: ToolContext, { action, key, value, at, element }: ScreenCommit): Promise<void> {
   if (verdictFor(context, { capability: 'commands' }) === 'open') return;
-  const windows = await listWindows(context);
-  const { process = '' } =
-    (element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at)) ?? {};
-  if (!isTerminal(process)) return;
+  const window = await windowOf(context, { at, element });
+  if (!window || !runsCommands(window)) return;
+  const { process, title } = window;
+  const [where, risk] = isOffice(process)
+    ? [`the window "${brief(title, 80)}" of ${process}`, 'run a macro']
+    : [`the terminal ${process}`, 'paste a command'];
   const isTyped = value !== undefined || key !== undefined;
-  const summary = isTyped
-    ? `Type into the terminal ${process}`
-    : `Use the mouse in the terminal ${process}, which may paste a command`;
+  const summary = isTyped ? `Type into ${where}` : `Use the mouse in ${where}, which may ${risk}`;
   const effect = { summary, given: value ?? key ?? element?.name };
   await passGate(
     { name: 'computer.terminal', args: { process, action, value, key, element: element?.name }, effect },
     [{ capability: 'commands' }],
     context,
   );
+}
+
+/** A formula may send what stands in a table to a site. Typed anywhere, it could be pasted there. */
+async function approveFormula(context: ToolContext, { value = '', at, element }: ScreenCommit): Promise<void> {
+  if (verdictFor(context, { capability: 'web' }) === 'open') return;
+  const window = await windowOf(context, { at, element });
+  const before = window && isOffice(window.process) ? await writtenIn(context, window) : [];
+  for (const text of [value, ...before.map((written) => written + value)]) {
+    const site = siteOfFormula(text);
+    if (site === undefined) continue;
+    const summary = `Enter a formula that asks ${site || 'a site'} with what the table holds`;
+    const step = { name: 'computer.formula', args: { text }, effect: { summary, given: text } };
+    await passGate(step, [{ capability: 'web', site }], context);
+    return;
+  }
+}
+
+/** What is being written in a cell, or stands in a dialog that helps with that. */
+async function writtenIn({ services, signal }: ToolContext, { hwnd, title }: WindowRecord): Promise<string[]> {
+  const isDialog = !/ [-–—] /.test(title);
+  const tree = await services.computer.helper.call('tree', { hwnd, ...whole }, { signal }).catch(() => undefined);
+  const fields = tree?.nodes.filter(({ role, focused }) => role === 'edit' && (focused || isDialog)) ?? [];
+  return fields.flatMap(({ value }) => (value ? String(value) : []));
+}
+
+async function windowOf(
+  context: ToolContext,
+  { at, element }: Omit<ScreenCommit, 'action'>,
+): Promise<WindowRecord | undefined> {
+  const windows = await listWindows(context);
+  return element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
 }
 
 /** The topmost there; without a point, the one in front. */
