@@ -44,6 +44,29 @@ test('a message goes out on a phone only when the person has read it', async () 
   expect(acted()).toEqual(['tap']);
 });
 
+test.each([
+  ['com.android.chrome', 'login.bank.example/start', true],
+  ['com.android.chrome', 'shop.example', false],
+  ['com.example.shop', 'bank.example', false],
+])('a password that was allowed for a bank’s page is not entered elsewhere: %s, %s', async (app, site, isEntered) => {
+  const work = await withPhoneApp({ mode: 'secure', phone: 'ask' });
+  const { services, call, phone, acted } = work;
+  const { id } = await services.secrets.save({ label: 'My login', kind: 'password', value: 'hunter2-hunter2' });
+  const show = (pkg: string, text: string) => {
+    phone.front = pkg;
+    const bar = { cls: 'EditText', id: `${pkg}:id/url_bar`, text, bounds: [0, 0, 900, 100] };
+    phone.elements = [bar, { ...message, password: true }] as never;
+  };
+  show('com.android.chrome', 'bank.example');
+  const typing = call('phone.type', { text: `secret://${id}` });
+  const { text, answer } = await asked(work);
+  expect(text).toContain('The stored value goes into: bank.example in com.android.chrome');
+  show(app, site);
+  answer('once');
+  expect((await typing).text).toMatch(isEntered ? /^Typed/ : /not what was allowed any more/);
+  expect(acted()).toEqual(isEntered ? ['type'] : []);
+});
+
 test('what is unknown asks in Secure mode alone, and a scroll asks for nothing', async () => {
   const trusted = await withPhoneApp({ mode: 'trust', money: 'ask' });
   const secure = await withPhoneApp({ mode: 'secure', phone: 'yes' });

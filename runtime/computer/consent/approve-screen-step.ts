@@ -7,7 +7,7 @@ import { Yes } from '../../security/gate/yes.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
-import { listWindows, topmostAt } from '../tools/known-windows.ts';
+import { listWindows, topmostAt, windowName } from '../tools/known-windows.ts';
 import { siteOfFormula } from './fetching-formula.ts';
 import { isBrowser, isFileShortcut, isOffice, keepsToItself, runsCommands } from './programs.ts';
 import { windowFacts } from './window-facts.ts';
@@ -49,7 +49,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     front ??= windows.find(({ foreground }) => foreground)?.hwnd;
     const window = element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
     const app = window?.process ?? '';
-    const where = { where: `Window "${brief(window?.title ?? '', 80)}" of ${app || 'a program'}` };
+    const where = { where: windowName(window), window: window?.hwnd };
     const keeps = keepsToItself(app);
     if (key && isFileShortcut(key) && !isBrowser(app)) return where;
     const hwnd = element?.window ?? window?.hwnd;

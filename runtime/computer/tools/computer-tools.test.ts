@@ -311,6 +311,41 @@ test('a stored password goes only where nobody can read it, and no picture shows
   await expect(callMethod(services, 'computer.preview', {}, callers.agent('1.1.5'))).rejects.toThrow('no picture');
 });
 
+const bank = window('chromium', { title: 'Bank' });
+
+test.each([
+  ['the same window', [bank], true],
+  ['another page in it', [{ ...bank, title: 'Shop' }], false],
+  ['another window of its program', [window('chromium', { hwnd: 8, title: 'Shop' })], false],
+])('a password that was allowed for one window goes there alone: now in front is %s', async (_name, now, isEntered) => {
+  const code: Partial<UiNode> = { role: 'edit', name: 'Code', secret: true, focused: true, patterns: [] };
+  const { services, state, asked, helper } = await screen('chromium', elements(code), {
+    mode: 'secure',
+    computer: 'ask',
+  });
+  await services.secrets.save({ id: 'login', label: 'My login', kind: 'password', value: 'hunter2-hunter2' });
+  helper.answers.focused = () => ({ hwnd: state.windows[0]!.hwnd, nodes: state.nodes.slice(1) });
+  for (const [tool, args] of [
+    ['computer.type', { text: 'secret://login' }],
+    ['computer.act', { name: 'Code', action: 'set_value', value: 'secret://login' }],
+  ] as const) {
+    state.windows = [bank];
+    const { question, text } = await asked(tool, args, async () => {
+      state.windows = now;
+      await pause(250);
+    });
+    expect(question).toContain('The stored value goes into: Window "Bank" of chromium');
+    expect(text).toMatch(isEntered ? /Typed|done/ : /Another window|not what was allowed any more|no window 7/);
+  }
+  expect(JSON.stringify(helper.calls).includes('hunter2')).toBe(isEntered);
+});
+
+test('a click that was allowed lands in the window that the question named, or nowhere', async () => {
+  const { asked, helper } = await screen('thunderbird', mail, askFirst);
+  expect((await asked('computer.click', { x: 5, y: 5 }, () => {})).question).toContain('Dear Ben');
+  expect(helper.calls.findLast(({ op }) => op === 'path')?.args).toMatchObject({ end: 'click', target: 7 });
+});
+
 test('a password that its field shows for a while is not read by a check of it', async () => {
   const shown = { ...letter, name: 'Password', value: 'hunter2' };
   const { call } = await screen('gedit', elements(shown));

@@ -36,8 +36,9 @@ export const typeTool = screenTool({
     if (window && window !== (await windowInFront(context))) await bringForward(context, window);
     if (ref) await actOnElement(context, { ref, action: 'focus' });
     status('typing');
-    const target = window || (askedOf(context)?.front ?? (await windowInFront(context)));
-    await approveScreenStep(context, { action: 'type', value: text });
+    const front = window || (askedOf(context)?.front ?? (await windowInFront(context)));
+    const { named } = await approveScreenStep(context, { action: 'type', value: text });
+    const target = named?.window ?? front;
     const secrets = await valuesForScreen(context, text);
     const typed = secrets.fill(text);
     await computer.input.type(typed, { ...asking, target });
@@ -59,8 +60,9 @@ export const keyTool = screenTool({
   summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
   async run({ keys, repeat = 1 }, context) {
     const { services, signal } = context;
-    const target = askedOf(context)?.front ?? (await windowInFront(context));
-    await approveScreenStep(context, { action: 'press', key: keys });
+    const front = askedOf(context)?.front ?? (await windowInFront(context));
+    const { named } = await approveScreenStep(context, { action: 'press', key: keys });
+    const target = named?.window ?? front;
     await services.computer.input.key(keys, { repeat, target, caller: computerActor(context), signal });
     return `Pressed ${keys}${times(repeat)}.${await openedWindow(context, keys, target)}`;
   },

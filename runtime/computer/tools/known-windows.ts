@@ -2,6 +2,8 @@ import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import { ownProgram } from '../../../common/desktop/own-page.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import type { NamedFacts } from '../../security/gate/yes.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 
@@ -28,6 +30,16 @@ export function knownWindow({ computer }: Pick<Services, 'computer'>, hwnd?: num
 
 export function knownWindowTitled({ computer }: Pick<Services, 'computer'>, part: string): WindowRecord | undefined {
   return known.get(computer)?.find((window) => isTitled(window, part));
+}
+
+/** As questions call it. */
+export function windowName({ title = '', process = '' }: Partial<WindowRecord> = {}): string {
+  return `Window "${brief(title, 80)}" of ${process || 'a program'}`;
+}
+
+/** What a question names of a window, and the step has to find again. */
+export function namesOf(window: WindowRecord | undefined): NamedFacts {
+  return { app: window?.process, where: windowName(window), window: window?.hwnd };
 }
 
 export function throwNoWindow(hwnd: number): never {

@@ -40,8 +40,8 @@ export const clickTool = screenTool({
     }
     status('clicking');
     const action = button === 'right' ? 'right_click' : 'click';
-    await approveScreenStep(context, { action, at: input.toScreen(asking) });
-    const { x, y, shared } = await input.click({ ...asking, button, count });
+    const { named } = await approveScreenStep(context, { action, at: input.toScreen(asking) });
+    const { x, y, shared } = await input.click({ ...asking, button, count, target: named?.window });
     const times = count > 1 ? ` ×${count}` : '';
     const clicked = textResult(`Clicked ${button}${times} at screen ${x},${y}. Not verified – observe the result.`);
     return withLine(withLine(clicked, secureDesktopText(services.computer, 'clicked')), shared);

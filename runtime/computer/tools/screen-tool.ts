@@ -12,7 +12,7 @@ import { toToolResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
-import { knownWindow, listWindows, throwNoWindow } from './known-windows.ts';
+import { knownWindow, listWindows, namesOf, throwNoWindow, windowName } from './known-windows.ts';
 
 interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema' | 'category' | 'needs' | 'describe'> {
   /** The windows it works in; by default the one in front, which an absent number means, too. */
@@ -77,13 +77,16 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
     },
     async lookUp(args, context) {
       const isOpen = verdictFor(context, { capability: 'computer', app: anyApp }) === 'open';
-      if (context.deviceId || isOpen) return '';
+      if (context.deviceId || isOpen) return {};
       const apps = await appsNow(args, context).catch(() => []);
       // By another number, such as that of its frame, a window would belong to no program.
       const lost = tool.windows(args, context).find((hwnd) => hwnd && !knownWindow(context.services, hwnd));
       if (lost) throwNoWindow(lost);
       noteAsked(context, { apps, front: knownWindow(context.services)?.hwnd, at: performance.now() });
-      return apps.length > 0 ? `In: ${apps.join(', ')}` : '';
+      const given = apps.length > 0 ? `In: ${apps.join(', ')}` : '';
+      if (secretHandleIds(JSON.stringify(args)).length === 0) return { given };
+      const { names, into } = placeOfSecret(tool.windows(args, context), context);
+      return { given: [given, into].filter(Boolean).join('\n'), names };
     },
     async run(args, context) {
       const { services, agent, fromPc, signal } = context;
@@ -107,6 +110,13 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       );
     },
   };
+}
+
+/** A question about a stored value names the window that gets it, and the value goes into no other. */
+function placeOfSecret(windows: readonly (number | undefined)[], { services }: ToolContext) {
+  const [window, another] = new Set(windows.map((hwnd) => knownWindow(services, hwnd)));
+  if (another) throwBadRequest('I enter a stored value by a step of its own, so that the question names its window.');
+  return { names: namesOf(window), into: `The stored value goes into: ${windowName(window)}` };
 }
 
 /** No program is called so: the gate is open for it only when it is for all. */

@@ -5,7 +5,7 @@ import { brief } from '../../../common/text/cut-text.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { findElement, type WantedElement } from './find-element.ts';
-import { listWindows } from './known-windows.ts';
+import { listWindows, namesOf } from './known-windows.ts';
 
 const plainFieldText =
   'This field shows what is typed, and stored passwords go into password fields only; nothing was typed. I look for the field that the program means for it, or ask the person to enter it.';
@@ -28,7 +28,10 @@ export async function valuesForScreen(context: ToolRun, text: string, into?: Wan
   if (isPassword && !field?.secret) throw new OstrelError('forbidden', plainFieldText);
   const windows = received.get(computer) ?? new Set();
   if (window && !field?.secret) received.set(computer, windows.add(window));
-  return useSecrets(context, [text], 'screen');
+  const used = await useSecrets(context, [text], 'screen');
+  const receiver = (await listWindows(context)).find((one) => one.hwnd === window);
+  context.yes.require(namesOf(receiver));
+  return used;
 }
 
 /** Fails when a picture might show a stored value that an agent typed. Of a window that cannot be read, nobody knows. */

@@ -8,6 +8,8 @@ import { OstrelError } from '../../../common/errors.ts';
 export interface NamedFacts extends AgreedFacts {
   /** The window or the app in which it happens, where that is no web page. */
   where?: string;
+  /** The number of that window: no other gets the press. */
+  window?: number;
   /** The program, or the app on a phone, that gets what is entered. */
   app?: string;
   /** The site that gets it, without subdomains. */

@@ -55,8 +55,9 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
     const found = await tool.lookUp?.(args, context);
     if (context.signal.aborted) refuse(stoppedBeforeCall);
-    const given = [found, said].filter(Boolean).join('\n');
-    const passed = await askFirst({ tool, args, effect: { ...effect, given }, wait, at }, context);
+    const given = [found?.given, said].filter(Boolean).join('\n');
+    const names = { ...effect.names, ...found?.names };
+    const passed = await askFirst({ tool, args, effect: { ...effect, given, names }, wait, at }, context);
     if (context.signal.aborted) refuse(stoppedBeforeCall);
     // The person may have taken the task away while the step waited for their answer.
     if (passed.note) refuseIf(outsideStepRefusal(tool, args, context));
