@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { ownPageMark } from '../../common/desktop/own-page.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { standInPrograms } from '../../tests/support/stand-in-programs.ts';
 import { withPhoneApp } from './phone-use.test-support.ts';
@@ -132,8 +133,10 @@ test('no agent answers for the person in Tamsel itself', async () => {
   ];
   const page = (text: string) => ({ cls: 'WebView', text, bounds: [0, 100, 1080, 2400] });
   phone.front = 'com.android.chrome';
-  phone.elements = [page('Tamsel'), button('Allow once')] as never;
-  for (const { text } of await Promise.all(press())) expect(text).toContain('where they answer for themselves');
+  for (const title of ['Tamsel', `Tamsel${ownPageMark}`]) {
+    phone.elements = [page(title), button('Allow once')] as never;
+    for (const { text } of await Promise.all(press())) expect(text).toContain('where they answer for themselves');
+  }
   expect(acted()).toEqual([]);
   phone.answers.ui_tree = ({ bubble }: { bubble?: boolean }) => ({
     nodes: phone.elements.map((element) => ({ pkg: phone.front, ...element })),
