@@ -123,7 +123,7 @@ export interface HandsArgs {
   release: Nothing;
   focus_window: { hwnd: number };
   act: ActArgs;
-  click: { x: number; y: number; button?: HandsButton; count?: number };
+  click: { x: number; y: number; button?: HandsButton; count?: number; target?: number };
   move: { x: number; y: number };
   scroll: { dx: number; dy: number; x?: number; y?: number };
   path: PathArgs;

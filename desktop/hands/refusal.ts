@@ -25,6 +25,13 @@ export function ownWindow(): Refusal {
   return new Refusal(handsRefusals.appBlocked, "Agents don't operate Tamsel's own windows.");
 }
 
+export function ownPage(): Refusal {
+  return new Refusal(
+    handsRefusals.appBlocked,
+    "This browser window shows Tamsel's own page, which agents don't operate. Another page or window of the browser is open to them.",
+  );
+}
+
 export function closedApp(app: string): Refusal {
   return new Refusal(handsRefusals.appBlocked, `"${app || 'This program'}" is not open to computer use.`);
 }

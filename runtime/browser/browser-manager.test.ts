@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { processAlive } from '../../machine/processes/process-alive.ts';
+import { Yes } from '../security/gate/yes.ts';
 import { agentBrowsers, webSites } from './browser.test-support.ts';
 import type { TakeoverEnd } from './takeover/browser-takeovers.ts';
 
@@ -82,7 +83,10 @@ test('an agent learns what a page asks, downloads and hides behind buttons', asy
   const asked: string[] = [];
   const attached = await manager.batch(agent, {
     steps: [{ action: 'upload', target: { text: 'Attach' }, files: [saved] }],
-    before: async (_index, { action }) => void asked.push(action),
+    before: async (_index, { action }) => {
+      asked.push(action);
+      return Yes.to(agent);
+    },
   });
   expect(attached.changes.text).toContain('Übersicht.csv');
   expect(asked).toEqual(['click']);
@@ -281,7 +285,10 @@ test('a step under which the tab closes may have had its effect', async () => {
   await manager.open(agent, { url: 'about:blank', newTab: true });
   const done = await manager.batch(agent, {
     steps: [{ action: 'press', key: 'Enter' }],
-    before: async (_index, _step, page) => void (await page.close()),
+    before: async (_index, _step, page) => {
+      await page.close();
+      return Yes.to(agent);
+    },
   });
   expect(done).toMatchObject({
     tab: 't1',

@@ -179,6 +179,19 @@ test("an agent's press in the person's browser answers no question for them", as
   expect(await answer()).toBe('not_found');
 });
 
+test.each([
+  ['leaves Secure mode', 'settings.update', { security: { mode: 'trust' } }],
+  ['writes all passwords into a file', 'secrets.export', {}],
+  ['exports a company with its secrets', 'companies.export', { id: null, dir: '/tmp/company' }],
+])("an agent's press in the person's browser never %s", async (_name, method, params) => {
+  const { services, computer } = await desktop({ act: {}, presence: { idleMs: 60_000 } });
+  services.settings.update({ security: { mode: 'secure' } });
+  await computer.input.send('act', { action: 'invoke', rid: 'yes' }, { caller: cody });
+  const press = callMethod(services, method, params, { ...callers.window, deviceId: 'dev_browser1' });
+  await expect(press).rejects.toThrow('An agent used the mouse');
+  expect(services.settings.get().security?.mode).toBe('secure');
+});
+
 test('what a killed runtime left held down is let go at the next start', async () => {
   const { helper, computer, restart } = await desktop({ release: undefined });
   restart();

@@ -4,8 +4,8 @@ import { isRequest } from '../../common/records/security-request.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { msSinceOthersHands } from '../../machine/companies/hands-mark.ts';
-import type { AgentNeed } from '../security/agent-need.ts';
-import { workCallOf } from '../security/persons-work.ts';
+import { type AgentNeed, isPersonsAlone } from '../security/agent-need.ts';
+import { needOfWork, workCallOf } from '../security/persons-work.ts';
 import type { Services } from '../services.ts';
 
 /** A touch on the screen itself is not always seen: an old press of an agent's keeps nobody waiting. */
@@ -17,7 +17,8 @@ const unpressed = /^(browser|side)\.|^session\.stay$|^devices\.bye$/;
 interface Call {
   method: string;
   params: JsonObject;
-  need: AgentNeed;
+  /** As its rule has it. */
+  declared: AgentNeed;
   scope: CallerScope;
 }
 
@@ -25,12 +26,13 @@ interface Call {
  * A call that answers for the person comes from a browser on this PC, where an agent has just used mouse or keys. The
  * app's own window gets no agent's input.
  */
-export function mayBeAgentsPress(services: Services, { method, params, need, scope }: Call): boolean {
+export function mayBeAgentsPress(services: Services, { method, params, declared, scope }: Call): boolean {
   const isPerson = scope.kind === 'owner' && scope.person && !scope.main && !scope.agentId;
   const isBrowser = isPerson && (scope.deviceId !== undefined || services.host.kind !== 'desktop');
   if (!isBrowser || msSinceAgents(services) > recentMs) return false;
-  if (need === 'person') return !unpressed.test(method);
-  return workCallOf(services, method, params).tasks.some(isRequest);
+  const work = workCallOf(services, method, params);
+  if (isPersonsAlone(needOfWork(services, work, declared))) return !unpressed.test(method);
+  return work.tasks.some(isRequest);
 }
 
 /**

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import type { AgreedFacts } from '../../common/browser/element-facts.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
@@ -58,14 +58,16 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 }
 
 /**
- * Asks for a step that would send, publish or pay; throws the refusal. What it gives must still be so when the step runs.
+ * Asks for a step that would send, publish or pay; throws the refusal. What the yes names must still be so when the step
+ * runs.
  */
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
   { target, shown, asks, isOutdated }: StepReading,
-): Promise<AgreedFacts | undefined> {
-  if (!mayCommit(step) && !asks) return undefined;
+): Promise<Yes> {
+  const free = Yes.to(context.agent.id);
+  if (!mayCommit(step) && !asks) return free;
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
@@ -90,7 +92,7 @@ export async function approveStep(
 
   const judged = await judge();
   if (!judged || services.security.check({ agentId: agent.id, capability: judged.capability, runId }) === 'open') {
-    return undefined;
+    return free;
   }
   const { facts, verdict, capability, isOld, fingerprint } = judged;
   if (isOld) throw new OstrelError('conflict', outdatedText);
@@ -102,6 +104,7 @@ export async function approveStep(
     summary: shown(questionSummary(facts, verdict, capability)),
     given: shown(questionText(facts, capability, typed)),
     fingerprint,
+    names: agreed,
     async readAgain() {
       const now = await judge().catch(() => undefined);
       const isSame = now && !now.isOld && JSON.stringify(agreedFacts(now.facts, capability)) === JSON.stringify(agreed);
@@ -113,7 +116,7 @@ export async function approveStep(
     signal,
   });
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
-  return agreed;
+  return answer.yes;
 }
 
 /** In Secure mode, here or where the step began, and in a turn for others than the owner, the unknown counts as sending. */

@@ -14,6 +14,8 @@ export interface StepFacts extends Partial<ElementFacts> {
   action: string;
   /** Where it is taken, in words, when that is no web page: "Phone Pixel 7, com.shop". */
   where?: string;
+  /** The number of that window. */
+  window?: number;
   /** Nobody could read what is there. */
   unread?: true;
   key?: string;

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { attempt } from '../../common/attempt.ts';
-import type { AgreedFacts } from '../../common/browser/element-facts.ts';
+import type { NamedFacts } from '../security/gate/yes.ts';
 import { stepFingerprint } from '../security/step-fingerprint.ts';
 import type { CommitStep } from './approve-step.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
@@ -26,8 +26,19 @@ export function fingerprintOf(
 
 /** What the person read, and where it stood. */
 export function agreedFacts(
-  { where, role, name, shown, address, nearbyText, fields, pageFields, cart }: StepFacts,
+  { where, window, role, name, shown, address, nearbyText, fields, pageFields, cart }: StepFacts,
   capability: CommitCapability,
-): AgreedFacts & Pick<StepFacts, 'where'> {
-  return { where, role, name, shown, address, nearbyText, fields, pageFields, ...(capability === 'money' && { cart }) };
+): NamedFacts {
+  return {
+    where,
+    window,
+    role,
+    name,
+    shown,
+    address,
+    nearbyText,
+    fields,
+    pageFields,
+    ...(capability === 'money' && { cart }),
+  };
 }

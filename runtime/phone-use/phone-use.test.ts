@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { ownPageMark } from '../../common/desktop/own-page.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { standInPrograms } from '../../tests/support/stand-in-programs.ts';
 import { withPhoneApp } from './phone-use.test-support.ts';
@@ -42,6 +43,29 @@ test('a message goes out on a phone only when the person has read it', async () 
   expect(acted()).toEqual([]);
   expect((await call('phone.tap', { x: 400, y: 80 })).isError).toBe(false);
   expect(acted()).toEqual(['tap']);
+});
+
+test.each([
+  ['com.android.chrome', 'login.bank.example/start', true],
+  ['com.android.chrome', 'shop.example', false],
+  ['com.example.shop', 'bank.example', false],
+])('a password that was allowed for a bank’s page is not entered elsewhere: %s, %s', async (app, site, isEntered) => {
+  const work = await withPhoneApp({ mode: 'secure', phone: 'ask' });
+  const { services, call, phone, acted } = work;
+  const { id } = await services.secrets.save({ label: 'My login', kind: 'password', value: 'hunter2-hunter2' });
+  const show = (pkg: string, text: string) => {
+    phone.front = pkg;
+    const bar = { cls: 'EditText', id: `${pkg}:id/url_bar`, text, bounds: [0, 0, 900, 100] };
+    phone.elements = [bar, { ...message, password: true }] as never;
+  };
+  show('com.android.chrome', 'bank.example');
+  const typing = call('phone.type', { text: `secret://${id}` });
+  const { text, answer } = await asked(work);
+  expect(text).toContain('The stored value goes into: bank.example in com.android.chrome');
+  show(app, site);
+  answer('once');
+  expect((await typing).text).toMatch(isEntered ? /^Typed/ : /not what was allowed any more/);
+  expect(acted()).toEqual(isEntered ? ['type'] : []);
 });
 
 test('what is unknown asks in Secure mode alone, and a scroll asks for nothing', async () => {
@@ -109,8 +133,10 @@ test('no agent answers for the person in Tamsel itself', async () => {
   ];
   const page = (text: string) => ({ cls: 'WebView', text, bounds: [0, 100, 1080, 2400] });
   phone.front = 'com.android.chrome';
-  phone.elements = [page('Tamsel'), button('Allow once')] as never;
-  for (const { text } of await Promise.all(press())) expect(text).toContain('where they answer for themselves');
+  for (const title of ['Tamsel', `Tamsel${ownPageMark}`]) {
+    phone.elements = [page(title), button('Allow once')] as never;
+    for (const { text } of await Promise.all(press())) expect(text).toContain('where they answer for themselves');
+  }
   expect(acted()).toEqual([]);
   phone.answers.ui_tree = ({ bubble }: { bubble?: boolean }) => ({
     nodes: phone.elements.map((element) => ({ pkg: phone.front, ...element })),

@@ -54,9 +54,10 @@ export class PhoneUse implements PhoneDriver {
     await guardedAsync(this.services.log, 'phones on a cable not listed', () => this.devices());
   }
 
-  stop(): void {
+  async stop(): Promise<void> {
     for (const stop of this.#stops.splice(0)) stop();
     this.app.steps.stop();
+    await this.adb.stop();
   }
 
   /** Nothing for a phone whose app is not attached here. */

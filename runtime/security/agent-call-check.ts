@@ -18,7 +18,7 @@ import { agentSessionOf } from './agent-session.ts';
 import { companiesToolRefusal, personOnlyRefusal } from './call-refusals.ts';
 import { providerAddresses } from './moves-keys.ts';
 import { checkOthersChats } from './others-chats.ts';
-import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
+import { checkPrivateWork, needOfWork, workCallOf } from './persons-work.ts';
 import { checkNoRequestTodo } from './requests/request-todo.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
 import { homeProjectText, writingNeeds } from './writing-needs.ts';
@@ -44,7 +44,7 @@ export async function agentCallCheck(
   const work = workCallOf(services, method, params);
   for (const { id } of work.tasks) checkNoRequestTodo(services, id);
   checkPrivateWork(services, work);
-  const need = answerNeed(services, work) ?? (typeof declared === 'function' ? declared(params, agentId) : declared);
+  const need = needOfWork(services, work, declared, agentId);
   if (need === 'open') return;
   const taken = takenTaskNoteFor(services, agentId);
   if (taken) forbid(`Refused: ot ${method} is an outside step. ${taken}`);

@@ -30,6 +30,16 @@ export interface CallRule {
   script?: true | 'settings' | ((params: JsonObject) => boolean);
 }
 
+/** What a call with these parameters needs. Without an agent, what one would need in its place. */
+export function needOfCall(declared: AgentNeed, params: JsonObject, agentId = ''): NeedOfCall {
+  return typeof declared === 'function' ? declared(params, agentId) : declared;
+}
+
+/** In every mode the person presses for it, or is asked each time. */
+export function isPersonsAlone(need: NeedOfCall): boolean {
+  return need === 'person' || (typeof need === 'object' && need.eachTime === true);
+}
+
 /** Open when the parameter `key` names the calling agent itself. */
 export function switchUnlessSelf(capability: Capability, key?: 'agentId'): NeedByParams {
   return (params, agentId) => ((key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability);

@@ -11,6 +11,7 @@ import { blockTodo } from '../tasks/asks/block-todo.ts';
 import { checkNotPrivate } from '../tasks/work/changes/finish-task.ts';
 import { parseWorkTarget } from '../tasks/work/giving/work-target.ts';
 import { refusePrivateWork } from '../tasks/work/texts.ts';
+import { type AgentNeed, type NeedOfCall, needOfCall } from './agent-need.ts';
 
 interface WorkCall {
   method: string;
@@ -28,8 +29,13 @@ export function workCallOf(services: Services, method: string, params: JsonObjec
   return { method, params, tasks: changesWork ? namedTasks(services, params) : [] };
 }
 
+/** What the call needs, by its method and by the work that it would change. */
+export function needOfWork(services: Services, call: WorkCall, declared: AgentNeed, agentId?: string): NeedOfCall {
+  return answerNeed(services, call) ?? needOfCall(declared, call.params, agentId);
+}
+
 /** The rule of a call that answers what was asked of a person; nothing for any other call. */
-export function answerNeed(services: Services, call: WorkCall): 'person' | 'person-secure' | undefined {
+function answerNeed(services: Services, call: WorkCall): 'person' | 'person-secure' | undefined {
   const { method, tasks } = call;
   if (restoresOldData(services, call)) return 'person';
   const answers = answering.includes(method) || (method === 'tasks.finish' && tasks.some(isAskedOfPerson));

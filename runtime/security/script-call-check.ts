@@ -5,7 +5,7 @@ import { isClosedStatus } from '../../common/tasks/task-state.ts';
 import { personName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import type { CheckedCall } from './agent-call-check.ts';
-import type { CallRule, NeedOfCall } from './agent-need.ts';
+import { type CallRule, type NeedOfCall, needOfCall } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
 import { noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import { checkOthersChats } from './others-chats.ts';
@@ -25,7 +25,7 @@ export function checkScriptCall(
 ): void {
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
   const person = personName(services);
-  const need = typeof agent === 'function' ? agent(params, '') : agent;
+  const need = needOfCall(agent, params);
   const isOpen = typeof script === 'function' ? script(params) : script;
   if (!isOpen || (script === 'settings' && isHeld(services, need))) forbid(closedText(method, need, person));
   if (!posting.includes(method)) checkOthersChats(services, undefined, method, params);

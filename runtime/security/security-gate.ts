@@ -18,6 +18,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
+import { Yes } from './gate/yes.ts';
 import { resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
@@ -84,14 +85,17 @@ export class SecurityGate {
   async #ask(given: readonly GateRequest[], requests: readonly GateRequest[]): Promise<GateResult> {
     const hidden = requests.flatMap((request) => hiddenFromColleagues(this.services, request) ?? [])[0];
     if (hidden) return { ok: false, text: hidden };
-    if (requests.every((request) => this.check(request) === 'open')) return { ok: true };
+    const agentId = requests[0]?.agentId ?? '';
+    if (requests.every((request) => this.check(request) === 'open')) return { ok: true, yes: Yes.to(agentId) };
     const closed = this.#refuseClosed(requests);
     if (closed) return closed;
-    const [first, ...others] = requests.flatMap((request) => {
+    const held = requests.flatMap((request) => {
       const { verdict, capability } = this.#judge(request);
-      return verdict === 'ask' && !request.saidThere?.includes(capability) ? { ...request, capability } : [];
+      return verdict === 'ask' ? { ...request, capability } : [];
     });
-    if (!first) return { ok: true };
+    const yes = Yes.to(agentId, Object.assign({}, ...held.map(({ names }) => names)));
+    const [first, ...others] = held.filter(({ saidThere, capability }) => !saidThere?.includes(capability));
+    if (!first) return { ok: true, yes };
     const asked = [first, ...others] as const;
     const bySecure = asked.some((request) => this.bySecure(request, 'ask'));
     const waiting = { pending: this.#pending, turns: this.#turns, bySecure, waitMs: this.waitMs };
@@ -99,7 +103,7 @@ export class SecurityGate {
     if (!answer.ok) return answer;
     const changed = await this.#changedMeanwhile(given);
     // The person may have switched to Secure mode while the step waited.
-    return this.#refuseClosed(requests) ?? changed ?? answer;
+    return this.#refuseClosed(requests) ?? changed ?? { ...answer, yes };
   }
 
   /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { ownProgram } from '../../common/desktop/own-page.ts';
 import { allowedWebDomains, feedbackPermission, otherPcsPermission } from '../../common/security/effective-security.ts';
 import { appKey, type GateCapability, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { domainAllowed } from '../../common/web-hosts.ts';
@@ -63,7 +64,7 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
       );
     case 'computer': {
       const app = appKey(step.app ?? '');
-      if (secure && app && app === places.ownApp) return closed('own-window');
+      if (secure && app && (app === places.ownApp || app === ownProgram)) return closed('own-window');
       if (security.computer !== 'chosen') return openIf(security.computer === 'yes');
       return openIf(!app || security.computerApps.map(appKey).includes(app));
     }

@@ -1,6 +1,7 @@
 import type { Origin } from '../../common/origin.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
+import type { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import type { SplitFacts } from '../splits/split-facts.ts';
 import type { Need } from './tool-definition.ts';
@@ -38,6 +39,11 @@ export interface ToolContext extends ToolCaller {
   answerBy?: number;
   /** The PC the call was sent to, when it is another one. */
   deviceId?: string;
+}
+
+/** What a tool gets when it runs: the gate let its step through. */
+export interface ToolRun extends ToolContext {
+  yes: Yes;
 }
 
 /** What is left of a call's time. A tool that waits answers before it is over, and says what goes on. */

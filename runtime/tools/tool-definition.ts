@@ -3,7 +3,7 @@ import type { JsonObject } from '../../common/json.ts';
 import type { GateCapability } from '../../common/security/security-settings.ts';
 import type { GateStep } from '../security/gate/gate-request.ts';
 import type { Services } from '../services.ts';
-import type { ToolContext } from './tool-context.ts';
+import type { ToolContext, ToolRun } from './tool-context.ts';
 import type { ToolEffect } from './tool-effect.ts';
 import type { ToolCallResult } from './tool-result.ts';
 import type { WaitCondition } from './waits/wait-condition.ts';
@@ -101,7 +101,7 @@ export interface ToolDefinition<Args = JsonObject> {
   suppressResultReplay?(): boolean;
   describe(args: Args, context: ToolContext): ToolEffect;
   /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
-  lookUp?(args: Args, context: ToolContext): Promise<string>;
+  lookUp?(args: Args, context: ToolContext): Promise<Pick<ToolEffect, 'given' | 'names'>>;
   /** Gives a `ToolCallResult`, a text, or any other value as JSON. What it throws is the call's error result. */
-  run(args: Args, context: ToolContext): unknown;
+  run(args: Args, context: ToolRun): unknown;
 }

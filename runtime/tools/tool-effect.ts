@@ -1,8 +1,12 @@
+import type { NamedFacts } from '../security/gate/yes.ts';
+
 /** What a tool call will do, for the security gate and the run's journal. */
 export interface ToolEffect {
   summary: string;
   /** The whole of what it does or hands over, for a person who is asked first. The summary of most steps says it. */
   given?: string;
+  /** What a question about it names, and the step must find again. */
+  names?: NamedFacts;
   resource?: string;
   reversible: boolean;
   /** It reaches beyond the company. */

@@ -4,6 +4,7 @@ import type { Agent } from '../../common/records/agent.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { EngineCaps } from '../engines/contract/engine.ts';
+import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import { colleaguesBehind } from '../visibility/colleague-turn.ts';
 import { inTurnFor } from '../visibility/turn-now.ts';
@@ -88,7 +89,7 @@ export class ToolRegistry {
     // `tools.call` is no step of its own: the call it carries is checked, gated and journalled in its place.
     const carried = name === 'tools.call' && tool && attempt(() => checkArguments(tool, args));
     if (carried && !carried.company && !tool.refusedNow?.(context, carried)) {
-      return toToolResult(await tool.run(carried, context));
+      return toToolResult(await tool.run(carried, { ...context, yes: Yes.to(context.agent.id) }));
     }
 
     const key = callKey(context);

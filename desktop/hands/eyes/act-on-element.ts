@@ -24,9 +24,10 @@ export async function actOnElement(a11y: Accessibility, element: Element, { acti
     case 'toggle':
       return value === node.toggle ? undefined : press(a11y, ref, presses);
     case 'expand':
-      return has(state.expanded) ? undefined : press(a11y, ref, foldings);
     case 'collapse':
-      return has(state.expanded) ? press(a11y, ref, foldings) : undefined;
+      // By itself, anything else would do what a press does.
+      if (!has(state.expandable)) throw cannot('does not fold: nothing was done');
+      return has(state.expanded) === (action === 'expand') ? undefined : press(a11y, ref, foldings);
     case 'select':
       if (node.role !== 'combobox') return select(a11y, ref);
       if (!value) throw new Refusal('bad_request', 'Name the choice of the drop-down as value.');

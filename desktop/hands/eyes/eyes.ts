@@ -8,13 +8,15 @@ import type {
   HandsOp,
   HandsResults,
 } from '../../../common/desktop/hands.ts';
+import { showsOwnPage } from '../../../common/desktop/own-page.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { entryOf } from '../../platform/linux/services/bus.ts';
 import { Desk } from '../../platform/x11/desk.ts';
-import { Refusal } from '../refusal.ts';
+import { ownPage, Refusal } from '../refusal.ts';
 import { Doorman } from '../screen/doorman.ts';
 import { WindowFacts } from '../screen/window-facts.ts';
 import { WindowList } from '../screen/window-list.ts';
-import { Accessibility, type Ref } from './accessibility.ts';
+import { Accessibility, type Ref, toRef } from './accessibility.ts';
 import { actOnElement } from './act-on-element.ts';
 import { type Described, describedWindow } from './described-window.ts';
 import { takePicture } from './picture.ts';
@@ -157,6 +159,7 @@ export class Eyes {
     }
     // A program may describe windows that the screen's server doesn't know as ours.
     await this.doorman.admitPid(await a11y.pidOf(element.ref));
+    if (await isInOwnPage(a11y, element.ref)) throw ownPage();
     return { element, window };
   }
 
@@ -208,6 +211,18 @@ export class Eyes {
     });
     return this.#a11y;
   }
+}
+
+/** The tab of the page may lie behind another one: then the title of the window is not its own. */
+async function isInOwnPage(a11y: Accessibility, ref: Ref): Promise<boolean> {
+  let at = ref;
+  for (let depth = 0; depth < searched.depth && at.name === ref.name; depth++) {
+    const about = await a11y.properties(at, 'Accessible').catch(() => undefined);
+    if (!about) return false;
+    if (showsOwnPage(String(entryOf(about, 'Name') ?? ''))) return true;
+    at = toRef(entryOf(about, 'Parent'));
+  }
+  return false;
 }
 
 function refOf(rid: string): Ref {

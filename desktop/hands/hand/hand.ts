@@ -78,8 +78,9 @@ export class Hand {
     });
   }
 
-  click({ x, y, button = 'left', count = 1 }: HandsArgs['click'], guard?: HandsGuard): Promise<InputReached> {
-    return this.path({ steps: [x, y, 0], end: 'click', button, count, pressMs: 10, dwellMs: 10, gapMs: 40 }, guard);
+  click({ x, y, button = 'left', count = 1, target }: HandsArgs['click'], guard?: HandsGuard): Promise<InputReached> {
+    const press = { button, count, pressMs: 10, dwellMs: 10, gapMs: 40, target };
+    return this.path({ steps: [x, y, 0], end: 'click', ...press }, guard);
   }
 
   move({ x, y }: HandsArgs['move'], guard?: HandsGuard): Promise<InputReached> {

@@ -1,6 +1,7 @@
 import type { HandsGuard } from '../../../common/desktop/hands.ts';
+import { showsOwnPage } from '../../../common/desktop/own-page.ts';
 import { appKey } from '../../../common/security/security-settings.ts';
-import { closedApp, ownWindow } from '../refusal.ts';
+import { closedApp, ownPage, ownWindow } from '../refusal.ts';
 import { frameDepth, programName, type WindowFacts } from './window-facts.ts';
 
 /** As the desktop process names its windows, of whatever company. */
@@ -50,23 +51,29 @@ export class Doorman {
     const windows = await facts.within(outermost, frameDepth);
     const about = await Promise.all(
       windows.map(async (window) => {
-        const [pid, kind, state, above] = await Promise.all([
+        const [pid, kind, title, state, above] = await Promise.all([
           facts.pidOf(window),
           facts.text(window, 'WM_CLASS'),
+          facts.titleOf(window),
           facts.numbers(window, 'WM_STATE'),
           facts.numbers(window, 'WM_TRANSIENT_FOR'),
         ]);
-        return { window, pid, kind, isListed: state.length > 0, above: above[0] };
+        return { window, pid, kind, title, isListed: state.length > 0, above: above[0] };
       }),
     );
     const receiver = about.find(({ isListed }) => isListed) ?? about[0];
     if (!receiver) return { window: 0, pid: 0 };
-    const [pidAbove, kindAbove] = receiver.above
-      ? await Promise.all([facts.pidOf(receiver.above), facts.text(receiver.above, 'WM_CLASS')])
-      : [0, ''];
+    const [pidAbove, kindAbove, titleAbove] = receiver.above
+      ? await Promise.all([
+          facts.pidOf(receiver.above),
+          facts.text(receiver.above, 'WM_CLASS'),
+          facts.titleOf(receiver.above),
+        ])
+      : [0, '', ''];
     const isOwn = about.some(({ pid, kind }) => this.#own.has(pid) || ownClass.test(kind));
     // A dialog that another program shows for one of our windows.
     if (isOwn || this.#own.has(pidAbove) || ownClass.test(kindAbove)) throw ownWindow();
+    if ([titleAbove, ...about.map(({ title }) => title)].some(showsOwnPage)) throw ownPage();
     return this.#admitProgram(receiver);
   }
 

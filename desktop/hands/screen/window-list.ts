@@ -1,4 +1,5 @@
 import type { ScreenRecord, WindowRecord } from '../../../common/desktop/hands.ts';
+import { showsOwnPage } from '../../../common/desktop/own-page.ts';
 import { X11Screens } from '../../platform/linux/services/screen/screens.ts';
 import type { Doorman } from './doorman.ts';
 import { programName, type WindowFacts } from './window-facts.ts';
@@ -88,7 +89,7 @@ export class WindowList {
       ...(place && { rect: [place.x, place.y, place.width, place.height] }),
       ...(minimized && { minimized }),
       ...(foreground && { foreground }),
-      ...(this.doorman.isOwn(pid) && { app: true }),
+      ...((this.doorman.isOwn(pid) || showsOwnPage(title)) && { app: true }),
     };
   }
 

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { isCareful } from '../../consent/approve-step.ts';
 import { isPaste } from '../../consent/step-kinds.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import type { StepsCall, StepsDone } from '../places/browser-place.ts';
 import { tabReport } from '../tools/tab-report.ts';
@@ -14,8 +14,8 @@ const notPasted =
 
 /** Runs an agent's steps on one tab, and tells it how far they came and what changed. */
 export async function runBrowserSteps(
-  context: ToolContext,
-  { where, ...call }: StepsCall & PlaceChoice,
+  context: ToolRun,
+  { where, ...call }: Omit<StepsCall, 'yes'> & PlaceChoice,
 ): Promise<ToolCallResult> {
   const { steps, tab } = call;
   // Where an agent may run commands unasked, it could read the clipboard as well.
@@ -24,7 +24,7 @@ export async function runBrowserSteps(
   }
   const place = placeFor(context, { tab, where });
   context.status(steps.length === 1 ? shownSteps(context, steps, { tab, where }) : `${steps.length} browser steps`);
-  const done = await place.steps(call);
+  const done = await place.steps({ ...call, yes: context.yes });
   const { changed, url, full, timeUp } = done;
   return {
     ...textResult(tabReport(context, done, done.text, headOf(steps, done))),

@@ -96,10 +96,10 @@ export class PersonPlace implements BrowserPlace {
     return { ...facts, text: this.#news(seen), met: answer.ok, error: answer.error };
   }
 
-  async steps({ steps, tab, motion = 'human' }: StepsCall) {
+  async steps({ steps, tab, yes, motion = 'human' }: StepsCall) {
     const { pointer } = this.context.services.settings.get();
     const options = { motion, ...(pointer?.pace !== undefined && { pace: pointer.pace }) };
-    const answer = await new PersonSteps(this.context, this.#line, this.#in(tab), options).run(steps);
+    const answer = await new PersonSteps({ ...this.context, yes }, this.#line, this.#in(tab), options).run(steps);
     const { done, error, timeUp, mayHaveRun } = answer;
     return {
       ...{ ...this.#facts(answer), text: this.#news(answer), done, total: steps.length, timeUp, mayHaveRun },

@@ -8,7 +8,7 @@ import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import { pressKind } from '../../consent/step-kinds.ts';
 import { registrableDomain } from '../../security/secrets/sites.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import type { ToolStep } from '../act/step-fields.ts';
 import { careOf } from '../places/secret-care.ts';
 import type { WindowLine, WindowRequest } from './ask-window.ts';
@@ -34,7 +34,7 @@ export class PersonSteps {
   #answer: SideAnswer = { ok: true, done: 0 };
 
   constructor(
-    private readonly context: ToolContext,
+    private readonly context: ToolRun,
     private readonly line: WindowLine,
     private readonly place: Place,
     private readonly options: Options,
@@ -76,11 +76,11 @@ export class PersonSteps {
   /** A stored value goes to the site that it belongs to, or where the person said yes. */
   async #fillIn(sent: SideStep, id: string): Promise<void> {
     const { context } = this;
-    const { services, agent } = context;
+    const { services, yes } = context;
     if (sent.action !== 'fill' && sent.action !== 'type') throwBadRequest('A stored secret is used with fill or type.');
     const { host } = await this.#describe({ ...sent, value: '•' });
     await approveReceiver(context, id, host);
-    const value = await services.secrets.use(id, agent.id, host);
+    const value = await services.secrets.use(id, yes, host);
     // Nobody was asked about the Enter that it would press.
     if (sent.action === 'type' && /[\r\n]/.test(value)) {
       throwBadRequest('A stored secret of several lines is used with fill.');
@@ -115,7 +115,7 @@ export class PersonSteps {
       isOutdated: (since: number) => others.some((other) => other.at > since && site(other.url) === site(url)),
     };
     const typed = { ...step, value: sent.secret ? '' : step.value, files: undefined };
-    const expect = await approveStep(context, typed, reading);
+    const { named: expect } = await approveStep(context, typed, reading);
     return { ...(expect && !first?.dialog && { expect }), ...(first && { asks: message }) };
   }
 

@@ -1,4 +1,5 @@
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
+import type { Yes } from '../../security/gate/yes.ts';
 import type { ToolStep } from '../act/step-fields.ts';
 import type { PageFacts } from '../tools/tab-report.ts';
 import type { PageCondition } from '../waits/wait-for-page.ts';
@@ -22,6 +23,8 @@ export interface StepsCall {
   tab?: string;
   motion?: MotionStyle;
   full?: boolean;
+  /** To the call as a whole. What a step sends or pays has a yes of its own. */
+  yes: Yes;
 }
 
 export interface StepsDone extends PageText {

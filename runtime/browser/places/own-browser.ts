@@ -105,8 +105,8 @@ export class OwnBrowser implements BrowserPlace {
     return { ...page, text: page.changes.text };
   }
 
-  async steps({ steps, ...call }: StepsCall) {
-    const { context } = this;
+  async steps({ steps, yes, ...call }: StepsCall) {
+    const context = { ...this.context, yes };
     const { services, agent, signal } = context;
     const done = await this.#browsers.batch(agent.id, {
       ...call,
@@ -116,7 +116,7 @@ export class OwnBrowser implements BrowserPlace {
       use: this.#use,
       secret: async (id, host) => {
         await approveReceiver(context, id, host);
-        return services.secrets.use(id, agent.id, host);
+        return services.secrets.use(id, yes, host);
       },
       careOf: (id) => careOf(services.secrets.find(id)?.row.kind),
       before: commitCheck(

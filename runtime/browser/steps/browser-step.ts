@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
-import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
 import type { SecretCare } from '../../../common/browser/side-request.ts';
 import type { MotionStyle, Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
+import type { Yes } from '../../security/gate/yes.ts';
 
 export const browserActions = [
   'click',
@@ -59,6 +59,6 @@ export interface StepOptions {
   /** The value of a stored secret for the host that would get it; fails when it may not. */
   secret?(id: string, host: string): Promise<string>;
   careOf?(id: string): SecretCare;
-  /** Runs right before each step, with the pointer in place, and may refuse it. What it gives must still be so when the step runs. */
-  before?(index: number, step: BrowserStep, page: Page, timeoutMs: number): Promise<AgreedFacts | undefined>;
+  /** Runs right before each step, with the pointer in place, and may refuse it. What the yes names must still be so when the step runs. */
+  before?(index: number, step: BrowserStep, page: Page, timeoutMs: number): Promise<Yes>;
 }

@@ -68,7 +68,7 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   let acts = false;
   const inTurn: TakeStep = async (act, action = given.action) => {
     const asked = { ...given, files, action };
-    const agreed = await before?.(index, asked, page, timeoutMs);
+    const agreed = (await before?.(index, asked, page, timeoutMs))?.named;
     // The person had minutes to answer.
     if (agreed) checkGoesOn(page, options);
     await inPageTurn(page, async () => {

@@ -12,7 +12,7 @@ import { approveReceiver } from '../../security/secrets/tools/approve-receiver.t
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { isRoomId, roomIdOf } from '../who/room-id.ts';
 
@@ -72,7 +72,7 @@ export const connectCalendarTool = defineTool({
   run: (args, context) => actions[args.action](args, context),
 });
 
-const actions: Record<Args['action'], (args: Args, context: ToolContext) => unknown> = {
+const actions: Record<Args['action'], (args: Args, context: ToolRun) => unknown> = {
   list: (_, { services: { calendar, calendarSources } }) => {
     const all = calendarSources.listWithRooms(humanId);
     const roomNames = calendar.repo.roomNames();

@@ -3,11 +3,13 @@ import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
+import { Yes } from '../../security/gate/yes.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
-import { listWindows } from '../tools/known-windows.ts';
-import { isBrowser, isFileShortcut, isTerminal, keepsToItself } from './programs.ts';
+import { listWindows, topmostAt, windowName } from '../tools/known-windows.ts';
+import { siteOfFormula } from './fetching-formula.ts';
+import { isBrowser, isFileShortcut, isOffice, keepsToItself, runsCommands } from './programs.ts';
 import { windowFacts } from './window-facts.ts';
 
 export interface ScreenCommit {
@@ -29,9 +31,10 @@ const whole = { depth: 40, maxNodes: 2000 };
  * Asks before a step that would send, publish or pay, by the same rules as in a browser, and before one that types into a
  * shell. Throws the refusal.
  */
-export async function approveScreenStep(context: ToolContext, step: ScreenCommit): Promise<void> {
+export async function approveScreenStep(context: ToolContext, step: ScreenCommit): Promise<Yes> {
   await approveCommands(context, step);
-  if (!commitChecksOn(context)) return;
+  await approveFormula(context, step);
+  if (!commitChecksOn(context)) return Yes.to(context.agent.id);
   const { services, signal } = context;
   const { action, value, at, element, confirms } = step;
   const key = step.key && driverKeys(step.key);
@@ -46,7 +49,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     front ??= windows.find(({ foreground }) => foreground)?.hwnd;
     const window = element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
     const app = window?.process ?? '';
-    const where = { where: `Window "${brief(window?.title ?? '', 80)}" of ${app || 'a program'}` };
+    const where = { where: windowName(window), window: window?.hwnd };
     const keeps = keepsToItself(app);
     if (key && isFileShortcut(key) && !isBrowser(app)) return where;
     const hwnd = element?.window ?? window?.hwnd;
@@ -58,7 +61,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     if (element) return { ...where, role: 'button', name: element.name, claimsRole: true };
     return keeps ? where : { ...where, unread: true };
   };
-  await approveStep(
+  return approveStep(
     context,
     { action, key, value },
     { target, shown: (text) => services.secrets.redact(text), asks: '', isOutdated: () => false },
@@ -68,14 +71,14 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
 /** What is typed into a terminal runs as a command does, and so may what a click or a drag pastes there. */
 async function approveCommands(context: ToolContext, { action, key, value, at, element }: ScreenCommit): Promise<void> {
   if (verdictFor(context, { capability: 'commands' }) === 'open') return;
-  const windows = await listWindows(context);
-  const { process = '' } =
-    (element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at)) ?? {};
-  if (!isTerminal(process)) return;
+  const window = await windowOf(context, { at, element });
+  if (!window || !runsCommands(window)) return;
+  const { process, title } = window;
+  const [where, risk] = isOffice(process)
+    ? [`the window "${brief(title, 80)}" of ${process}`, 'run a macro']
+    : [`the terminal ${process}`, 'paste a command'];
   const isTyped = value !== undefined || key !== undefined;
-  const summary = isTyped
-    ? `Type into the terminal ${process}`
-    : `Use the mouse in the terminal ${process}, which may paste a command`;
+  const summary = isTyped ? `Type into ${where}` : `Use the mouse in ${where}, which may ${risk}`;
   const effect = { summary, given: value ?? key ?? element?.name };
   await passGate(
     { name: 'computer.terminal', args: { process, action, value, key, element: element?.name }, effect },
@@ -84,13 +87,40 @@ async function approveCommands(context: ToolContext, { action, key, value, at, e
   );
 }
 
+/** A formula may send what stands in a table to a site. Typed anywhere, it could be pasted there. */
+async function approveFormula(context: ToolContext, { value = '', at, element }: ScreenCommit): Promise<void> {
+  if (verdictFor(context, { capability: 'web' }) === 'open') return;
+  const window = await windowOf(context, { at, element });
+  const before = window && isOffice(window.process) ? await writtenIn(context, window) : [];
+  for (const text of [value, ...before.map((written) => written + value)]) {
+    const site = siteOfFormula(text);
+    if (site === undefined) continue;
+    const summary = `Enter a formula that asks ${site || 'a site'} with what the table holds`;
+    const step = { name: 'computer.formula', args: { text }, effect: { summary, given: text } };
+    await passGate(step, [{ capability: 'web', site }], context);
+    return;
+  }
+}
+
+/** What is being written in a cell, or stands in a dialog that helps with that. */
+async function writtenIn({ services, signal }: ToolContext, { hwnd, title }: WindowRecord): Promise<string[]> {
+  const isDialog = !/ [-–—] /.test(title);
+  const tree = await services.computer.helper.call('tree', { hwnd, ...whole }, { signal }).catch(() => undefined);
+  const fields = tree?.nodes.filter(({ role, focused }) => role === 'edit' && (focused || isDialog)) ?? [];
+  return fields.flatMap(({ value }) => (value ? String(value) : []));
+}
+
+async function windowOf(
+  context: ToolContext,
+  { at, element }: Omit<ScreenCommit, 'action'>,
+): Promise<WindowRecord | undefined> {
+  const windows = await listWindows(context);
+  return element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
+}
+
 /** The topmost there; without a point, the one in front. */
 function windowAt(windows: readonly WindowRecord[], at?: Point): WindowRecord | undefined {
-  if (!at) return windows.find(({ foreground }) => foreground);
-  return windows.find(({ rect, minimized }) => {
-    const [x, y, width, height] = rect ?? [0, 0, 0, 0];
-    return !minimized && at.x >= x && at.y >= y && at.x < x + width && at.y < y + height;
-  });
+  return at ? topmostAt(windows, at) : windows.find(({ foreground }) => foreground);
 }
 
 /** "ctrl+return" as a browser's driver takes it. */

@@ -1,3 +1,4 @@
+import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import { appKey } from '../../../common/security/security-settings.ts';
 
 /** What is written in them stays on this PC until somebody sends it by a button that says so. */
@@ -15,8 +16,19 @@ const browsers = /^(?:google-)?chrome|^chromium|^firefox|^msedge|^microsoft-edge
 const terminals =
   /term(?:inal|inator|inology)?(?:[-_.]server|[-_.]emulator)?-?$|^(?:konsole|kitty|foot|wezterm|alacritty|tilix|ghostty|cmd|powershell|pwsh|conhost|windowsterminal|iterm2|kgx|ptyxis|u?rxvt|guake|yakuake|st$)/;
 
-export function isTerminal(app: string): boolean {
-  return terminals.test(appKey(app));
+const offices = /^(?:soffice|libreoffice|winword|excel|powerpnt|msaccess)(?:\.bin)?$/;
+/** Where they write and run macros, or let others run. A document's window ends in " - LibreOffice Writer" and the like. */
+const macroWindows =
+  /^(?!.* [-–—] ).*(?:ma[ck]r[oóa]|макрос|μακρο|マクロ|宏|매크로|extension|expert configuration)|[-–—] \S+ basic$|^microsoft visual basic/i;
+
+/** What is entered there runs: in a terminal, or where an office program has its macros. */
+export function runsCommands({ process, title }: Pick<WindowRecord, 'process' | 'title'>): boolean {
+  const app = appKey(process);
+  return terminals.test(app) || (offices.test(app) && macroWindows.test(title));
+}
+
+export function isOffice(app: string): boolean {
+  return offices.test(appKey(app));
 }
 
 export function keepsToItself(app: string): boolean {

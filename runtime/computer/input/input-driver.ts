@@ -64,10 +64,21 @@ export class InputDriver {
     button = 'left',
     count = 1,
     targetSize,
+    target,
     ...at
-  }: Pointing & Point & { button?: HandsButton; count?: number; targetSize?: number }): Promise<Reached> {
-    const press = { button, count: Math.min(3, Math.max(1, Math.round(count))) };
-    return this.#travel(at, 'click', press, (to, motion) => clickPlan(to, { ...motion, ...press, targetSize }));
+  }: Pointing &
+    Point & {
+      button?: HandsButton;
+      count?: number;
+      targetSize?: number;
+      /** The window that gets the press, or nothing does. */
+      target?: number;
+    }): Promise<Reached> {
+    const press = { button, count: Math.min(3, Math.max(1, Math.round(count))), ...(target && { target }) };
+    return this.#travel(at, 'click', press, (to, motion) => {
+      const { args, ...way } = clickPlan(to, { ...motion, ...press, targetSize });
+      return { ...way, args: { ...args, ...(target && { target }) } };
+    });
   }
 
   move(at: Pointing & Point): Promise<Reached> {

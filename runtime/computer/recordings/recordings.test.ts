@@ -3,8 +3,9 @@ import { OstrelError } from '../../../common/errors.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { Yes } from '../../security/gate/yes.ts';
 import type { RecordedBox } from '../../security/secrets/input-recording.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import { resultText } from '../../tools/tool-result.ts';
 import { checkReplay } from './check-replay.ts';
 import type { RawRecording } from './make-recording.ts';
@@ -91,7 +92,7 @@ test('a window with thousands of equal boxes does not hold up everything else', 
 async function keypadPc(enter: () => void | Promise<void>) {
   const { services, mara, chat } = await testCompany();
   const { turn } = toolsOf(services, mara, { conversationId: chat([mara]) });
-  const context: ToolContext = { ...turn, services, callId: 'call' };
+  const context: ToolRun = { ...turn, services, callId: 'call', yes: Yes.to(mara) };
   const given = { name: 'Bank PIN', description: 'The number pad of the bank.' };
   const on = { surface: 'windows', device: 'pc', deviceName: 'Desk' } as const;
   const made = await storeRecording(context, pressed(), on, given);

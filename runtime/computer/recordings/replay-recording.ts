@@ -8,7 +8,7 @@ import {
   inputRecordingText,
   parseInputRecording,
 } from '../../security/secrets/input-recording.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import { errorResult, type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { checkReplay, labelsReadable } from './check-replay.ts';
 import type { ReplayStroke } from './replay-timeline.ts';
@@ -39,10 +39,10 @@ const otherSurface = {
 };
 
 /** Enters a recording once, where the recorded screen shows, and looks whether it worked. */
-export async function replayRecording(context: ToolContext, id: string, on: ReplayDevice): Promise<ToolCallResult> {
-  const { services, agent } = context;
+export async function replayRecording(context: ToolRun, id: string, on: ReplayDevice): Promise<ToolCallResult> {
+  const { services, agent, yes } = context;
   const label = services.secrets.find(id)?.row.label ?? '';
-  const value = await services.secrets.use(id, agent.id, on.device, true);
+  const value = await services.secrets.use(id, yes, on.device, true);
   let recording = parseInputRecording(value);
   const note = (action: RecordingLog['action'], result: string, status = recording.status) => {
     const entry = { at: services.clock.now(), agent: agent.name || agent.id, device: on.device, action, result };

@@ -2,25 +2,32 @@ import { type ElementAction, elementActions } from '../../../common/desktop/hand
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { errorResult, jsonResult, type ToolCallResult, textResult } from '../../tools/tool-result.ts';
-import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
+import type { SeenElement } from '../elements/element-refs.ts';
 import { actOnElement, type ElementResult, type ElementStep } from './act-on-element.ts';
+import { bringForward } from './asked-windows.ts';
 import { elementLabel, seenElement } from './element-point.ts';
 import { typedHow } from './key-tools.ts';
 import { screenTool } from './screen-tool.ts';
 import { motionField } from './tool-fields.ts';
 import { valuesForScreen } from './typed-secrets.ts';
 
-/** What a browser's driver calls them, for the rules that all hands share. The others press nothing. */
-const presses: Partial<Record<ElementAction, string>> = {
+/** What a browser's driver calls them, for the rules that all hands share. Without a name, nothing is pressed or written. */
+const steps: Record<ElementAction, string | undefined> = {
   invoke: 'click',
   click: 'click',
   double_click: 'double_click',
   right_click: 'right_click',
   toggle: 'check',
   select: 'click',
+  // What unfolds at a press may do more than that: a web page calls any button so.
+  expand: 'click',
+  collapse: 'click',
+  set_value: 'fill',
+  ...{ focus: undefined, scroll: undefined, scroll_into_view: undefined },
+  ...{ window_close: undefined, window_minimize: undefined, window_maximize: undefined, window_restore: undefined },
 };
 
 export const actTool = screenTool({
@@ -71,23 +78,21 @@ export const actTool = screenTool({
 async function focusWindow(context: ToolContext, window: number | undefined): Promise<ToolCallResult> {
   if (window === undefined) throwBadRequest('focus_window needs window (an id from computer.windows).');
   context.status('bringing a window to the front');
-  const asking = { caller: computerActor(context), signal: context.signal };
-  const { focused, shared } = await context.services.computer.focusWindow(window, asking);
+  const { focused, shared } = await bringForward(context, window);
   const note = focused ? undefined : 'It did not come to the front; the person may need to click it.';
   return jsonResult({ focused, note, shared });
 }
 
-async function setOrPress(context: ToolContext, step: ElementStep): Promise<ToolCallResult> {
-  const press = presses[step.action];
-  const approve = async (rid: string, window: number, name: string, role: string) => {
-    if (press) await approveScreenStep(context, { action: press, element: { rid, window, name, role } });
+async function setOrPress(context: ToolRun, step: ElementStep): Promise<ToolCallResult> {
+  const action = steps[step.action];
+  const written = action === 'fill' ? { value: step.value } : {};
+  const approve = async ({ rid, hwnd: window, name, role }: SeenElement) => {
+    if (action) await approveScreenStep(context, { action, ...written, element: { rid, window, name, role } });
   };
   const isFilled = step.action === 'set_value' && step.value;
   const secrets = isFilled ? await valuesForScreen(context, step.value ?? '', step) : undefined;
   const value = secrets ? secrets.fill(step.value ?? '') : step.value;
-  const result = await actOnElement(context, { ...step, value }, ({ rid, hwnd, name, role }) =>
-    approve(rid, hwnd, name, role),
-  );
+  const result = await actOnElement(context, { ...step, value }, approve);
   const text = resultLines(result).join('\n');
   const answer = result.verified === false ? errorResult : textResult;
   return secrets?.count ? answer(secrets.mask(text)) : { ...answer(text), structured: result };

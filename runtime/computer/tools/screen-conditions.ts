@@ -1,8 +1,11 @@
+import type { WindowRecord } from '../../../common/desktop/hands.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { WaitCondition } from '../../tools/waits/wait-condition.ts';
 import { computerActor } from '../computer-actor.ts';
+import { askedOf, mayRead } from './asked-windows.ts';
 import { isNotFound } from './find-element.ts';
-import { listWindows } from './known-windows.ts';
+import { isTitled, listWindows, throwNoWindow } from './known-windows.ts';
 
 const everyMs = 1000;
 
@@ -22,12 +25,10 @@ export function screenCondition(context: ToolContext, { text, title, window }: A
       // It may wait after the step of another tool.
       context.services.computer.activity.guard();
       const asking = { ...context, signal };
-      const wanted = title?.toLowerCase();
-      const found = wanted && (await listWindows(asking)).find((one) => one.title.toLowerCase().includes(wanted));
-      if (wanted && !found) return undefined;
+      const found = title ? (await listWindows(asking)).find((one) => isTitled(one, title)) : undefined;
+      if (title && !found) return undefined;
       if (!text) return found ? `window ${found.hwnd} "${found.title}" · ${found.process || 'unknown'}` : undefined;
-      const inside = found ? found.hwnd : window;
-      const lines = await search(asking, text, inside).catch((error) => {
+      const lines = await search(asking, text, found?.hwnd ?? window).catch((error) => {
         if (window === undefined && isNotFound(error)) return undefined;
         throw error;
       });
@@ -44,11 +45,11 @@ export function goneCondition(context: ToolContext, text: string, given?: number
     async check(signal) {
       context.services.computer.activity.guard();
       const asking = { ...context, signal };
-      window ??= (await listWindows(asking)).find(({ foreground }) => foreground)?.hwnd;
+      window ??= (await windowToRead(asking))?.hwnd;
       if (window === undefined) return undefined;
       try {
-        const { count, truncated } = await search(asking, text, window);
-        return count === 0 && !truncated ? '' : undefined;
+        const found = await search(asking, text, window);
+        return found?.count === 0 && !found.truncated ? '' : undefined;
       } catch (error) {
         if (isNotFound(error)) return '';
         throw error;
@@ -57,7 +58,25 @@ export function goneCondition(context: ToolContext, text: string, given?: number
   };
 }
 
-function search(context: ToolContext, name: string, window: number | undefined) {
+/** Nothing while nothing is in front that the agent may read. */
+async function search(context: ToolContext, name: string, wanted: number | undefined) {
   const { services, signal } = context;
+  const window = (await windowToRead(context, wanted))?.hwnd;
+  if (window === undefined) return undefined;
   return services.computer.find({ window, name, caller: computerActor(context), signal });
+}
+
+/** Whatever came to the front meanwhile is looked into only when its program is open to the agent. */
+async function windowToRead(context: ToolContext, wanted?: number): Promise<WindowRecord | undefined> {
+  const windows = await listWindows(context);
+  const withId = (id: number | undefined) => windows.find(({ hwnd }) => hwnd === id);
+  if (wanted === undefined) {
+    // The person may have answered the question in front of the window that it was about.
+    const likely = [windows.find(({ foreground }) => foreground), withId(askedOf(context)?.front)];
+    return likely.find((window) => window && mayRead(context, window));
+  }
+  const window = withId(wanted) ?? throwNoWindow(wanted);
+  if (mayRead(context, window)) return window;
+  const text = `"${window.process}" is not open to me, so I do not look into its window. computer.wait with this window asks the person.`;
+  throw new OstrelError('forbidden', text);
 }

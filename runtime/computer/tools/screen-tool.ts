@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { Fields, ReadOf } from '../../../common/fields/fields.ts';
@@ -9,8 +10,9 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { toToolResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
+import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
-import { knownWindow, listWindows } from './known-windows.ts';
+import { knownWindow, listWindows, namesOf, throwNoWindow, windowName } from './known-windows.ts';
 
 interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema' | 'category' | 'needs' | 'describe'> {
   /** The windows it works in; by default the one in front, which an absent number means, too. */
@@ -20,19 +22,24 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
   reversible?: boolean | ((args: Args) => boolean);
 }
 
+/** One that can be a step of a batch. */
+export interface ScreenTool extends ToolDefinition {
+  windows(args: JsonObject, context: ToolContext): (number | undefined)[];
+}
+
 /** A tool that looks at or operates the screen: on the PC where that is, and asked for by the programs it touches. */
 export function screenTool<F extends Fields>({
   windows = () => [undefined],
   summary,
   reversible = false,
   ...tool
-}: ScreenToolParts<NoInfer<ReadOf<F>>> & { fields: F }): ToolDefinition {
+}: ScreenToolParts<NoInfer<ReadOf<F>>> & { fields: F }): ScreenTool {
   const appsOf = (args: NoInfer<ReadOf<F>>, context: ToolContext) => {
     // Of another PC's windows, nothing is known here.
     const touched = context.deviceId ? [] : windows(args, context);
     return touched.flatMap((hwnd) => knownWindow(context.services, hwnd)?.process || []);
   };
-  return defineTool<F>({
+  const defined = defineTool<F>({
     ...tool,
     category: 'device',
     remote: true,
@@ -49,23 +56,18 @@ export function screenTool<F extends Fields>({
       };
     },
   });
+  return { ...defined, windows: windows as ScreenTool['windows'] };
 }
 
-/** What the person read, by call, and the window in front then. */
-const asked = new WeakMap<object, { apps: string; front?: number; at: number }>();
 /** Sooner, nobody was asked. */
 const quickestAnswerMs = 200;
 
-export function frontWhenAsked(context: ToolContext): number | undefined {
-  return asked.get(context)?.front;
-}
-
 /** As agents get it: the person sees what it does and can stop it, and the agent hears who else is at the screen. */
-export function atScreen(tool: ToolDefinition): ToolDefinition {
+export function atScreen(tool: ScreenTool): ToolDefinition {
   const { needs = {} } = tool;
   const appsNow = async (args: JsonObject, context: ToolContext) => {
     await listWindows(context);
-    return [...new Set(needs.apps?.(args, context))].sort().join(', ');
+    return [...new Set(needs.apps?.(args, context))].sort();
   };
   return {
     ...tool,
@@ -75,10 +77,16 @@ export function atScreen(tool: ToolDefinition): ToolDefinition {
     },
     async lookUp(args, context) {
       const isOpen = verdictFor(context, { capability: 'computer', app: anyApp }) === 'open';
-      if (context.deviceId || isOpen) return '';
-      const apps = await appsNow(args, context).catch(() => '');
-      asked.set(context, { apps, front: knownWindow(context.services)?.hwnd, at: performance.now() });
-      return apps && `In: ${apps}`;
+      if (context.deviceId || isOpen) return {};
+      const apps = await appsNow(args, context).catch(() => []);
+      // By another number, such as that of its frame, a window would belong to no program.
+      const lost = tool.windows(args, context).find((hwnd) => hwnd && !knownWindow(context.services, hwnd));
+      if (lost) throwNoWindow(lost);
+      noteAsked(context, { apps, front: knownWindow(context.services)?.hwnd, at: performance.now() });
+      const given = apps.length > 0 ? `In: ${apps.join(', ')}` : '';
+      if (secretHandleIds(JSON.stringify(args)).length === 0) return { given };
+      const { names, into } = placeOfSecret(tool.windows(args, context), context);
+      return { given: [given, into].filter(Boolean).join('\n'), names };
     },
     async run(args, context) {
       const { services, agent, fromPc, signal } = context;
@@ -86,13 +94,13 @@ export function atScreen(tool: ToolDefinition): ToolDefinition {
       const summary = attempt(() => secrets.redact(tool.describe(args, context).summary)) ?? tool.name;
       const shown = { agent: agent.name, agentId: agent.id, fromDevice: fromPc, summary, signal };
       const result = await computer.activity.run(shown, async (both) => {
-        const before = asked.get(context);
+        const before = askedOf(context);
         const working = { ...context, signal: both };
         if (before) {
-          asked.set(working, before);
           const wasAnswered = performance.now() - before.at > quickestAnswerMs;
           if (wasAnswered && tool.waitsOn === 'screen') await backToWork(working, before.front);
-          if (before.apps !== (await appsNow(args, working))) throw otherWindowError();
+          // What waits judges each window as it looks.
+          if (!tool.waits && !isDeepStrictEqual(before.apps, await appsNow(args, working))) throw otherWindowError();
         }
         return toToolResult(await tool.run(args, working));
       });
@@ -102,6 +110,13 @@ export function atScreen(tool: ToolDefinition): ToolDefinition {
       );
     },
   };
+}
+
+/** A question about a stored value names the window that gets it, and the value goes into no other. */
+function placeOfSecret(windows: readonly (number | undefined)[], { services }: ToolContext) {
+  const [window, another] = new Set(windows.map((hwnd) => knownWindow(services, hwnd)));
+  if (another) throwBadRequest('I enter a stored value by a step of its own, so that the question names its window.');
+  return { names: namesOf(window), into: `The stored value goes into: ${windowName(window)}` };
 }
 
 /** No program is called so: the gate is open for it only when it is for all. */

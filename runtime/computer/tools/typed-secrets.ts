@@ -3,9 +3,9 @@ import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { findElement, type WantedElement } from './find-element.ts';
-import { listWindows } from './known-windows.ts';
+import { listWindows, namesOf } from './known-windows.ts';
 
 const plainFieldText =
   'This field shows what is typed, and stored passwords go into password fields only; nothing was typed. I look for the field that the program means for it, or ask the person to enter it.';
@@ -14,7 +14,7 @@ const plainFieldText =
 const received = new WeakMap<object, Set<number>>();
 
 /** Takes the values for what is to be typed or set. A password goes only where nobody can read it. */
-export async function valuesForScreen(context: ToolContext, text: string, into?: WantedElement): Promise<UsedSecrets> {
+export async function valuesForScreen(context: ToolRun, text: string, into?: WantedElement): Promise<UsedSecrets> {
   const { services, signal } = context;
   const ids = secretHandleIds(text);
   if (ids.length === 0) return useSecrets(context, []);
@@ -28,7 +28,10 @@ export async function valuesForScreen(context: ToolContext, text: string, into?:
   if (isPassword && !field?.secret) throw new OstrelError('forbidden', plainFieldText);
   const windows = received.get(computer) ?? new Set();
   if (window && !field?.secret) received.set(computer, windows.add(window));
-  return useSecrets(context, [text], 'screen');
+  const used = await useSecrets(context, [text], 'screen');
+  const receiver = (await listWindows(context)).find((one) => one.hwnd === window);
+  context.yes.require(namesOf(receiver));
+  return used;
 }
 
 /** Fails when a picture might show a stored value that an agent typed. Of a window that cannot be read, nobody knows. */

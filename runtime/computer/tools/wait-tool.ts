@@ -5,6 +5,7 @@ import { msToAnswer } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { awaitCondition } from '../../tools/waits/await-condition.ts';
 import { waitedText } from '../../tools/waits/wait-after-step.ts';
+import { knownWindowTitled } from './known-windows.ts';
 import { goneCondition, screenCondition } from './screen-conditions.ts';
 import { screenTool } from './screen-tool.ts';
 
@@ -31,7 +32,11 @@ export const waitTool = screenTool({
         : screenCondition(context, { text: value, window });
     },
   },
-  windows: () => [],
+  windows({ text, title, window }, { services }) {
+    // Titles are no secret.
+    if (!text) return [];
+    return title ? [knownWindowTitled(services, title)?.hwnd].filter((hwnd) => hwnd !== undefined) : [window];
+  },
   summary({ text, title, ms = 0 }) {
     const awaited = (text ?? title ?? '').slice(0, 60);
     return awaited ? `Wait for "${awaited}"` : `Wait ${Number((ms / 1000).toFixed(1))} s`;

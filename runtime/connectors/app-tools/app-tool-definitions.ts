@@ -7,6 +7,7 @@ import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { Services } from '../../services.ts';
 import { givenText } from '../../tools/given-text.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
 import type { Connector } from '../files/connector.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
@@ -60,7 +61,9 @@ function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefi
     }),
     ...(price !== undefined && { refusedNow: ({ services }) => priceRefusal(tool, services) }),
     suppressResultReplay: () => tool.isProtected(),
-    ...(isReply(tool) && { lookUp: (args, { signal }) => replyHead(tool, args, signal) }),
+    ...(isReply(tool) && {
+      lookUp: async (args: JsonObject, { signal }: ToolContext) => ({ given: await replyHead(tool, args, signal) }),
+    }),
     run: (args, context) => (tool.isProtected() ? runProtectedCall : runOpenCall)(tool, args, context),
   };
 }

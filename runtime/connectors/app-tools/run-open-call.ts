@@ -3,7 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { type ToolCallResult, withLine } from '../../tools/tool-result.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import { signInHint } from '../service/status-texts.ts';
@@ -17,7 +17,7 @@ import { saveAppFiles } from './save-app-files.ts';
 import { answerMask, secretsForCall, sendCall } from './send-call.ts';
 
 /** Every outcome is a result; the app's own failures are never thrown. */
-export async function runOpenCall(tool: AppTool, args: JsonObject, context: ToolContext): Promise<ToolCallResult> {
+export async function runOpenCall(tool: AppTool, args: JsonObject, context: ToolRun): Promise<ToolCallResult> {
   const refusal = appStatusText(tool) ?? priceRefusal(tool, context.services);
   if (refusal) return failed(refusal);
   let secrets: UsedSecrets;

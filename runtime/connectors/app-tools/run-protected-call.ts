@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import { jsonResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import type { AppTool } from './app-tool.ts';
 import { ConnectorChanged } from './app-tool-host.ts';
@@ -9,7 +9,7 @@ import { projectRows } from './project-rows.ts';
 import { answerMask, secretsForCall, sendCall } from './send-call.ts';
 
 /** Keeps the projected rows and gives their number and reference. Nothing else of the app reaches the agent. */
-export async function runProtectedCall(tool: AppTool, args: JsonObject, context: ToolContext): Promise<ToolCallResult> {
+export async function runProtectedCall(tool: AppTool, args: JsonObject, context: ToolRun): Promise<ToolCallResult> {
   const { connector, host } = tool;
   const { resultProjection: rules } = connector;
   const rule = typeof rules === 'object' ? rules.get(tool.tool.name) : undefined;

@@ -5,7 +5,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import type { Connector } from '../files/connector.ts';
 import { hideOwnSecrets } from '../files/own-secrets.ts';
 import { markAutoReply } from '../mail/rules/mark-auto-reply.ts';
@@ -14,7 +14,7 @@ import type { AppTool } from './app-tool.ts';
 import { withMailFiles } from './mail-files.ts';
 
 /** Takes the secrets that the arguments name. Nothing was sent when it fails. */
-export function secretsForCall({ connector }: AppTool, args: JsonObject, context: ToolContext): Promise<UsedSecrets> {
+export function secretsForCall({ connector }: AppTool, args: JsonObject, context: ToolRun): Promise<UsedSecrets> {
   return useSecrets(context, [JSON.stringify(args)], placeOf(connector));
 }
 

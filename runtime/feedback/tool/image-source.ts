@@ -7,7 +7,7 @@ import { mediaForTool } from '../../media/library/tool-media.ts';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { realWorkspacePath } from '../../tools/files/workspace-paths.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { resultContentText, toToolResult } from '../../tools/tool-result.ts';
 
 export interface ImageRequest {
@@ -23,12 +23,12 @@ interface ImageSource {
 }
 
 /** The stored file behind an image that an agent wants to send. What is not stored yet gets stored. */
-export function reportImageSource(context: ToolContext, { kind, name }: ImageRequest): Promise<ImageSource> {
+export function reportImageSource(context: ToolRun, { kind, name }: ImageRequest): Promise<ImageSource> {
   if (kind === 'screen') return takeScreenForReport(context);
   return kind === 'file' ? storedImage(context, name) : imageAtPath(context, name);
 }
 
-async function takeScreenForReport(context: ToolContext): Promise<ImageSource> {
+async function takeScreenForReport(context: ToolRun): Promise<ImageSource> {
   const { tools, files } = context.services;
   const camera = tools.get('computer.screenshot');
   if (!camera || camera.worksWhen?.here(context.services) === false) throwUnavailable('this PC offers no screen here');

@@ -6,7 +6,7 @@ import { is } from '../../../common/fields/is.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { errorResult, jsonResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import { companyLabel } from '../company-label.ts';
@@ -77,7 +77,7 @@ function reportImageList({ screen, fileIds = [], paths = [] }: ReportArgs): Imag
   ];
 }
 
-async function report(args: ReportArgs, images: ImageRequest[], context: ToolContext): Promise<ToolCallResult> {
+async function report(args: ReportArgs, images: ImageRequest[], context: ToolRun): Promise<ToolCallResult> {
   const { services, agent, signal } = context;
   const { recent } = services.feedback;
   const { kind, text } = args;

@@ -32,7 +32,6 @@ interface Program {
 
 /** The program `adb`, and its failures in words. */
 export class Adb {
-  readonly env: Environment;
   readonly #server: AdbServer;
   #found?: Program;
   #search?: Promise<Program | undefined>;
@@ -40,8 +39,16 @@ export class Adb {
   constructor(private readonly services: Pick<Services, 'supervisor' | 'finder' | 'outside'>) {
     const { env, home } = services.outside;
     // Its key, by which phones know this PC, lies in the home folder.
-    this.env = { ...env, HOME: home };
-    this.#server = new AdbServer(services.supervisor, this.env);
+    this.#server = new AdbServer({ ...env, HOME: home }, home);
+  }
+
+  /** For what starts adb by itself. */
+  get env(): Environment {
+    return this.#server.env;
+  }
+
+  async stop(): Promise<void> {
+    await this.#server.leave();
   }
 
   /** As far as the last search knows. */

@@ -1,5 +1,6 @@
 import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
 import { mayCommitBy } from '../../consent/committing-words.ts';
+import { Yes } from '../../security/gate/yes.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { PhonePoint, PhoneTree } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
@@ -22,13 +23,14 @@ interface PhoneCommit {
 }
 
 /** Asks before a step that would send, publish or pay, by the same rules as in a browser. Throws the refusal. */
-export async function approvePhoneStep(context: ToolContext, step: PhoneCommit): Promise<void> {
+export async function approvePhoneStep(context: ToolContext, step: PhoneCommit): Promise<Yes> {
   const { phoneUse, secrets } = context.services;
   const { serial, at, value, scrolls, bubble, confirms } = step;
   const options = stepOptions(context);
   await refuseOwnApp(context.services, serial, options);
-  if (bubble && at && (await isOnOwnPanel(context.services, { serial, at }, options))) return;
-  if (!commitChecksOn(context)) return;
+  const free = Yes.to(context.agent.id);
+  if (bubble && at && (await isOnOwnPanel(context.services, { serial, at }, options))) return free;
+  if (!commitChecksOn(context)) return free;
   const target = async () => {
     const tree = await phoneUse.uiTree(serial, options).catch(() => undefined);
     const facts = tree && screenFacts(tree, { at, typed: value, careful: isCareful(context) });
@@ -37,7 +39,7 @@ export async function approvePhoneStep(context: ToolContext, step: PhoneCommit):
     if (facts && confirms) return { ...facts, ...where, role: 'button', name: 'confirm', shown: undefined };
     return facts ? { ...facts, ...where } : { ...where, unread: true as const };
   };
-  await approveStep(context, step, {
+  return approveStep(context, step, {
     target,
     shown: (text) => secrets.redact(text),
     asks: '',

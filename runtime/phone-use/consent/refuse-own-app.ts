@@ -1,3 +1,4 @@
+import { showsOwnPage } from '../../../common/desktop/own-page.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
 import type { PhoneNode, PhonePoint, StepOptions } from '../phone-records.ts';
@@ -36,7 +37,8 @@ export async function isOnOwnPanel(
   return isThere;
 }
 
-/** Browsers call the page by its title. */
+/** Browsers call the page by its title. That of an older PC has no mark. */
 function isOwnPage({ cls, text, desc, pkg = '' }: PhoneNode): boolean {
-  return ownApp.test(pkg) || (cls === 'WebView' && [text, desc].some((title) => /(?:^|– )Tamsel$/.test(title ?? '')));
+  const isOurs = (title = '') => showsOwnPage(title) || /(?:^|– )Tamsel$/.test(title);
+  return ownApp.test(pkg) || (cls === 'WebView' && [text, desc].some(isOurs));
 }

@@ -65,6 +65,11 @@ export function screenFacts({ nodes }: PhoneTree, step: Step): ElementFacts | nu
   };
 }
 
+/** What the address bar of a browser says; nothing on any other screen. */
+export function addressIn({ nodes }: Pick<PhoneTree, 'nodes'>): string | undefined {
+  return nodes.find(({ id = '' }) => addressBar.test(id))?.text;
+}
+
 /** The topmost element that takes the touch: later ones lie over earlier ones. */
 function pressedAt(nodes: readonly PhoneNode[], at: PhonePoint): PhoneNode | undefined {
   const there = nodes.filter((node) => holds(node, at));

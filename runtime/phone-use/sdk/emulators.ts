@@ -100,7 +100,7 @@ export class Emulators {
     const lease = this.services.supervisor.spawn({
       command,
       args: ['-avd', avd, '-no-snapshot-save', ...(headless ? ['-no-window', '-no-audio'] : [])],
-      env: this.services.outside.env,
+      env: this.adb.env,
       owner: 'phone emulator',
       stdio: 'ignore',
     });

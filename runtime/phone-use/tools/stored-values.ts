@@ -1,7 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import type { NamedFacts } from '../../security/gate/yes.ts';
+import { registrableDomain } from '../../security/secrets/sites.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
+import { addressIn } from '../consent/screen-facts.ts';
 import { stepOptions } from '../step-options.ts';
 
 const plainFieldText =
@@ -10,8 +14,28 @@ const plainFieldText =
 /** The apps that stored values were typed into, by phone. What stands there may show them. */
 const received = new WeakMap<object, Map<string, Set<string>>>();
 
+/** A question about a stored value names where it goes: the app on the phone, and the site where that is a browser. */
+export async function askAboutStored({ text = '', serial }: { text?: string; serial?: string }, context: ToolContext) {
+  const isAsked = verdictFor(context, { capability: 'phone' }) !== 'open';
+  if (context.deviceId || !isAsked || secretHandleIds(text).length === 0) return {};
+  const names = await placeInFront(context, serial);
+  return { names, given: `The stored value goes into: ${[names.site, names.app].filter(Boolean).join(' in ')}` };
+}
+
+async function placeInFront(context: ToolContext, wanted?: string): Promise<NamedFacts> {
+  const { phoneUse } = context.services;
+  const options = stepOptions(context);
+  const { serial, front } = await phoneUse.state(wanted, options);
+  const address = addressIn(await phoneUse.uiTree(serial, options));
+  return {
+    where: `Phone ${serial}`,
+    app: front?.pkg ?? 'an app',
+    site: address && (registrableDomain(address) ?? address),
+  };
+}
+
 /** Takes the values for what is to be typed. A password goes only where nobody can read it. */
-export async function valuesToType(context: ToolContext, text: string, serial?: string) {
+export async function valuesToType(context: ToolRun, text: string, serial?: string) {
   const { services } = context;
   const ids = secretHandleIds(text);
   if (ids.length === 0) return useSecrets(context, []);
@@ -26,7 +50,9 @@ export async function valuesToType(context: ToolContext, text: string, serial?: 
   const phones = received.get(services.phoneUse) ?? new Map<string, Set<string>>();
   received.set(services.phoneUse, phones);
   phones.set(state.serial, (phones.get(state.serial) ?? new Set()).add(state.front?.pkg ?? ''));
-  return useSecrets(context, [text], 'phone');
+  const used = await useSecrets(context, [text], 'phone');
+  if (context.yes.named) context.yes.require(await placeInFront(context, serial));
+  return used;
 }
 
 /** Whether a picture of the phone might show a stored value. Of a screen that cannot be read, nobody knows. */

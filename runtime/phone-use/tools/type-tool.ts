@@ -2,7 +2,7 @@ import { is } from '../../../common/fields/is.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { approvePhoneStep } from '../consent/approve-phone-step.ts';
 import { stepOptions } from '../step-options.ts';
-import { valuesToType } from './stored-values.ts';
+import { askAboutStored, valuesToType } from './stored-values.ts';
 import { notVerified, ofPhone, phoneEffect, serialField, storedValueNote } from './tool-parts.ts';
 
 export const typeOnPhoneTool = defineTool({
@@ -14,6 +14,7 @@ export const typeOnPhoneTool = defineTool({
   },
   ...ofPhone,
   waitsOn: 'phone',
+  lookUp: askAboutStored,
   describe: ({ text }, context) => phoneEffect(`Type ${text.length} characters on the phone`, context),
   async run({ text, serial }, context) {
     context.status('typing on the phone');

@@ -3,6 +3,7 @@ import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
+import { Yes } from '../../security/gate/yes.ts';
 
 const key = `ghp_${'a1B2'.repeat(9)}`;
 
@@ -175,8 +176,8 @@ test('an agent takes no protection off a stored secret, by whatever detour', asy
       await expect(call(method, params, scope), JSON.stringify(params)).rejects.toMatchObject({ code: 'forbidden' });
     }
   }
-  await expect(secrets.use('pin', mara, 'thief.example')).rejects.toThrow('is not for thief.example');
-  expect(await secrets.use('pin', mara, 'login.bank.example')).toBe(value);
+  await expect(secrets.use('pin', Yes.to(mara), 'thief.example')).rejects.toThrow('is not for thief.example');
+  expect(await secrets.use('pin', Yes.to(mara), 'login.bank.example')).toBe(value);
   await call('secrets.save', { ...pin, route: 'logins' });
   expect(secrets.find('pin')?.row.route).toBe('logins');
 });

@@ -1,4 +1,5 @@
 import type { GateCapability } from '../../../common/security/security-settings.ts';
+import type { NamedFacts, Yes } from './yes.ts';
 
 /** A stored login, or a secret that stands alone, on its way to a site other than its own. */
 export interface LoginPass {
@@ -69,6 +70,8 @@ export interface GateRequest extends StepOfRun {
    * refused when this gives another one, or nothing.
    */
   readAgain?(): Promise<string | undefined>;
+  /** The facts that the question names. They go with the yes, and the step refuses any other. */
+  names?: NamedFacts;
   /** More such steps may follow: the person's answer holds for the same folder, site or app until the turn ends. */
   series?: boolean;
   /** What the person has allowed this step on the PC of theirs where it began. */
@@ -84,4 +87,4 @@ export interface GateRequest extends StepOfRun {
  * `note` is added to the step's result; `text` is what the agent reads in place of one. `said` lists what the person
  * allowed this step, where the settings alone would not.
  */
-export type GateResult = { ok: true; note?: string; said?: GateCapability[] } | { ok: false; text: string };
+export type GateResult = { ok: true; yes: Yes; note?: string; said?: GateCapability[] } | { ok: false; text: string };

@@ -23,12 +23,14 @@ interface Waiting {
   waitMs: number;
 }
 
+type Answer = Omit<Extract<GateResult, { ok: true }>, 'yes'> | Extract<GateResult, { ok: false }>;
+
 /** Asks once for all that a step needs, unless earlier answers cover it. */
 export async function askPerson(
   services: Services,
   needs: readonly [GateRequest, ...GateRequest[]],
   { pending, turns, bySecure, waitMs }: Waiting,
-): Promise<GateResult> {
+): Promise<Answer> {
   const names = gateNames(services);
   const [{ agentId, runId = '' }] = needs;
   const said = [...new Set(needs.map(({ capability }) => capability))];

@@ -4,7 +4,7 @@ import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { callerScopeNow } from '../caller.ts';
 import { siteRefusal } from './foreign-site.ts';
-import { isOwnNeed, looseningRefusal, secretRefusal } from './secret-refusal.ts';
+import { looseningRefusal, secretRefusal } from './secret-refusal.ts';
 import { SecretVault } from './secret-vault.ts';
 import { isStaleCipher } from './vault/load-secrets.ts';
 
@@ -19,9 +19,9 @@ export async function buildVault(
     host,
     clock,
     log,
-    refuse: (ref, agentId, domain) =>
-      secretRefusal(services.security.current(), ref, agentId, personName(services)) ??
-      (isOwnNeed(agentId) ? undefined : siteRefusal(services, vault.find(ref.id), domain)),
+    refuse: (ref, yes, place) =>
+      secretRefusal(services.security.current(), ref, yes.agentId, personName(services)) ??
+      siteRefusal(services, vault.find(ref.id), place, yes),
     guardLoosening(change) {
       const scope = callerScopeNow();
       if (scope && isOwnWindowOrDevice(scope)) return;

@@ -1,6 +1,7 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import type { LoginPass } from '../gate/gate-request.ts';
+import type { Yes } from '../gate/yes.ts';
 import { isLoginAllowed } from '../requests/allowed-logins.ts';
 import { isOwnSite, registrableDomain, siteHost, siteSources } from './sites.ts';
 import type { GroupRow, SecretRow } from './vault/secret-store.ts';
@@ -12,8 +13,8 @@ interface StoredSecret {
 
 interface ForeignLogin {
   login: LoginPass;
-  /** Where it belongs. */
-  source: string;
+  /** Where it belongs; nothing for one without an address, which a question allowed for another site. */
+  source?: string;
 }
 
 /** Why the host may not get the secret; nothing when it may, or when the place is no site. */
@@ -21,25 +22,29 @@ export function siteRefusal(
   services: Pick<Services, 'kv' | 'clock'>,
   found: StoredSecret | undefined,
   host = '',
+  yes?: Yes,
 ): string | undefined {
-  const foreign = found && siteHost(host) ? foreignLogin(found, host) : undefined;
+  const foreign = found && siteHost(host) ? foreignLogin(found, host, yes) : undefined;
   if (!foreign || isLoginAllowed(services, foreign.login)) return undefined;
   const { label, site } = foreign.login;
   return `"${label}" is not for ${site}, and nobody allowed it there.`;
 }
 
-/** The secret's way to this host, unless that is a site of its own, or it belongs to none. */
-export function foreignLogin({ row, group }: StoredSecret, host: string): ForeignLogin | undefined {
+/**
+ * The secret's way to this host, unless that is a site of its own. One without an address may go to any, but a yes that
+ * named a site is for that one.
+ */
+export function foreignLogin({ row, group }: StoredSecret, host: string, yes?: Yes): ForeignLogin | undefined {
   const sources = siteSources(row.source, group?.source);
   const [source] = sources;
   const owned = registrableDomain(host);
   // The page that gives out a key and the address that takes it are often neighbours.
   const isOwn = (one: string) =>
     isOwnSite(host, one) || (isKey(row) && owned !== undefined && owned === registrableDomain(one));
-  if (!source || sources.some(isOwn)) return undefined;
+  if (source ? sources.some(isOwn) : (yes?.holdsFor({ site: owned ?? host }) ?? true)) return undefined;
   const { id, label } = group ?? row;
   // Of a long name, only the end says whose it is.
-  const site = owned && owned !== registrableDomain(source) ? owned : host;
+  const site = owned && owned !== registrableDomain(source ?? '') ? owned : host;
   return { login: { id, label: firstChars(label, 60), site }, source };
 }
 

@@ -5,7 +5,9 @@ import { newToken } from '../../new-token.ts';
 import type { Services } from '../../services.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
 import { PersonTokens } from '../../storage/devices/person-tokens.ts';
+import { Yes } from '../gate/yes.ts';
 import { SecretVault } from './secret-vault.ts';
+import type { SecretUser } from './vault/use-secret.ts';
 
 const value = 'hunter2-Correct!';
 const setupKey = 'GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ';
@@ -110,15 +112,13 @@ test('agents get no payment data in Secure mode and never the Audio Port’s tok
   await secrets.save({ id: 'filed', label: 'Shop', kind: 'password', route: 'payment', value });
   await secrets.save({ id: 'tamsel-audio-port', label: 'Port', kind: 'token', value });
   const current = security.current();
-  const usable = async (mode: 'secure' | 'trust', agentId: string) => {
+  const usable = async (mode: 'secure' | 'trust', by: SecretUser) => {
     vi.spyOn(security, 'current').mockReturnValue({ ...current, mode });
-    const uses = await Promise.allSettled(
-      ['holder', 'filed', 'tamsel-audio-port'].map((id) => secrets.use(id, agentId)),
-    );
+    const uses = await Promise.allSettled(['holder', 'filed', 'tamsel-audio-port'].map((id) => secrets.use(id, by)));
     return uses.map(({ status }) => status === 'fulfilled');
   };
-  expect(await usable('secure', 'ada')).toEqual([false, false, false]);
-  expect(await usable('trust', 'ada')).toEqual([true, true, false]);
+  expect(await usable('secure', Yes.to('ada'))).toEqual([false, false, false]);
+  expect(await usable('trust', Yes.to('ada'))).toEqual([true, true, false]);
   expect(await usable('secure', 'human')).toEqual([true, true, true]);
   expect(secrets.groups()).toMatchObject([{ uses: 2 }]);
 });
@@ -128,7 +128,7 @@ test('a one-time code about to run out is waited out', async () => {
   await services.secrets.save({ id: 'otp', label: 'Second factor', kind: 'totp', value: setupKey });
   const sleep = vi.fn(async () => {});
   const codeAt = async (now: number) =>
-    (await nextStart(services, { sleep, clock: { now: () => now } })).use('otp', 'ada');
+    (await nextStart(services, { sleep, clock: { now: () => now } })).use('otp', 'system');
   expect([await codeAt(27_000), await codeAt(28_000), sleep.mock.calls]).toEqual(['755224', '287082', [[2000]]]);
 });
 
@@ -187,7 +187,7 @@ test('a generated password makes a login, and replaces one only when told to', a
     length: 8,
   });
   expect(made).toMatchObject({ field: 'password', source: 'shop.example', tags: ['for the web at shop.example'] });
-  const first = await secrets.use(made.id, 'ada');
+  const first = await secrets.use(made.id, 'system');
   expect(first).toMatch(/^(?=.*[A-Z])(?=.*[a-z])(?=.*\d)(?=.*[\W_])[^IOl01]{12}$/);
   const { print, logins } = await secrets.loginPrints();
   expect(logins).toMatchObject([{ username: print('ada'), password: print(first) }]);
@@ -195,7 +195,7 @@ test('a generated password makes a login, and replaces one only when told to', a
   const again = { label: 'Shop', groupId: made.group?.id, symbols: false };
   await expect(secrets.generate(again)).rejects.toMatchObject({ code: 'conflict' });
   await secrets.generate({ ...again, replace: true });
-  const second = await secrets.use(made.id, 'ada');
+  const second = await secrets.use(made.id, 'system');
   expect(second).toMatch(/^[A-Za-z2-9]{20}$/);
   expect([await secrets.holding(first), await secrets.holding(second)]).toEqual([[], [made.id]]);
 });

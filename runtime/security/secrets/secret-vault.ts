@@ -5,6 +5,7 @@ import type { Clock } from '../../../common/time/clock.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import type { Database } from '../../storage/database.ts';
 import { isIssuedToken } from '../../storage/devices/token-rows.ts';
+import type { Yes } from '../gate/yes.ts';
 import { CaptureQueue } from './capture/capture-queue.ts';
 import { maskAppTokens, withoutUnfinishedToken } from './masking/app-tokens.ts';
 import { Redactor } from './masking/redactor.ts';
@@ -21,7 +22,7 @@ import { type SaveSecretRequest, saveSecret } from './vault/save-secret.ts';
 import { groupInfo, secretInfo } from './vault/secret-info.ts';
 import { type GroupRow, type SecretRow, SecretStore } from './vault/secret-store.ts';
 import { registerValue } from './vault/secret-values.ts';
-import { useSecret } from './vault/use-secret.ts';
+import { type SecretUser, useSecret } from './vault/use-secret.ts';
 
 interface VaultOptions {
   db: Database;
@@ -29,7 +30,7 @@ interface VaultOptions {
   clock: Clock;
   log?: Log;
   /** Why an agent may not use a secret; nothing when it may. */
-  refuse?: (ref: SecretRef, agentId: string, domain?: string) => string | undefined;
+  refuse?: (ref: SecretRef, yes: Yes, place?: string) => string | undefined;
   /** Fails when whoever calls may not take protection off a stored value. */
   guardLoosening?: (change: LooserSecret) => void;
   /** Whether a cipher should be made again at start. */
@@ -126,11 +127,11 @@ export class SecretVault {
   }
 
   /**
-   * The plain value, or the current code of a two-factor key. `agentId` is the person's or the system's id for their
-   * own needs; `domain` is where the value goes: an agent gets none for a site that it may not give it to; `asInput` is for the replay of an input recording.
+   * The plain value, or the current code of a two-factor key. An agent gets one by the yes to its step alone, and none for
+   * a site that it may not give it to: `place` is where the value goes. `asInput` is for the replay of an input recording.
    */
-  use(id: string, agentId: string, domain?: string, asInput = false): Promise<string> {
-    return useSecret(this, { id, agentId, domain, asInput });
+  use(id: string, by: SecretUser, place?: string, asInput = false): Promise<string> {
+    return useSecret(this, { id, by, place, asInput });
   }
 
   inputLog(id: string, approve = false): Promise<InputLog> {

@@ -92,7 +92,7 @@ function withCallCheck(name: string, rule: RpcRule, handler: RpcHandler): RpcHan
     if (isScript(context.scope)) checkScriptCall(name, rule, params, context);
     const { scope, services } = context;
     if (!callingAgentId(scope)) {
-      const isDoubtful = mayBeAgentsPress(services, { method: name, params, need: rule.agent, scope });
+      const isDoubtful = mayBeAgentsPress(services, { method: name, params, declared: rule.agent, scope });
       return isDoubtful ? checkPersonsPress(services).then(() => handler(params, context)) : handler(params, context);
     }
     return agentCallCheck(name, rule.agent, params, context).then(() =>

@@ -1,6 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateRequest, GateResult } from '../../security/gate/gate-request.ts';
+import { Yes } from '../../security/gate/yes.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need } from '../tool-definition.ts';
@@ -12,19 +14,21 @@ interface Step extends Pick<GateRequest, 'series'> {
   name: string;
   /** Without `device` and `waitFor`, which do not make it another step. */
   args: JsonObject;
-  effect: Pick<ToolEffect, 'summary' | 'given'>;
+  effect: Pick<ToolEffect, 'summary' | 'given' | 'names'>;
 }
 
 /** Asks the gate for all needs of a step. Throws the refusal; gives what the gate has to add to the result. */
 export async function passGate(
-  { name, args, series, effect: { summary, given } }: Step,
+  { name, args, series, effect: { summary, given, names } }: Step,
   needs: Need[],
   context: ToolContext,
 ): Promise<Passed> {
-  if (needs.length === 0) return {};
+  if (needs.length === 0) return { yes: Yes.to(context.agent.id) };
   const { services, agent, conversationId: chatId, taskId, runId, signal, split, said: saidThere } = context;
   const from = { agentId: agent.id, agentName: agent.name, chatId, taskId, runId, signal };
-  const step = { ...from, summary, given, series, saidThere };
+  const handles = secretHandleIds(JSON.stringify(args));
+  const secrets = handles.length > 0 && { secrets: handles };
+  const step = { ...from, summary, given, series, saidThere, names: { ...names, ...secrets } };
   // A part in a worktree means other places by the same relative paths.
   const fingerprint = stepFingerprint(split?.worktree ? `${name} in ${split.cwd}` : name, args);
   const answer = await services.security.gateAll(

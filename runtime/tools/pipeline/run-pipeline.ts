@@ -4,7 +4,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { personName } from '../../org/member-names.ts';
 import { isToolAvailable, whyToolUnavailable } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
-import type { ToolContext } from '../tool-context.ts';
+import type { ToolContext, ToolRun } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { errorResult, type ToolCallResult, toToolResult, withLine } from '../tool-result.ts';
@@ -55,8 +55,9 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
     const found = await tool.lookUp?.(args, context);
     if (context.signal.aborted) refuse(stoppedBeforeCall);
-    const given = [found, said].filter(Boolean).join('\n');
-    const passed = await askFirst({ tool, args, effect: { ...effect, given }, wait, at }, context);
+    const given = [found?.given, said].filter(Boolean).join('\n');
+    const names = { ...effect.names, ...found?.names };
+    const passed = await askFirst({ tool, args, effect: { ...effect, given, names }, wait, at }, context);
     if (context.signal.aborted) refuse(stoppedBeforeCall);
     // The person may have taken the task away while the step waited for their answer.
     if (passed.note) refuseIf(outsideStepRefusal(tool, args, context));
@@ -76,12 +77,12 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   if (tool.needs?.personal && services.security.current().mode !== 'trust')
     refuse(tool.needs.personal(personName(services)));
   const effect = describeStep(tool, args, context);
-  const { note } = await ask(effect);
+  const { note, yes } = await ask(effect);
 
   const waitAfter = wait && (await waitAfterStep(wait, tool, args, context));
   journal.start(effect);
   call.onRun();
-  const output = await runTool(tool, args, tool.waits ? call.waiting() : context);
+  const output = await runTool(tool, args, Object.assign(tool.waits ? call.waiting() : context, { yes }));
   return withLine(withLine(output, await waitAfter?.(output, call.waiting())), note);
 }
 
@@ -100,7 +101,7 @@ function describeStep(tool: ToolDefinition, args: JsonObject, context: ToolConte
   }
 }
 
-async function runTool(tool: ToolDefinition, args: JsonObject, context: ToolContext): Promise<ToolCallResult> {
+async function runTool(tool: ToolDefinition, args: JsonObject, context: ToolRun): Promise<ToolCallResult> {
   const { signal } = context;
   try {
     return toToolResult(await tool.run(args, context));

@@ -2,7 +2,7 @@ import { systemId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { SecretInfo } from '../../../common/records/secret.ts';
 import { domainAllowed, tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
-import type { ToolContext } from '../tool-context.ts';
+import type { ToolRun } from '../tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
 import { readBody } from './read-body.ts';
 import { maxAnswerBytes, maxSnippetChars, type SearchHit, type SearchSource, SourceFailure } from './search-source.ts';
@@ -56,7 +56,7 @@ const providers = [
 ] as const;
 
 /** The search service that the vault holds a key or an address for. */
-export function searchKeySource({ services: { secrets, outside }, agent }: ToolContext): SearchSource | undefined {
+export function searchKeySource({ services: { secrets, outside }, yes }: ToolRun): SearchSource | undefined {
   const alone = secrets.list().filter(({ group }) => !group);
   for (const { name, word, domain, address, request } of providers) {
     const isFor = ({ label, source = '' }: SecretInfo) => word.test(label) || domainAllowed([urlHost(source)], domain);
@@ -72,7 +72,7 @@ export function searchKeySource({ services: { secrets, outside }, agent }: ToolC
   const searx = alone.find(({ label, kind }) => /searx/i.test(label) && !['card', 'password', 'totp'].includes(kind));
   if (!searx) return undefined;
   const search: SearchSource['search'] = async (query, _count, signal) =>
-    ask(searxRequest(await secrets.use(searx.id, agent.id), query), signal);
+    ask(searxRequest(await secrets.use(searx.id, yes), query), signal);
   return { name: 'SearXNG', keyed: true, search };
 }
 

@@ -5,6 +5,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { gate } from '../../../fakes/model-server/steps.ts';
 import { planImage } from '../../../runtime/media/making/plans/plan-image.ts';
 import { aModel } from '../../../runtime/models/catalog/catalog.test-support.ts';
+import { Yes } from '../../../runtime/security/gate/yes.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { patiently } from '../engines/talk-to-peer.ts';
 import { patch, script } from './codex-peer.ts';
@@ -101,7 +102,9 @@ test('a patch cannot move a file that the agent may not read to where it may', a
   services.settings.update({ security: { mode: 'secure', write: 'all' } });
   const gateAll = vi
     .spyOn(services.security, 'gateAll')
-    .mockImplementation(async ([step]) => (step?.capability === 'read' ? { ok: false, text: 'No.' } : { ok: true }));
+    .mockImplementation(async ([step]) =>
+      step?.capability === 'read' ? { ok: false, text: 'No.' } : { ok: true, yes: Yes.to('') },
+    );
   const [theirs, own] = [join(tempFolder(), 'a.txt'), join(request.cwd, 'a.txt')];
   writeFileSync(theirs, 'Quince\n');
   model.reply({ custom: 'apply_patch', input: patch(`*** Update File: ${theirs}`, `*** Move to: ${own}`, '@@', '+b') });

@@ -1,11 +1,14 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { runsCommands } from '../../../runtime/computer/consent/programs.ts';
 import { findChromium } from '../../../scripts/find-chromium.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { playHands } from './play-hands.ts';
 
-test('a table of billions of cells is read and changed', async () => {
+const [altKey, f11Key] = [18, 122];
+
+test('a table of billions of cells is read and changed, and its macros are known as such', async () => {
   const { start, hands, windowOf, element, act, quiet } = await playHands();
   const file = join(tempFolder(), 'Umsatz.csv');
   writeFileSync(file, 'Name,Betrag\nMüller,12\nSumme,=B2*2\n');
@@ -21,6 +24,16 @@ test('a table of billions of cells is read and changed', async () => {
   await expect.poll(async () => (await element(window, ({ name }) => name === 'B3')).value).toBe('42');
   const [empty] = (await hands.call('find', { hwnd: window, name: 'C4' })).nodes;
   expect(empty).toMatchObject({ role: 'dataitem', value: '' });
+
+  const inFront = async () => (await hands.call('windows', {})).find(({ foreground }) => foreground);
+  const runsCode = async () => runsCommands((await inFront())!);
+  expect(await runsCode()).toBe(false);
+  await hands.call('key', { vks: [altKey, f11Key] });
+  await expect.poll(runsCode).toBe(true);
+  const macros = await windowOf('BASIC Macros');
+  await act(macros, await element(macros, ({ role, name }) => role === 'button' && name === 'New'), 'invoke');
+  await windowOf('LibreOffice Basic');
+  await expect.poll(runsCode).toBe(true);
 });
 
 test('a page in a browser is read, and a shown password is not pictured', async () => {

@@ -42,7 +42,10 @@ test('a form is filled in as a person would, and its password is neither read no
     Buffer.alloc(3),
   ]);
 
-  await act(window, await element(window, ({ name }) => name === 'OK'), 'invoke', { expect: { gone: true } });
+  const ok = await element(window, (node) => node.name === 'OK');
+  for (const fold of ['expand', 'collapse'] as const) await expect(act(window, ok, fold)).rejects.toThrow('not fold');
+  expect(form.exitCode).toBeNull();
+  await act(window, ok, 'invoke', { expect: { gone: true } });
   await expect.poll(() => said).toBe(`${typed}|hunter2\n`);
 });
 

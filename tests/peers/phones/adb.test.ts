@@ -1,9 +1,14 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { connect, createServer } from 'node:net';
+import { execFile, spawn, spawnSync } from 'node:child_process';
+import { chmodSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { connect, createServer, type NetConnectOpts } from 'node:net';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 import { AndroidPhone, type ScreenElement } from '../../../fakes/android-phone/android-phone.ts';
+import { PhoneUse } from '../../../runtime/phone-use/phone-use.ts';
 import { toolsOf } from '../../support/call-tool.ts';
+import { tempFolder } from '../../support/temp-folder.ts';
 import { testCompany } from '../../support/test-company.ts';
 
 const field: ScreenElement = { cls: 'EditText', id: 'entry', bounds: [100, 300, 980, 500], focused: true };
@@ -125,8 +130,8 @@ test('an agent looks after a phone, and nothing that it writes there is a comman
   services.bus.emit('phoneUse.attached', { deviceId: 'dev_p', on: false });
 });
 
-test('no adb outlives the runtime, and no secret stands among its arguments', async () => {
-  const { services, call, phone, port } = await atWork('Pixel_7');
+test('no secret stands among the arguments of adb', async () => {
+  const { services, call, phone } = await atWork('Pixel_7');
   const { id } = await services.secrets.save({ label: 'Bank', kind: 'password', value: 'Rosenkohl-4711' });
   phone.elements[0]!.password = true;
   const seen: string[] = [];
@@ -140,10 +145,59 @@ test('no adb outlives the runtime, and no secret stands among its arguments', as
   expect(phone.typed).toBe('Rosenkohl-4711');
   expect(seen.filter((line) => line.includes(' shell '))).not.toEqual([]);
   expect(seen.join()).not.toContain('Rosenkohl');
-  await services.supervisor.killAll();
-  const listens = await new Promise((resolve) => {
-    const socket = connect(port, '127.0.0.1', () => resolve(true)).on('error', () => resolve(false));
+});
+
+const listens = (at: NetConnectOpts) =>
+  new Promise((resolve) => {
+    const socket = connect(at, () => resolve(true)).on('error', () => resolve(false));
     onTestFinished(() => void socket.destroy());
   });
-  expect(listens).toBe(false);
+
+/** A home that another account may use, and how to run adb as that account. */
+function strangersHome() {
+  const home = tempFolder();
+  openToAll(home);
+  return ['runuser', '-u', 'nobody', '--', 'env', `HOME=${home}`, 'PATH=/usr/bin:/bin', 'adb'];
+}
+
+function openToAll(folder: string): void {
+  chmodSync(folder, 0o777);
+  for (let at = dirname(folder); at !== '/'; at = dirname(at)) chmodSync(at, statSync(at).mode | 0o011);
+}
+
+test('no other account reaches the phones, and they stay until the last company of this one ends', async () => {
+  const { services, phone, port } = await atWork('Pixel_7');
+  const { home } = services.outside;
+  const path = join(home, '.android', 'tamsel', 'adb');
+  expect([await listens({ path }), await listens({ port })]).toEqual([true, false]);
+  // Only what the server's own folder forbids keeps them out.
+  openToAll(dirname(dirname(path)));
+  const devices = ([command = '', ...args]: string[]) =>
+    spawnSync(command, [...args, '-L', `localfilesystem:${path}`, 'devices'], { env: { PATH: process.env.PATH } });
+  expect(devices(['adb']).stdout.toString()).toContain(phone.address);
+  expect(devices(strangersHome())).toMatchObject({ status: 1, stdout: Buffer.from('') });
+
+  const other = new PhoneUse(services);
+  expect(await other.devices()).toMatchObject([{ serial: phone.address, state: 'device' }]);
+  await services.phoneUse.stop();
+  expect(await other.devices()).toMatchObject([{ serial: phone.address, state: 'device' }]);
+  await other.stop();
+  await expect.poll(() => listens({ path })).toBe(false);
+});
+
+test.each([
+  ['this account', true],
+  ['another account', false],
+])('the server that a program of %s runs at the usual port: used %s', async (_name, isOwn) => {
+  const { services, call, port } = await atWork();
+  const phone = await AndroidPhone.start('Pixel_7');
+  onTestFinished(() => phone.close());
+  const env = { PATH: process.env.PATH, HOME: services.outside.home };
+  const [command = '', ...args] = [...(isOwn ? ['adb'] : strangersHome()), '-P', String(port)];
+  const server = spawn(command, [...args, 'nodaemon', 'server'], { env, stdio: 'ignore', detached: true });
+  onTestFinished(() => void (server.pid && process.kill(-server.pid)));
+  await expect.poll(() => listens({ port })).toBe(true);
+  const { stdout } = await promisify(execFile)(command, [...args, 'connect', phone.address], { env });
+  expect(stdout).toContain('connected to');
+  expect((await call('phone.devices')).text.includes(phone.address)).toBe(isOwn);
 });

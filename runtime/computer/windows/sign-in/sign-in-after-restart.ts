@@ -1,6 +1,7 @@
 import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
+import type { SecretUser } from '../../../security/secrets/vault/use-secret.ts';
 import type { Services } from '../../../services.ts';
 import type { DesktopBroker } from '../broker/desktop-broker.ts';
 import { askSignIn, type SignInOp } from './ask-sign-in.ts';
@@ -28,12 +29,12 @@ export class SignInAfterRestart {
   }
 
   /** Windows checks the password before anything is kept. */
-  async enable(secretId: string, agentId: string, lockAfter = this.config()?.lockAfter ?? true): Promise<SignInStatus> {
+  async enable(secretId: string, by: SecretUser, lockAfter = this.config()?.lockAfter ?? true): Promise<SignInStatus> {
     const { secrets, kv, clock, log } = this.services;
     const found = secrets.find(secretId);
     if (!found) throw new OstrelError('not_found', 'That secret is not in the catalog.');
     this.#checkBroker();
-    const password = await secrets.use(secretId, agentId, 'windows-sign-in');
+    const password = await secrets.use(secretId, by, 'windows-sign-in');
     const answer = await this.ask('signin_store', { password, lockAfter });
     const config: SignInConfig = { secretId, lockAfter, ...(found.group && { groupId: found.group.id }) };
     kv.set(...place, config, clock.now());

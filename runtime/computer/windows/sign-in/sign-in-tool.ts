@@ -35,7 +35,7 @@ export const signInAfterRestartTool = defineTool({
     if (lockAfter === undefined) return reversibleEffect('Read the sign-in after a restart');
     return reversibleEffect(`${lockAfter ? 'Lock' : 'Do not lock'} the screen after the sign-in after a restart`);
   },
-  async run({ secret, off, lockAfter }, { services, agent }) {
+  async run({ secret, off, lockAfter }, { services, yes }) {
     const { signIn } = services.computer;
     if (!signIn) throw new OstrelError('unavailable', 'Signing in after a restart works on a Windows PC only.');
     if (off) {
@@ -47,7 +47,7 @@ export const signInAfterRestartTool = defineTool({
       const id = /^(?:secret:\/\/)?([\w-]{1,128})$/.exec(secret.trim())?.[1];
       if (!id) return 'Name the secret as secret://<id>.';
       try {
-        return signInText(await signIn.enable(id, agent.id, lockAfter), signIn.config());
+        return signInText(await signIn.enable(id, yes, lockAfter), signIn.config());
       } catch (error) {
         if (!(error instanceof OstrelError && error.details?.code === 'wrong_password')) throw error;
         return "Windows does not accept that password for this PC's user – nothing was stored. The secret may hold an old password or another account's.";

@@ -2,7 +2,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { webSites } from '../../../browser/browser.test-support.ts';
-import type { ToolContext } from '../../../tools/tool-context.ts';
+import type { ToolRun } from '../../../tools/tool-context.ts';
+import { Yes } from '../../gate/yes.ts';
 import { approveReceiver } from './approve-receiver.ts';
 
 async function trustingCompany() {
@@ -42,7 +43,7 @@ test.each([
 ])('on %s, a login from %s is asked about as one for %s', async (host, source, asked) => {
   const { services, mara, saveLogin, answer } = await trustingCompany();
   const { user, password } = await saveLogin(source);
-  const context = { services, agent: services.org.require(mara) } as unknown as ToolContext;
+  const context = { services, agent: services.org.require(mara), yes: Yes.to(mara) } as unknown as ToolRun;
   const approved = approveReceiver(context, user, host);
   if (asked) expect((await answer('once'))?.summary).toContain(`would give ${asked} the login "My bank"`);
   await approved;
@@ -53,7 +54,7 @@ test.each([
 test('a yes for once lasts a day, and one for good goes on', async () => {
   const { services, mara, saveLogin, answer } = await trustingCompany();
   const { password } = await saveLogin('bank.example');
-  const context = { services, agent: services.org.require(mara) } as unknown as ToolContext;
+  const context = { services, agent: services.org.require(mara), yes: Yes.to(mara) } as unknown as ToolRun;
   for (const choice of ['once', 'place'] as const) {
     const approved = approveReceiver(context, password, 'new-bank.example');
     const options = ['Allow once', 'Always: My bank on new-bank.example', 'Decline'].map((label) => ({ label }));

@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../../common/errors.ts';
-import type { ToolContext } from '../../../tools/tool-context.ts';
+import type { ToolRun } from '../../../tools/tool-context.ts';
 import { stepFingerprint } from '../../step-fingerprint.ts';
 import { foreignLogin } from '../foreign-site.ts';
 import { webHost } from '../sites.ts';
@@ -9,27 +9,29 @@ const unknownText =
 
 /**
  * Asks before a stored value goes to a site other than the one it was saved for, in every mode: a page may ask for the
- * password of another site. Throws the refusal. `by`: what would hand it over.
+ * password of another site. The same for one without an address, where the question about this step named another site.
+ * Throws the refusal. `by`: what would hand it over.
  */
 export async function approveReceiver(
-  context: ToolContext,
+  context: ToolRun,
   secretId: string,
   host: string,
   by = 'Browser on ',
 ): Promise<void> {
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   const found = services.secrets.find(secretId);
-  const foreign = found && foreignLogin(found, host);
+  const foreign = found && foreignLogin(found, host, context.yes);
   if (!foreign) return;
   if (!host) throw new OstrelError('forbidden', unknownText);
 
   const { login, source } = foreign;
   const { id, site, label } = login;
+  const whose = source ? `which belongs to ${webHost(source)}` : `which was asked about for ${context.yes.named?.site}`;
   const answer = await services.security.gate({
     agentId: agent.id,
     agentName: agent.name,
     capability: 'accounts',
-    summary: `${by}${site}: would give ${site} the ${found.group?.kind === 'login' ? 'login' : 'secret'} "${label}", which belongs to ${webHost(source)}`,
+    summary: `${by}${site}: would give ${site} the ${found.group?.kind === 'login' ? 'login' : 'secret'} "${label}", ${whose}`,
     fingerprint: stepFingerprint('browser.login', { id, site }),
     login,
     chatId,

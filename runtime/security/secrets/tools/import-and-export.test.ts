@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { Yes } from '../../gate/yes.ts';
 import { secretsCompany } from './secrets.test-support.ts';
 
 const chrome = 'name,url,username,password,note\n';
@@ -129,7 +130,7 @@ test('a file that the agent may only read stays, and in Secure mode no card is e
   const { services, json } = await secretsCompany();
   await services.secrets.save({ label: 'Visa', kind: 'card', value: '4111111111111111' });
   const security = services.security.current();
-  vi.spyOn(services.security, 'gateAll').mockResolvedValue({ ok: true });
+  vi.spyOn(services.security, 'gateAll').mockResolvedValue({ ok: true, yes: Yes.to('') });
   vi.spyOn(services.security, 'current').mockReturnValue({ ...security, mode: 'secure' });
   vi.spyOn(services.security, 'check').mockReturnValue('ask');
   const path = join(tempFolder(), 'chrome.csv');

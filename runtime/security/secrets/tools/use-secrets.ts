@@ -2,7 +2,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { readObject } from '../../../../common/fields/params.ts';
 import { secretHandle, secretHandleIds } from '../../../../common/secrets/secret-handles.ts';
-import type { ToolContext } from '../../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../../tools/tool-context.ts';
 import { maskSecrets } from '../masking/mask-secrets.ts';
 import { approveReceiver } from './approve-receiver.ts';
 
@@ -25,11 +25,11 @@ export interface UsedSecrets {
  * gets what was saved for another one only when the person says so.
  */
 export async function useSecrets(
-  context: ToolContext,
+  context: ToolRun,
   texts: readonly string[],
   place?: string | { site: string },
 ): Promise<UsedSecrets> {
-  const { services, agent } = context;
+  const { services, yes } = context;
   const ids = secretHandleIds(texts.join('\n'));
   const listed = ids.length > 0 ? services.secrets.list() : [];
   const missing = ids.find((id) => !listed.some((secret) => secret.id === id));
@@ -39,7 +39,7 @@ export async function useSecrets(
   const isSite = typeof place === 'object';
   for (const id of ids) {
     if (isSite) await approveReceiver(context, id, place.site, 'Request to ');
-    values.set(id, await services.secrets.use(id, agent.id, isSite ? place.site : place));
+    values.set(id, await services.secrets.use(id, yes, isSite ? place.site : place));
   }
   return {
     count: values.size,

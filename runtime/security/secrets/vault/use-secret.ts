@@ -1,32 +1,36 @@
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
+import type { humanId, systemId } from '../../../../common/ids.ts';
+import type { Yes } from '../../gate/yes.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import { totpCode } from '../totp/totp-code.ts';
 import { readTotpStored } from '../totp/totp-key.ts';
 import { readStored } from './read-stored.ts';
 import type { SecretRow } from './secret-store.ts';
 
+/** The person or the app for their own needs, or an agent whose step was let through. */
+export type SecretUser = typeof humanId | typeof systemId | Yes;
+
 interface Use {
   id: string;
-  agentId: string;
-  domain?: string;
+  by: SecretUser;
+  place?: string;
   asInput: boolean;
 }
 
 /** A code with less life left would run out before the site has it. */
 const minCodeLifeMs = 3000;
 
-export async function useSecret(vault: SecretVault, { id, agentId, domain, asInput }: Use): Promise<string> {
+export async function useSecret(vault: SecretVault, { id, by, place, asInput }: Use): Promise<string> {
   const { clock, log, refuse } = vault.options;
   const { row, group } = vault.find(id) ?? throwNotFound('Secret');
   const name = group ? `${row.field ?? 'field'}' of '${group.label}` : row.label;
   if (!row.cipher) throwBadRequest(`The secret '${name}' has no stored value.`);
   guardInputUse(row, asInput);
-  const refusal = refuse?.(
-    { id, kind: row.kind, groupKind: group?.kind, route: (group ?? row).route },
-    agentId,
-    domain,
-  );
-  if (refusal) throw new OstrelError('forbidden', refusal);
+  if (typeof by === 'object') {
+    by.require({ secrets: [id] });
+    const refusal = refuse?.({ id, kind: row.kind, groupKind: group?.kind, route: (group ?? row).route }, by, place);
+    if (refusal) throw new OstrelError('forbidden', refusal);
+  }
 
   const plain = await readStored(vault, row);
   // A value that was replaced or deleted during the wait must not be taught in the place of what holds now.
@@ -41,7 +45,7 @@ export async function useSecret(vault: SecretVault, { id, agentId, domain, asInp
   const now = clock.now();
   vault.store.countUse(row, now);
   if (isCurrent) vault.teach(id, row.kind, plain);
-  log?.info('secret used', { id, agentId, domain });
+  log?.info('secret used', { id, agentId: typeof by === 'object' ? by.agentId : by, place });
   return row.kind === 'totp' ? code(vault, plain, now) : plain;
 }
 

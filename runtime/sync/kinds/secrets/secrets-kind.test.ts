@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { companyRoomId, systemId } from '../../../../common/ids.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
+import { Yes } from '../../../security/gate/yes.ts';
 import { allowLogin, isLoginAllowed } from '../../../security/requests/allowed-logins.ts';
 import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
 
@@ -107,11 +108,13 @@ test('a secret is protected on the other PC as it is here, and tokens of this PC
       .map(({ id }) => id)
       .sort(),
   ).toEqual(['sec_iban', 'sec_pass', 'sec_user']);
-  await expect(laptop.secrets.use('sec_iban', 'ag_1')).rejects.toThrow('Secure mode');
-  await expect(laptop.secrets.use('sec_pass', 'ag_1', 'evil.example.org')).rejects.toThrow('nobody allowed it there');
+  await expect(laptop.secrets.use('sec_iban', Yes.to('ag_1'))).rejects.toThrow('Secure mode');
+  await expect(laptop.secrets.use('sec_pass', Yes.to('ag_1'), 'evil.example.org')).rejects.toThrow(
+    'nobody allowed it there',
+  );
 
   await home.secrets.save({ id: 'sec_iban', label: 'IBAN', kind: 'note', value: 'DE-1234-5678', route: 'notes' });
   await meet();
-  await expect(laptop.secrets.use('sec_iban', 'ag_1')).rejects.toThrow('Secure mode');
+  await expect(laptop.secrets.use('sec_iban', Yes.to('ag_1'))).rejects.toThrow('Secure mode');
   expect(home.secrets.store.secret('sec_iban')?.route).toBe('notes');
 });

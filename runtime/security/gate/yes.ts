@@ -1,0 +1,63 @@
+import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
+import { OstrelError } from '../../../common/errors.ts';
+
+/**
+ * What a question named of a step, in the terms in which the step finds it again. What a page, a window or a phone shows
+ * of it stands there as that was read: the text and whom it goes to in `fields`, the amount in `cart`.
+ */
+export interface NamedFacts extends AgreedFacts {
+  /** The window or the app in which it happens, where that is no web page. */
+  where?: string;
+  /** The number of that window: no other gets the press. */
+  window?: number;
+  /** The program, or the app on a phone, that gets what is entered. */
+  app?: string;
+  /** The site that gets it, without subdomains. */
+  site?: string;
+  /** The ids of the stored secrets that it uses. */
+  secrets?: readonly string[];
+}
+
+const changedText =
+  'BLOCKED – not executed. This is not what was allowed any more: there is another site, window, account, text or amount than the question named. Nothing was done. I look at it again, and then take the step anew.';
+
+/**
+ * An agent's right to take a step, with the facts that the question about it named. Whatever fills in, presses or sends
+ * for an agent takes one, and refuses when it finds others. Only the security gate makes them.
+ */
+export class Yes {
+  readonly #named: Readonly<NamedFacts> | undefined;
+
+  private constructor(
+    readonly agentId: string,
+    named?: NamedFacts,
+  ) {
+    this.#named = named;
+  }
+
+  static to(agentId: string, named?: NamedFacts): Yes {
+    return new Yes(agentId, named);
+  }
+
+  /** Nothing when nobody had to be asked: then nothing has to be found again. */
+  get named(): Readonly<NamedFacts> | undefined {
+    return this.#named;
+  }
+
+  /** Whether nothing that was found is another than the question named. */
+  holdsFor(found: NamedFacts): boolean {
+    const { secrets, ...others } = found;
+    const named = this.#named ?? {};
+    const isSame = (fact: string) => {
+      const [was, is] = [named, others].map((facts) => facts[fact as keyof AgreedFacts]);
+      return was === undefined || JSON.stringify(was) === JSON.stringify(is);
+    };
+    const isNamed = (id: string) => named.secrets === undefined || named.secrets.includes(id);
+    return Object.keys(others).every(isSame) && (secrets ?? []).every(isNamed);
+  }
+
+  /** Right before the effect, with what is there now. */
+  require(found: NamedFacts): void {
+    if (!this.holdsFor(found)) throw new OstrelError('conflict', changedText);
+  }
+}
