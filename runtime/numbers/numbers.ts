@@ -18,7 +18,7 @@ import {
 import { putDevice, putUser } from './merge/put-entry.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
 import { followMovedIds } from './restamp/follow-moved-ids.ts';
-import { claimDevices, isClaimed } from './stores/claimed-devices.ts';
+import { claimDevice, isClaimed } from './stores/claimed-devices.ts';
 import { deviceEntries, deviceEntryBy, ownNumbers, writeAddedBy, writeCommOnly } from './stores/device-numbers.ts';
 import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
@@ -188,10 +188,11 @@ export class Numbers {
     return device !== undefined && isClaimed(this.db, device);
   }
 
-  claim(devices: readonly number[]): void {
-    const known = devices.flatMap((n) => this.device(n) ?? []);
-    claimDevices(this.db, known, this.options.clock.now());
-    for (const { n } of known) announceNumber(this.db, 'devices', n);
+  claim(n: number): void {
+    const device = this.device(n);
+    if (!device) return;
+    claimDevice(this.db, device, this.options.clock.now());
+    announceNumber(this.db, 'devices', n);
   }
 
   legend(hasTool?: (name: string) => boolean): string {

@@ -10,8 +10,7 @@ export function isClaimed(db: Database, { key }: DeviceEntry): boolean {
   return key !== '' && (new KvStore(db).get<string[]>(...place)?.includes(key) ?? false);
 }
 
-export function claimDevices(db: Database, devices: readonly DeviceEntry[], now: number): void {
+export function claimDevice(db: Database, { key }: DeviceEntry, now: number): void {
   const kv = new KvStore(db);
-  const keys = devices.flatMap(({ key }) => key || []);
-  kv.set(...place, [...new Set([...(kv.get<string[]>(...place) ?? []), ...keys])], now);
+  kv.set(...place, [...(kv.get<string[]>(...place) ?? []), key], now);
 }
