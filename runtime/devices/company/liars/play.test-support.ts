@@ -177,8 +177,10 @@ class Play {
       const { numbers } = pc.services;
       const hers = numbers.devices().filter(({ key }) => truth.devices.get(key)?.ref === this.#ann);
       const found = dice.pick(hers.filter(({ key }) => !truth.bad.has(key)));
-      if (found) numbers.claim(found.n);
-      return found && `${found.name} at ${pc.name}`;
+      if (!found) return undefined;
+      numbers.claim(found.n);
+      truth.devices.set(found.key, { ref: this.#ann, by: this.#ann });
+      return `${found.name} at ${pc.name}`;
     }
     if (!who) return undefined;
     if (act === 'add for another') {
