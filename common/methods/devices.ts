@@ -15,6 +15,7 @@ export const deviceMethods = {
     'Removes a device from the company. With it go those in `also`; whatever else it had brought in stays.',
     { id, also },
   ),
+  'devices.claim': method<Ok>().takesOnly('Says that a device is their own, which the company lists as such.', { id }),
   'devices.commOnly': method<Ok>().takesOnly('Whether a device only communicates, and runs no agents.', {
     id,
     on: is.boolean,

@@ -26,8 +26,8 @@ export interface Person {
   status: 'invited' | 'active' | 'revoked';
   owner: boolean;
   role: PersonRole;
-  /** Of a CEO beside the owner. */
-  leadsSince?: number;
+  /** When they were last made a CEO or a member. Never of the owner. */
+  roleSince?: number;
   scopes: PersonScopes;
   managerId?: string;
   createdAt: number;
@@ -68,7 +68,7 @@ export function personFromRow(row: Row): Person {
     status: row.status === 'invited' || row.status === 'active' ? row.status : 'revoked',
     owner,
     role: owner || scopes?.role === 'ceo' ? 'ceo' : 'member',
-    leadsSince: !owner && scopes?.role === 'ceo' ? asNumber(scopes.since) : undefined,
+    roleSince: owner ? undefined : asNumber(scopes?.since),
     scopes: normalizePersonScopes(scopes),
     managerId: textOrUndefined(row.manager_id),
     createdAt: Number(row.created_at),

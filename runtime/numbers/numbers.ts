@@ -18,6 +18,7 @@ import {
 import { putDevice, putUser } from './merge/put-entry.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
 import { followMovedIds } from './restamp/follow-moved-ids.ts';
+import { claimDevice, isClaimed } from './stores/claimed-devices.ts';
 import { deviceEntries, deviceEntryBy, ownNumbers, writeAddedBy, writeCommOnly } from './stores/device-numbers.ts';
 import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
@@ -146,6 +147,11 @@ export class Numbers {
     return { ours, result };
   }
 
+  /** Takes over the company's lists as they stand. Whoever is known here alone makes way. */
+  async follow(theirs: PeerLists): Promise<NumberingResult> {
+    return this.#merger.merge(() => ({ lists: completeLists(theirs), follows: true }), taken);
+  }
+
   /** Replaces this PC's numbering by the joined company's, in which this PC has the numbers `me`. */
   async join(theirs: PeerLists, me: OwnNumbers): Promise<NumberingResult> {
     const given = () => ({ lists: completeLists(theirs), me });
@@ -174,6 +180,19 @@ export class Numbers {
   setAddedBy(devices: readonly number[], by: number | undefined): void {
     const changed = this.db.tx(() => devices.filter((n) => writeAddedBy(this.db, n, by)));
     for (const n of changed) announceNumber(this.db, 'devices', n);
+  }
+
+  /** Whether the person at this PC has said that the device is theirs, though none of their own had let it in. */
+  isClaimed(n: number): boolean {
+    const device = this.device(n);
+    return device !== undefined && isClaimed(this.db, device);
+  }
+
+  claim(n: number): void {
+    const device = this.device(n);
+    if (!device) return;
+    claimDevice(this.db, device, this.options.clock.now());
+    announceNumber(this.db, 'devices', n);
   }
 
   legend(hasTool?: (name: string) => boolean): string {

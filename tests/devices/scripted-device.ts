@@ -148,7 +148,7 @@ export class ScriptedDevice {
     const frames = inbox(socket);
     await once(socket, 'open');
     const [own, nonce] = [keyPair('x25519'), randomBytes(16)];
-    const said = { t: 'hello', v: 1, p: 3, id: this.id, pub: this.pub, eph: b64(own.raw), n: b64(nonce), ...hello };
+    const said = { t: 'hello', v: 1, p: 4, id: this.id, pub: this.pub, eph: b64(own.raw), n: b64(nonce), ...hello };
     socket.send(JSON.stringify(said));
     const welcome = JSON.parse((await frames.next()).toString()) as Json;
     const [pub, theirs] = [bytes(welcome.pub), bytes(welcome.eph)];

@@ -13,6 +13,7 @@ import { companySetUp } from '../company-set-up.ts';
 import { linkRole } from '../link-role.ts';
 import type { DeviceMesh } from '../mesh/device-mesh.ts';
 import { admitDevice, type Newcomer } from './admit-device.ts';
+import { askWhoseDevicesAre } from './ask-whose.ts';
 import { CompanyKey } from './company-key.ts';
 import {
   ceoDevice,
@@ -250,6 +251,7 @@ export class CompanyIsland {
   /** Of the PCs whose person was given another place in the company, or lost it. */
   #applyRights(): void {
     guarded(this.services.log, 'device relations not settled', () => settleDeviceRelations(this.services));
+    guarded(this.services.log, 'not asked whose a device is', () => askWhoseDevicesAre(this.services));
     this.#mesh.followRights();
   }
 

@@ -4,9 +4,8 @@ import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts'
 import type { PersonRole } from '../../../common/records/person.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import type { LinkRole } from '../link-role.ts';
-import type { SignedDeviceRow } from './signed-formats.ts';
 
-type Lists = Pick<Numbers, 'self' | 'user' | 'device' | 'deviceByKey' | 'devices'>;
+export type Lists = Pick<Numbers, 'self' | 'user' | 'device' | 'deviceByKey' | 'devices' | 'isClaimed'>;
 
 const anyPc: readonly LinkRole[] = ['ceo', 'employee', 'employer'];
 const leaders: readonly LinkRole[] = ['ceo', 'employer'];
@@ -74,7 +73,7 @@ export interface Joining {
 }
 
 /** A member has few devices. More would be made up, and each costs every PC of the company time. */
-const maxDevicesOfMember = 20;
+export const maxDevicesOfMember = 20;
 
 /** The device, unless it, its person, or whoever brought it in was removed. */
 export function liveDevice(numbers: Lists, key: string): DeviceEntry | undefined {
@@ -138,6 +137,29 @@ export function isCeo(user: UserEntry | undefined): boolean {
   return user?.role === 'ceo' && user.status !== 'removed';
 }
 
+/**
+ * Whether a device of the same person is trusted with what that person keeps on this one. A CEO lets devices into the
+ * company, not into a member's things: on a member's PC, only those count that the member's own devices let in, or that the
+ * member has claimed here.
+ */
+export function isOnesOwn(numbers: Lists, device: DeviceEntry): boolean {
+  const self = numbers.device(numbers.self()?.device ?? 0);
+  if (!self || self.user !== device.user) return false;
+  if (isCeo(numbers.user(self.user))) return true;
+  const entrants = ownVouchers(numbers, device);
+  return entrants.at(-1)?.n === ownVouchers(numbers, self).at(-1)?.n || entrants.some(({ n }) => numbers.isClaimed(n));
+}
+
+/** The device, the one of the same person that let it in, and so on. */
+function ownVouchers(numbers: Lists, device: DeviceEntry): DeviceEntry[] {
+  const found: DeviceEntry[] = [];
+  for (let at: DeviceEntry | undefined = device; at?.user === device.user; at = voucherOf(numbers, at)) {
+    if (found.some(({ n }) => n === at?.n)) break;
+    found.push(at);
+  }
+  return found;
+}
+
 const notListed = "This device is not in the company's devices list.";
 const othersDevice = 'Only a device of that person or of a CEO adds a device for an existing person.';
 const onlyOwn = 'Only a device of a CEO lets new people in. A member adds their own devices, by My ID.';
@@ -193,75 +215,7 @@ export function roleWithinRights(numbers: Lists, key: string, role?: PersonRole)
   return ceoDevice(numbers, key) ? role : 'member';
 }
 
-interface Admitting {
-  now: number;
-  /** The owner said yes to this newcomer here, on a request that waited at a member's PC. */
-  isAwaited: boolean;
-}
-
-interface Admission extends Pick<SignedDeviceRow, 'device' | 'user'> {
-  /** The key of the device on whose word it is in from now on. */
-  voucher: string;
-}
-
-/**
- * The row as it may be taken in from the device that signed it, or nothing. Only PCs vouch, a member's for that member's
- * devices. A person is known by the id, for numbers may differ yet; where two claim one number the elder keeps it, so
- * nobody but a CEO says how old a newcomer is.
- */
-export function rowWithinRights(
-  numbers: Numbers,
-  { device: { addedBy: _, ...device }, user, by }: SignedDeviceRow,
-  { now, isAwaited }: Admitting,
-): Admission | undefined {
-  const signer = liveDevice(numbers, by);
-  if (signer?.kind !== 'pc' || by === device.key) return undefined;
-  if (ceoDevice(numbers, by)) return { device, user, voucher: by };
-  const owner = user ? numbers.userOf(user.ref) : numbers.user(device.user);
-  const addedAt = afterAll(numbers, now);
-  if (owner) {
-    const isOwn = owner.n === signer.user && (numbers.deviceByKey(device.key) || hasRoom(numbers, owner.n));
-    return isOwn ? { device: { ...device, addedAt, user: owner.n }, voucher: by } : undefined;
-  }
-  const thisPc = numbers.device(numbers.self()?.device ?? 0);
-  if (!isAwaited || !thisPc || !user?.ref.startsWith('per_')) return undefined;
-  const member = { ...user, kind: 'human' as const, role: 'member' as const, addedAt };
-  return { device: { ...device, addedAt }, user: member, voucher: thisPc.key };
-}
-
-export type ListedEntry = { list: 'users'; entry: UserEntry } | { list: 'devices'; entry: DeviceEntry };
-
-/**
- * An entry of the company's lists as it may be taken in from that device, or nothing. A CEO's PC speaks for everybody.
- * Any other device says how it is called itself, and a member's PC which devices of that member are new.
- */
-export function entryWithinRights(
-  numbers: Numbers,
-  given: ListedEntry,
-  { by, now }: { by: number; now: number },
-): ListedEntry | undefined {
-  const sender = numbers.device(by);
-  if (!sender || !isIn(numbers, sender)) return undefined;
-  if (sender.kind === 'pc' && isCeo(numbers.user(sender.user))) return given;
-  if (given.list === 'users') return undefined;
-  const { entry } = given;
-  const known = numbers.deviceByKey(entry.key) ?? numbers.deviceByRef(entry.ref) ?? numbers.device(entry.n);
-  if (known) {
-    const isItself = known.n === by && entry.n === by;
-    return isItself ? { list: 'devices', entry: { ...known, name: entry.name } } : undefined;
-  }
-  const isOwn = sender.kind === 'pc' && entry.user === sender.user && entry.key !== '' && entry.removedAt === undefined;
-  if (!isOwn || !hasRoom(numbers, sender.user)) return undefined;
-  return { list: 'devices', entry: { ...entry, addedBy: by, addedAt: afterAll(numbers, now) } };
-}
-
 /** For one more device, besides those that come with it. */
 export function hasRoom(numbers: Lists, user: number, coming = 0): boolean {
   return numbers.devices().filter((device) => device.user === user).length + coming < maxDevicesOfMember;
-}
-
-/** Clocks differ: an entry may have been made later than it is now. */
-function afterAll(numbers: Numbers, now: number): number {
-  const { users, devices } = numbers.lists();
-  return [...users, ...devices].reduce((latest, entry) => Math.max(latest, entry.addedAt + 1), now);
 }

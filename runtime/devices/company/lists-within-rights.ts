@@ -1,46 +1,70 @@
-import type { PeerDevice, PeerLists } from '../../numbers/merge/peer-lists.ts';
+import { completeDevice, type PeerDevice, type PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
-import { ceoDevice, hasRoom, liveDevice } from './company-rights.ts';
+import { isCeo, isOnesOwn, liveDevice, maxDevicesOfMember } from './company-rights.ts';
+import { entryWithinRights, freeNumber } from './entries-within-rights.ts';
+
+/**
+ * The company's lists are written on its CEOs' PCs alone, which agree among each other ("merged"). Every other PC copies them
+ * ("followed"), and hands in one thing: devices that were let in at itself, for its own person ("read"). The PCs of one
+ * member agree on that member's agents. What a phone or browser says of others counts for nothing ("ignored").
+ */
+export type ListsWeight = 'merged' | 'followed' | 'read' | 'ignored';
+
+/** What the lists of that device are worth on this PC. */
+export function weightOfLists(numbers: Numbers, key: string): ListsWeight {
+  const [self, sender] = [numbers.self(), liveDevice(numbers, key)];
+  if (!self || sender?.kind !== 'pc') return 'ignored';
+  const [leadsHere, leadsThere] = [self.user, sender.user].map((user) => isCeo(numbers.user(user)));
+  if (leadsThere) return leadsHere ? 'merged' : 'followed';
+  return !leadsHere && isOnesOwn(numbers, sender) ? 'merged' : 'read';
+}
 
 /** The company's word that a device, known here or not, was removed. */
 type IsRemoved = (publicKey: string) => boolean;
 
-/**
- * The lists of another device as far as its word goes: a member's PC makes nobody a CEO, and brings in devices of that
- * member only. Owners go by their ids, for numbers may differ yet. Whatever was removed comes as removed.
- */
-export function listsWithinRights(
+/** Whatever was removed comes as removed. */
+export function withRemovals(numbers: Numbers, { users, devices }: PeerLists, isRemoved: IsRemoved): PeerLists {
+  const isGone = ({ key = '', removedAt }: PeerDevice) =>
+    removedAt === undefined && !numbers.deviceByKey(key) && isRemoved(key);
+  return {
+    users,
+    devices: devices.map((device) => (isGone(device) ? { ...device, removedAt: device.addedAt ?? 1 } : device)),
+  };
+}
+
+/** At a time. */
+const maxNewAgents = 200;
+
+/** Of another PC of the same member: whom the company knows already, and agents that are new. */
+export function listsOfOwnPc(numbers: Numbers, { users, devices }: PeerLists): PeerLists {
+  const claims = new Map<string | number, number>();
+  for (const claim of users.flatMap(({ n, ref }) => [n, ref])) claims.set(claim, (claims.get(claim) ?? 0) + 1);
+  const single = users.filter(({ n, ref }) => claims.get(n) === 1 && claims.get(ref) === 1);
+  const known = new Set(numbers.users().map(({ ref }) => ref));
+  const hired = single.filter(({ kind, ref }) => kind === 'ai' && !known.has(ref)).slice(0, maxNewAgents);
+  return {
+    users: [...single.filter(({ ref }) => known.has(ref)), ...hired],
+    devices: devices.filter(({ ref, key }) => numbers.deviceByRef(ref ?? '')?.key === key),
+  };
+}
+
+/** Enters the devices that a member's PC has let in for its person, each by itself and under a number that is free here. */
+export function enterDevicesLetInAt(
   numbers: Numbers,
   key: string,
-  { users, devices }: PeerLists,
-  isRemoved: IsRemoved,
-): PeerLists {
-  const isNew = (device: PeerDevice) =>
-    !numbers.deviceByKey(device.key ?? '') && !numbers.deviceByRef(device.ref ?? '');
-  const asRemoved = (device: PeerDevice) =>
-    device.key && isNew(device) && isRemoved(device.key)
-      ? { ...device, removedAt: device.removedAt ?? device.addedAt ?? 1 }
-      : device;
-  if (ceoDevice(numbers, key)) return { users, devices: devices.map(asRemoved) };
-
-  const sender = liveDevice(numbers, key);
-  const listed = devices.find((device) => device.key === key);
-  const ownerOf = ({ user }: PeerDevice) => users.find(({ n }) => n === user)?.ref;
-  const ownRef = sender && numbers.user(sender.user)?.ref;
-  const added: PeerDevice[] = [];
-  const known = devices.filter((device) => {
-    const here = numbers.deviceByRef(device.ref ?? '') ?? numbers.deviceByKey(device.key ?? '');
-    if (here) return here.ref === device.ref || numbers.user(here.user)?.ref === ownerOf(device);
-    const isOwn = sender !== undefined && ownRef !== undefined && ownerOf(device) === ownRef;
-    if (isOwn && hasRoom(numbers, sender.user, added.length)) added.push({ ...device, addedBy: listed?.n });
-    return false;
-  });
-  // Of two who claim a number the elder keeps it, and nobody whom a member brings in is older than that member's own entry.
-  const since = (sender && numbers.user(sender.user)?.addedAt) ?? 0;
-  const notBefore = <Entry extends { addedAt?: number }>(entry: Entry) => ({
-    ...entry,
-    addedAt: Math.max(entry.addedAt ?? 0, since),
-  });
-  const asMember = users.map((user) => notBefore({ ...user, role: 'member' as const }));
-  return { users: asMember, devices: [...known, ...added].map((device) => notBefore(asRemoved(device))) };
+  { devices }: PeerLists,
+  { now, isRemoved }: { now: number; isRemoved: IsRemoved },
+): void {
+  const [sender, itself] = [liveDevice(numbers, key), devices.find((device) => device.key === key)];
+  if (!sender || !itself) return;
+  const letIn = devices.filter(
+    ({ user, addedBy, removedAt }) => user === itself.user && addedBy === itself.n && removedAt === undefined,
+  );
+  for (const device of letIn.slice(0, maxDevicesOfMember)) {
+    if (isRemoved(device.key ?? '')) continue;
+    const n = freeNumber(numbers.devices({ withRemoved: true }), device.n);
+    const entry = { ...completeDevice(device), n, user: sender.user, addedBy: sender.n };
+    const given = entryWithinRights(numbers, { list: 'devices', entry }, { by: sender.n, now });
+    if (given) numbers.put(given);
+  }
 }

@@ -1,9 +1,10 @@
 import type { Device, DeviceKind } from '../../../common/records/device.ts';
+import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import type { Services } from '../../services.ts';
 import { peerAddresses } from '../mesh/device-info.ts';
-import { isCeo } from './company-rights.ts';
+import { isCeo, isOnesOwn, type Lists } from './company-rights.ts';
 
 type Relation = Pick<Device, 'personId' | 'joinedAs'>;
 
@@ -23,6 +24,13 @@ export function relationOf(
   return { joinedAs: isCeo(other) ? 'employee' : 'colleague' };
 }
 
+/** How a listed device stands to this one. One that is said to be this member's, but is not, is a colleague's. */
+export function relationTo(numbers: Lists, device: DeviceEntry): Relation {
+  const mine = numbers.self()?.user ?? 0;
+  if (mine === device.user && !isOnesOwn(numbers, device)) return { joinedAs: 'colleague' };
+  return relationOf(numbers, mine, device.user, device.kind === 'web' ? 'browser' : device.kind);
+}
+
 /** Writes down how devices stand to this one that came in by their public keys. */
 export function settleDeviceRows(
   { pcs, numbers, log }: Pick<Services, 'pcs' | 'numbers' | 'log'>,
@@ -36,7 +44,7 @@ export function settleDeviceRows(
       const device = entry && pcs.store.get(entry.ref);
       if (!device || device.self) return;
       const known = device.kind === 'pc' ? peerAddresses([peerAddresses(addresses), device.addresses].flat()) : [];
-      const relation = relationOf(numbers, self.user, entry.user, device.kind);
+      const relation = relationTo(numbers, entry);
       pcs.store.upsert({ ...device, personId: undefined, joinedAs: undefined, ...relation, addresses: known });
       pcs.emit(device.id);
     });
@@ -45,11 +53,11 @@ export function settleDeviceRows(
 
 /** The same for all, once somebody's place in the company has changed. */
 export function settleDeviceRelations({ pcs, numbers }: Pick<Services, 'pcs' | 'numbers'>): void {
-  const self = numbers.self();
-  const users = new Map(numbers.users().map((user) => [user.n, user]));
+  if (!numbers.self()) return;
   for (const device of pcs.linked()) {
-    if (!self || device.user === undefined || !users.has(device.user)) continue;
-    const { personId, joinedAs } = relationOf({ user: (n) => users.get(n) }, self.user, device.user);
+    const entry = numbers.deviceByRef(device.id);
+    if (!entry || !numbers.user(entry.user)) continue;
+    const { personId, joinedAs } = relationTo(numbers, entry);
     if (device.personId === personId && device.joinedAs === joinedAs) continue;
     pcs.store.upsert({ ...device, personId, joinedAs });
     pcs.emit(device.id);

@@ -6,7 +6,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
 import { type Ephemeral, twoKeys } from './agreement.ts';
 
-export const linkProtocol = 3;
+export const linkProtocol = 4;
 export const helloVersion = 1;
 export const maxRows = 3;
 

@@ -9,6 +9,7 @@ import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { sendBye } from '../../storage/devices/goodbye.ts';
+import { isUnclaimed } from '../company/ask-whose.ts';
 import type { PeerMethod } from '../company/company-rights.ts';
 import { KeepAlive } from '../keep-alive.ts';
 import type { LinkSigner } from '../link/handshake.ts';
@@ -248,6 +249,7 @@ export class DeviceMesh {
       // A PC that was removed looks for nobody any more.
       isUnreachable: this.services.workStop.isRemoved || this.#unreachable.has(device.id),
       stats: this.samples.read(device.id, this.services.clock.now()),
+      isUnclaimed: isUnclaimed(this.services.numbers, this.services.numbers.deviceByRef(device.id)),
       userName: device.user === undefined ? undefined : this.services.numbers.user(device.user)?.name,
     });
   }

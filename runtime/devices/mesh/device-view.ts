@@ -14,15 +14,17 @@ interface LiveFacts {
   isUnreachable: boolean;
   stats?: LinkStats;
   userName?: string;
+  isUnclaimed?: boolean;
 }
 
 /** A device as the page shows it: its row, and how the link to it stands now. */
-export function viewOf(device: Device, { link, isUnreachable, stats, userName }: LiveFacts): DeviceView {
+export function viewOf(device: Device, { link, isUnreachable, isUnclaimed, stats, userName }: LiveFacts): DeviceView {
   const version = asText(device.caps.version) || undefined;
   return dropUndefined({
     ...withoutPublicKey(device),
     status: statusOf(device, link, isUnreachable),
     userName,
+    unclaimed: isUnclaimed || undefined,
     link: stats,
     outdated: link === 'outdated' ? dropUndefined({ version }) : undefined,
   });

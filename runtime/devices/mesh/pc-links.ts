@@ -1,10 +1,13 @@
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { ceoDevice, liveDevice } from '../company/company-rights.ts';
 import type { LinkChannel } from '../link/link-channel.ts';
 import type { PeerRpc } from '../link/peer-rpc.ts';
 
 /** Below this level of the protocol a link carries nothing but the older PC's update. */
 const lowestProtocol = 2;
+/** The same for a member's PC: an older one merges the company's lists by rules of its own, and ends with others. */
+const lowestOfMembers = 4;
 const raceMs = 10 * secondMs;
 
 export interface PcLink {
@@ -27,7 +30,7 @@ export class PcLinks {
   readonly #retired = new Set<PcLink>();
 
   constructor(
-    private readonly services: Pick<Services, 'clock' | 'pcs'>,
+    private readonly services: Pick<Services, 'clock' | 'pcs' | 'numbers'>,
     private readonly onClosed: (link: PcLink, code: number, reason: unknown) => void,
   ) {}
 
@@ -44,7 +47,7 @@ export class PcLinks {
   attach(channel: LinkChannel, rpc: PeerRpc, dialler: string): PcLink {
     const deviceId = channel.peer.id;
     const at = this.services.clock.now();
-    const link: PcLink = { deviceId, channel, rpc, dialler, at, isOutdated: channel.peer.version.p < lowestProtocol };
+    const link: PcLink = { deviceId, channel, rpc, dialler, at, isOutdated: this.#isOutdated(channel.peer) };
     const existing = this.get(deviceId);
     const designated = [this.services.pcs.self()?.id ?? '', deviceId].sort()[0];
     const isRace = existing && existing.dialler !== dialler && at - existing.at < raceMs && !existing.hasWonRace;
@@ -63,6 +66,13 @@ export class PcLinks {
       this.onClosed(link, code, reason);
     });
     return link;
+  }
+
+  #isOutdated({ id, version }: LinkChannel['peer']): boolean {
+    const { pcs, numbers } = this.services;
+    const key = pcs.store.get(id)?.publicKey ?? '';
+    const isMembers = liveDevice(numbers, key) !== undefined && ceoDevice(numbers, key) === undefined;
+    return version.p < (isMembers ? lowestOfMembers : lowestProtocol);
   }
 
   /** For good: the other side's open calls end too. */

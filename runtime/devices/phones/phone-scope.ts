@@ -2,7 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { DeviceScope, PersonScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 import { seatOf } from '../../sync/members/seat.ts';
-import { relationOf } from '../company/relations.ts';
+import { relationTo } from '../company/relations.ts';
 import { isLinkablePhone } from './linkable-phone.ts';
 
 /** As whom a phone calls over its link. Nothing for one that may not link, or not any more. */
@@ -29,7 +29,7 @@ function personOf(
   if (!self || !listed) return pcs.store.personOf(phone.id) ?? '';
   const user = numbers.user(listed.user);
   if (listed.removedAt !== undefined || user?.kind !== 'human' || user.status === 'removed') return undefined;
-  const { joinedAs, personId = '' } = relationOf(numbers, self.user, listed.user, 'phone');
+  const { joinedAs, personId = '' } = relationTo(numbers, listed);
   // On a PC that joined as a member's, "human" is that member, also once they lead.
   const isForeign = personId === humanId && seatOf(db, self.device)?.person !== undefined;
   return joinedAs || isForeign ? undefined : personId;

@@ -42,7 +42,7 @@ export interface NumberedVersions {
 }
 
 /** What to merge, decided in the step in which it begins. */
-export type Given = () => { lists: NumbersLists; me?: OwnNumbers };
+export type Given = () => { lists: NumbersLists; me?: OwnNumbers; follows?: boolean };
 
 interface Told {
   message: string;

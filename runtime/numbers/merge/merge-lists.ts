@@ -11,6 +11,8 @@ export interface ListsMerge {
   lists: NumbersLists;
   /** This PC's place in the company whose numbering it takes over. */
   me?: OwnNumbers;
+  /** Theirs stand as they are, and whoever is known here alone makes way. */
+  follows?: boolean;
   hasVersions: boolean;
   at: number;
 }
@@ -18,11 +20,11 @@ export interface ListsMerge {
 /** All that a merge changes in the database, in one transaction. */
 export function mergeLists(
   db: Database,
-  { lists, me, hasVersions, at }: ListsMerge,
+  { lists, me, follows, hasVersions, at }: ListsMerge,
   mayMoveIds: boolean,
 ): NumberingResult {
   return db.tx(() => {
-    const result = me ? joinNumbers(db, lists, me, mayMoveIds) : takeNumbers(db, lists, mayMoveIds);
+    const result = me ? joinNumbers(db, lists, me, mayMoveIds) : takeNumbers(db, lists, { mayMoveIds, follows });
     if (hasVersions) renumberVersions(db, result);
     noteMovedIds(db, result.ids, at);
     return result;

@@ -32,3 +32,12 @@ export function mergeNumbers(mine: Numbered[], theirs: Numbered[]): Map<string, 
   }
   return merged;
 }
+
+/** The same where theirs stand: each keeps its number, and whoever is only in mine takes another if theirs have it. */
+export function followNumbers(mine: Numbered[], theirs: Numbered[]): Map<string, number> {
+  const merged = new Map(theirs.map(({ id, n }) => [id, n]));
+  const taken = new Set(merged.values());
+  let top = Math.max(0, ...[...mine, ...theirs].map(({ n }) => n));
+  for (const { id, n } of mine) if (!merged.has(id)) merged.set(id, taken.has(n) ? ++top : n);
+  return merged;
+}

@@ -1,16 +1,17 @@
+import { isDeepStrictEqual } from 'node:util';
 import { humanId } from '../../../common/ids.ts';
 import { mapped, movedId, type NumberMap } from '../../../common/numbers/moved-id.ts';
-import type { NumbersLists } from '../../../common/records/numbers.ts';
+import type { DeviceEntry, NumberedList, NumbersLists, UserEntry } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { movesOf, pcMoves } from '../number-maps.ts';
 import { restampIds } from '../restamp/restamp-ids.ts';
 import { deviceEntries } from '../stores/device-numbers.ts';
-import { addListedDevice } from '../stores/listed-devices.ts';
+import { addListedDevice, rowOfListedDevice, updateListedDevice } from '../stores/listed-devices.ts';
 import { renumberDevices, renumberUsers } from '../stores/renumber.ts';
-import { addListedUser, userRows } from '../stores/user-rows.ts';
+import { addListedUser, userRows, writeUserFacts } from '../stores/user-rows.ts';
 import { identifyDevices, identifyUsers, newTo } from './identities.ts';
-import { mergeNumbers, type Numbered } from './merge-numbers.ts';
+import { followNumbers, mergeNumbers, type Numbered } from './merge-numbers.ts';
 import type { NumberingResult } from './numbering-result.ts';
 
 interface Lists {
@@ -18,12 +19,21 @@ interface Lists {
   devices: NumbersLists['devices'];
 }
 
-/** Merges a peer's lists into this PC's. The peer does the same with this PC's, and both end with the same lists. */
-export function takeNumbers(db: Database, theirs: NumbersLists, mayMoveIds: boolean): NumberingResult {
+/**
+ * Merges a peer's lists into this PC's. The peer does the same with this PC's, and both end with the same lists. A PC that
+ * `follows` takes them as they stand, and the peer keeps its own.
+ */
+export function takeNumbers(
+  db: Database,
+  theirs: NumbersLists,
+  { mayMoveIds, follows = false }: { mayMoveIds: boolean; follows?: boolean },
+): NumberingResult {
   const mine = { users: userRows(db), devices: deviceEntries(db) };
   refuseOtherHuman(db, mine, theirs);
-  const users = merge(identifyUsers(mine, theirs), identifyUsers(theirs, mine));
-  const devices = merge(identifyDevices(mine.devices, theirs.devices), identifyDevices(theirs.devices, mine.devices));
+  const merge = follows ? followNumbers : mergeNumbers;
+  const users = match(identifyUsers(mine, theirs), identifyUsers(theirs, mine), merge);
+  const [myDevices, theirDevices] = [mine.devices, theirs.devices];
+  const devices = match(identifyDevices(myDevices, theirDevices), identifyDevices(theirDevices, myDevices), merge);
 
   renumberUsers(db, users.myMoves);
   renumberDevices(db, devices.myMoves);
@@ -31,20 +41,51 @@ export function takeNumbers(db: Database, theirs: NumbersLists, mayMoveIds: bool
   const { restamped, ids } = restampIds(db, users.myMoves, pcMoves(devices.myMoves, mine.devices), mayMoveIds);
 
   const theirIdMoves = { users: users.theirMoves, devices: pcMoves(devices.theirMoves, theirs.devices) };
-  const addedUsers = users.newcomers.filter((user) =>
-    addListedUser(db, { ...user, n: mapped(users.theirMoves, user.n), ref: movedId(user.ref, theirIdMoves) }),
-  );
-  const addedDevices = devices.newcomers.filter((device) =>
-    addListedDevice(db, {
+  const newUsers = users.newcomers
+    .map((user) => ({ ...user, n: mapped(users.theirMoves, user.n), ref: movedId(user.ref, theirIdMoves) }))
+    .filter((user) => addListedUser(db, user));
+  const newDevices = devices.newcomers
+    .map((device) => ({
       ...device,
       n: mapped(devices.theirMoves, device.n),
       user: mapped(users.theirMoves, device.user),
       addedBy: device.addedBy && mapped(devices.theirMoves, device.addedBy),
-    }),
-  );
+    }))
+    .filter((device) => addListedDevice(db, device));
 
-  const added = { users: addedUsers.length, devices: addedDevices.length };
+  markAsCopies(db, 'users', follows ? [...newUsers, ...copyUsers(db, theirs)] : newUsers);
+  markAsCopies(db, 'devices', follows ? [...newDevices, ...copyDevices(db, theirs)] : newDevices);
+  const added = { users: newUsers.length, devices: newDevices.length };
   return { users: [...users.myMoves], devices: [...devices.myMoves], added, restamped, ids };
+}
+
+/** Takes over what the company says of its people, and gives those of whom it says something else. Who was removed stays so. */
+function copyUsers(db: Database, { users }: NumbersLists): UserEntry[] {
+  const known = new Map(userRows(db).map(({ ref, facts }) => [ref, facts]));
+  return users.flatMap((user) => {
+    const facts = known.get(user.ref);
+    const status = facts?.status === 'removed' ? facts.status : user.status;
+    const isSame = facts?.name === user.name && facts.role === user.role && facts.title === user.title;
+    if (isSame && facts.status === status) return [];
+    writeUserFacts(db, user.ref, { ...user, status });
+    return user;
+  });
+}
+
+/** The same of its devices. How this one is called it says itself. */
+function copyDevices(db: Database, { devices }: NumbersLists): DeviceEntry[] {
+  const known = new Map(deviceEntries(db).map((device) => [device.n, device]));
+  return devices.filter((device) => {
+    const row = rowOfListedDevice(db, device);
+    if (!row || row.self === 1 || isDeepStrictEqual(known.get(device.n), device)) return false;
+    updateListedDevice(db, row.id, device);
+    return true;
+  });
+}
+
+/** What was copied is no edit: others may have changed it since, so it counts as older than any change. */
+function markAsCopies(db: Database, list: NumberedList, entries: readonly { n: number }[]): void {
+  for (const { n } of entries) db.run('UPDATE sync_marks SET at = 1 WHERE kind = ? AND key = ?', [list, String(n)]);
 }
 
 /** Until a colleague's PC is placed in the company, "human" there is the colleague: merged, the two would be one. */
@@ -59,11 +100,12 @@ function refuseOtherHuman(db: Database, mine: Lists, theirs: Lists): void {
     throw new Error('One of these PCs has yet to be placed in the other’s company.');
 }
 
-function merge<Entry extends Numbered>(
+function match<Entry extends Numbered>(
   mine: Numbered[],
   theirs: Entry[],
+  merge: typeof mergeNumbers,
 ): { myMoves: NumberMap; theirMoves: NumberMap; newcomers: Entry[] } {
-  const merged = mergeNumbers(mine, theirs);
+  const merged = merge(mine, theirs);
   const numberOf = ({ id, n }: Numbered) => merged.get(id) ?? n;
   return { myMoves: movesOf(mine, numberOf), theirMoves: movesOf(theirs, numberOf), newcomers: newTo(mine, theirs) };
 }

@@ -25,9 +25,10 @@ export class PeopleStore {
   }
 
   save(person: Person): void {
-    // The role has no column: it travels in the scopes.
-    const { role, owner, leadsSince: since } = person;
-    const scopes = role === 'ceo' && !owner ? { ...person.scopes, role, since } : person.scopes;
+    const { role, owner, createdAt } = person;
+    // The role has no column: it travels in the scopes. Only an older app's record of a member doesn't say since when.
+    const since = person.roleSince ?? (role === 'member' ? createdAt : undefined);
+    const scopes = owner ? person.scopes : { ...person.scopes, ...(role === 'ceo' && { role }), since };
     this.db.run(
       `INSERT INTO people (id, name, title, avatar, manager_id, scopes, status, created_at, updated_at, joined_at, revoked_at)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)

@@ -59,9 +59,8 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
     if (input.scopes !== undefined) next.scopes = checkScopes(services, input.scopes);
     if (input.role !== undefined) next.role = input.role === 'ceo' ? 'ceo' : 'member';
     if (next.role === 'ceo') next.scopes = fullScopes();
-    if (next.role === 'ceo' && person.role !== 'ceo')
-      Object.assign(next, { managerId: undefined, leadsSince: next.updatedAt });
-    if (next.role !== 'ceo') delete next.leadsSince;
+    if (next.role !== person.role) next.roleSince = next.updatedAt;
+    if (next.role === 'ceo' && person.role !== 'ceo') next.managerId = undefined;
   }
   if (input.managerId !== undefined) {
     next.managerId = input.managerId === null ? undefined : checkReportsTo(services, person.id, input.managerId);

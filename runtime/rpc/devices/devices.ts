@@ -1,6 +1,7 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { claimDevice } from '../../devices/company/ask-whose.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
@@ -43,6 +44,11 @@ export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also }, cont
   await removeDevices(services, extras.network.island, [id], also);
   for (const { id: each, name } of removed)
     if (services.pcs.store.get(each)?.revokedAt !== undefined) tellOpenedWays(context, { id: each, name });
+  return { ok: true };
+};
+
+export const claim: Handler<'devices.claim'> = ({ id }, { services }) => {
+  claimDevice(services, id);
   return { ok: true };
 };
 

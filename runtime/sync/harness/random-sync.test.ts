@@ -18,7 +18,9 @@ test(
     if (faults.size === 0) return;
     const stories: string[] = [];
     for (const [fault, seeds] of faults) {
-      const shortest = await shrink(company, randomScript(seeds[0] as number), fault);
+      const script = randomScript(seeds[0] as number);
+      const steps = await shrink(script.steps, async (steps) => (await company.play({ ...script, steps })) === fault);
+      const shortest = { ...script, steps };
       await company.play(shortest);
       const about = `${fault}: ${seeds.length} companies, such as ${seeds.slice(0, 5).join(', ')}`;
       stories.push(`${about}. In ${shortest.steps.length} steps on ${shortest.pcs} PCs:\n${company.story.join('\n')}`);

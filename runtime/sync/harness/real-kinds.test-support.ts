@@ -9,8 +9,8 @@ import type { RecordKind } from '../kinds/sync-kind.ts';
 import { tableKinds } from '../kinds/tables/table-kinds.ts';
 
 /** Whatever it is asked for or called with, nothing happens. */
-const nobody: object = new Proxy(() => undefined, {
-  get: (_, name) => (name === 'then' ? undefined : nobody),
+export const nobody: object = new Proxy(() => undefined, {
+  get: (_, name) => (name === 'then' || typeof name === 'symbol' ? undefined : nobody),
   apply: () => undefined,
 });
 

@@ -2,7 +2,13 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects } from '../../../common/json.ts';
 import type { NumbersLists } from '../../../common/records/numbers.ts';
 import { ceoDevice } from '../../devices/company/company-rights.ts';
-import { listsWithinRights } from '../../devices/company/lists-within-rights.ts';
+import {
+  enterDevicesLetInAt,
+  type ListsWeight,
+  listsOfOwnPc,
+  weightOfLists,
+  withRemovals,
+} from '../../devices/company/lists-within-rights.ts';
 import { settleDeviceRows } from '../../devices/company/relations.ts';
 import { mergedAddresses } from '../../devices/mesh/device-info.ts';
 import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
@@ -11,7 +17,7 @@ import type { SyncPeer } from '../sync-peer.ts';
 import { awaitsPlace, mayPlaceThis, type Placement, placeOf, readPlacement } from './placement.ts';
 import { readLists } from './read-lists.ts';
 
-type Needs = Pick<Services, 'sync' | 'numbers' | 'pcs' | 'devices' | 'log'>;
+type Needs = Pick<Services, 'sync' | 'numbers' | 'pcs' | 'devices' | 'log' | 'clock'>;
 type Ask = (ours: unknown) => Promise<unknown>;
 
 class Placed extends Error {
@@ -29,24 +35,37 @@ export class NumbersExchange {
 
   /** `ask` sends our lists, and gives what the device answers. */
   async ask({ id }: Pick<SyncPeer, 'id'>, ask: Ask): Promise<void> {
-    const { numbers } = this.services;
     const known = this.#rows();
     let answer: unknown;
-    const exchange = () =>
-      numbers.exchange(async (ours) => {
-        answer = await ask(this.#shownTo(id, ours));
-        const placement = readPlacement(answer);
-        if (placement) throw new Placed(placement);
-        return this.#within(id, answer);
-      });
     try {
-      await exchange();
+      answer = await this.#exchange(id, ask);
     } catch (error) {
       if (!(error instanceof Placed)) throw error;
       await this.#join(id, error.placement);
-      await exchange();
+      answer = await this.#exchange(id, ask);
     }
     this.#haveAgreed(id, answer, known);
+  }
+
+  async #exchange(id: string, ask: Ask): Promise<unknown> {
+    const { numbers } = this.services;
+    let answer: unknown;
+    const hear = async (ours: NumbersLists) => {
+      answer = await ask(this.#shownTo(id, ours));
+      const placement = readPlacement(answer);
+      if (placement) throw new Placed(placement);
+    };
+    const weight = this.#weightOf(id);
+    if (weight === 'merged') {
+      await numbers.exchange(async (ours) => {
+        await hear(ours);
+        return this.#read(id, answer);
+      });
+    } else {
+      await hear(numbers.lists());
+      if (weight === 'followed') await numbers.follow(this.#read(id, answer));
+    }
+    return answer;
   }
 
   async answer(caller: string, params: unknown): Promise<unknown> {
@@ -57,9 +76,12 @@ export class NumbersExchange {
       return { ...this.#shownTo(caller, numbers.lists()), me };
     }
     const known = this.#rows();
-    const { ours } = await numbers.answer(this.#within(caller, params));
+    const weight = this.#weightOf(caller);
+    // Both must merge the same two lists.
+    const before = weight === 'merged' ? (await numbers.answer(this.#read(caller, params))).ours : undefined;
+    if (weight === 'followed') await numbers.follow(this.#read(caller, params));
     this.#haveAgreed(caller, params, known);
-    return this.#shownTo(caller, ours);
+    return this.#shownTo(caller, before ?? numbers.lists());
   }
 
   /** Whether that PC, which our own lists do not know, may know which place this one has. */
@@ -87,11 +109,21 @@ export class NumbersExchange {
     return { users, devices: devices.map((device) => ({ ...device, addresses: addressesOf(device) })) };
   }
 
-  #within(deviceId: string, lists: unknown): PeerLists {
-    const { numbers, pcs, devices: mesh } = this.services;
-    const key = pcs.store.get(deviceId)?.publicKey ?? '';
-    return listsWithinRights(numbers, key, readLists(lists), (other) => mesh.hooks.company?.isRemoved(other) ?? false);
+  #keyOf(deviceId: string): string {
+    return this.services.pcs.store.get(deviceId)?.publicKey ?? '';
   }
+
+  #weightOf(deviceId: string): ListsWeight {
+    return weightOfLists(this.services.numbers, this.#keyOf(deviceId));
+  }
+
+  #read(deviceId: string, lists: unknown): PeerLists {
+    const { numbers } = this.services;
+    const told = withRemovals(numbers, readLists(lists), this.#isRemoved);
+    return ceoDevice(numbers, this.#keyOf(deviceId)) ? told : listsOfOwnPc(numbers, told);
+  }
+
+  readonly #isRemoved = (key: string) => key !== '' && this.services.devices.hooks.company?.isRemoved(key) === true;
 
   #rows(): Set<string> {
     return new Set(this.services.pcs.store.list({ includeRevoked: true }).map(({ id }) => id));
@@ -99,9 +131,11 @@ export class NumbersExchange {
 
   /** Devices that came with the lists are linked like those that were paired here. */
   #haveAgreed(id: string, lists: unknown, known: ReadonlySet<string>): void {
-    const { numbers, pcs, devices: mesh, sync } = this.services;
+    const { numbers, pcs, devices: mesh, sync, clock } = this.services;
+    const key = this.#keyOf(id);
+    if (!ceoDevice(numbers, key))
+      enterDevicesLetInAt(numbers, key, readLists(lists), { now: clock.now(), isRemoved: this.#isRemoved });
     sync.records.agree({ id });
-    const key = pcs.store.get(id)?.publicKey ?? '';
     const counts = ceoDevice(numbers, key) !== undefined || numbers.deviceByKey(key)?.user === numbers.self()?.user;
     const told = new Map(asObjects(asObject(lists).devices).map(({ ref, addresses }) => [ref, addresses]));
     for (const device of numbers.devices({ withRemoved: true })) {

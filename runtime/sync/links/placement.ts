@@ -46,7 +46,7 @@ export function readPlacement(answer: unknown): Placement | undefined {
 /** Only the company that this PC joined, or another PC of its own person, says which numbers it has. */
 export function mayPlaceThis({ numbers, pcs }: Needs, placerId: string, { me, users, devices }: Placement): boolean {
   const [self, own, placer] = [numbers.self(), pcs.self(), pcs.store.get(placerId)];
-  if (!self || !placer?.publicKey || numbers.user(self.user)?.ref !== humanId) return false;
+  if (!self || placer?.kind !== 'pc' || !placer.publicKey || numbers.user(self.user)?.ref !== humanId) return false;
   const listed = devices.find(({ key }) => key === placer.publicKey);
   const place = devices.find(({ n }) => n === me.device);
   const isListed = listed !== undefined && users.some(({ n }) => n === listed.user);

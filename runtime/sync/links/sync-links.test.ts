@@ -123,15 +123,17 @@ test('a member’s PC brings in devices of that member alone, and stops nobody b
   const ann = home.addMember('per_ann', 'anns-pc');
   const { numbers } = home.services;
   const own = numbers.lists();
+  const annsPc = numbers.deviceByRef('anns-pc')?.n;
   const device = (name: string, user: number, more: object = {}) => {
     const publicKey = testDevice(name).publicKey;
-    return { n: 20 + own.devices.length, user, kind: 'pc', name, key: publicKey, ref: name, addedAt: 1, ...more };
+    return { user, kind: 'pc', name, key: publicKey, ref: name, addedBy: annsPc, addedAt: 1, ...more };
   };
   const said = {
     users: [...own.users, { n: 50, ref: 'per_bob', kind: 'human', name: 'Bob', role: 'ceo', status: 'active' }],
     devices: [
       ...own.devices,
-      device('anns-phone', ann, { n: 20, kind: 'phone', addedBy: 1 }),
+      device('anns-phone', ann, { n: 20, kind: 'phone' }),
+      device('by-the-owner', ann, { n: 24, addedBy: 1 }),
       device('of-the-owner', 1, { n: 21 }),
       device('of-bob', 50, { n: 22 }),
       // The owner's laptop by its key, as a device of Ann's.
@@ -139,14 +141,13 @@ test('a member’s PC brings in devices of that member alone, and stops nobody b
     ],
   };
   await home.methods['sync.lists']?.(said, 'anns-pc');
-  const annsPc = numbers.deviceByRef('anns-pc')?.n;
   expect(numbers.devices().map(({ ref, user, addedBy }) => [ref, user, addedBy])).toEqual([
     ['home', 1, undefined],
     ['laptop', 1, 1],
     ['anns-pc', ann, 1],
     ['anns-phone', ann, annsPc],
   ]);
-  expect(numbers.userOf('per_bob')?.role).toBe('member');
+  expect(numbers.userOf('per_bob')).toBeUndefined();
 
   const last = 999_999_999_999_999;
   await home.methods['sync.have']?.(

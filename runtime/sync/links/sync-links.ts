@@ -182,6 +182,13 @@ export class SyncLinks {
     return this.#succeeds(link.inTurn(() => link.call(method, params)));
   }
 
+  /** Exchanges the lists once more with a device that has caught up. */
+  async agreeAnew(deviceId: string): Promise<void> {
+    const link = this.#links.get(deviceId);
+    if (!link?.isSteady) return;
+    await this.#succeeds(link.inTurn(() => this.numbers.ask(link.peer, (ours) => link.call('sync.lists', ours))));
+  }
+
   /** The device has just asked for our lists, so it can be reached. */
   wasAsked(deviceId: string): void {
     const link = this.#links.get(deviceId);

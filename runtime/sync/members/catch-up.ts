@@ -4,6 +4,7 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { personReadsFrom } from '../../visibility/chat-access.ts';
+import { cameFromElsewhere } from '../arrived.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { bringAgentHome } from './bring-agent-home.ts';
 import type { CompanyGates } from './company-gates.ts';
@@ -27,6 +28,7 @@ export class CatchUp {
   readonly #reads: ReadChats;
   /** As members' PCs were told last, by agent. */
   readonly #instructions = new Map<string, string>();
+  #hasNewPeople = false;
   #timer: unknown;
 
   constructor(
@@ -64,7 +66,11 @@ export class CatchUp {
       }),
       bus.on('agent.upserted', all),
       bus.on('agentCore.changed', ({ agentId }) => this.#tellInstructions(agentId)),
-      bus.on('person.upserted', all),
+      bus.on('person.upserted', (person) => {
+        // The person's entry in the lists has changed on all of the company's PCs alike, so no version tells members of it.
+        this.#hasNewPeople ||= cameFromElsewhere(person);
+        all();
+      }),
       bus.on('conversation.upserted', ({ id }) => this.#later(this.#concerned(id))),
     ];
     return () => {
@@ -116,6 +122,11 @@ export class CatchUp {
     return agentIds.some((id) => !this.gates.given.get(peer, { k: 'agents', id }));
   }
 
+  #isMembers(peer: SyncPeer): boolean {
+    const [here, there] = this.gates.seats(peer) ?? [];
+    return !here?.person && there?.person !== undefined && there.isPc;
+  }
+
   #later(peers: readonly SyncPeer[]): void {
     for (const peer of peers) this.#due.add(peer);
     if (this.#due.size === 0) return;
@@ -123,8 +134,12 @@ export class CatchUp {
       this.#timer = undefined;
       const due = [...this.#due];
       this.#due.clear();
+      const hasNewPeople = this.#hasNewPeople;
+      this.#hasNewPeople = false;
+      const { links } = this.services.sync;
       for (const peer of due) {
-        if (this.services.sync.links.steady(peer.id))
+        if (hasNewPeople && this.#isMembers(peer)) void links.agreeAnew(peer.id);
+        if (links.steady(peer.id))
           void guardedAsync(this.services.log, 'a device was not given what it may read', () => this.look(peer));
       }
     }, pauseMs);

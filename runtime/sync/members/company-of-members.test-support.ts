@@ -74,6 +74,8 @@ export class CompanyOfMembers {
     if (!entry) throw new Error(`${name} got no number.`);
     pc.know(home, { joinedAs: personId ? 'employee' : undefined });
     await pc.services.numbers.join(numbers.lists(), { user: entry.user, device: entry.n });
+    // It was written here by hand, as if this PC had let the other one in.
+    pc.services.numbers.setAddedBy([numbers.self()?.device ?? 0], undefined);
     settleDeviceRelations(pc.services);
     for (const { id } of pc.services.pcs.store.list()) pc.services.pcs.emit(id);
     pc.start();

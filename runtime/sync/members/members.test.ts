@@ -91,6 +91,30 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   ]);
 });
 
+test('a member’s PC hears of a colleague’s new name and role through whichever PC of the company it sees', async () => {
+  const { company, office, home, anns, bob } = await start();
+  await company.meet();
+  anns.cut(office);
+  office.services.people.save({ id: bob, name: 'Rob', role: 'ceo' });
+  await company.settle();
+  for (const { services } of [home, anns])
+    expect(services.numbers.userOf(bob)).toMatchObject({ name: 'Rob', role: 'ceo' });
+});
+
+test('two PCs that change a person apart keep the latest role', async () => {
+  const { company, office, home, bob } = await start();
+  home.services.people.save({ id: bob, role: 'ceo' });
+  await company.meet();
+  home.cut(office);
+  company.clock.advance(1000);
+  home.services.people.save({ id: bob, role: 'member' });
+  company.clock.advance(1000);
+  office.services.people.save({ id: bob, name: 'Rob' });
+  await company.meet(home, office);
+  for (const { services } of [home, office])
+    expect(services.people.get(bob)).toMatchObject({ name: 'Rob', role: 'member' });
+});
+
 test('the company hears what a member answers to an ask on their PC', async () => {
   const { company, home, anns, ann } = await start();
   const { chats, org } = home.services;

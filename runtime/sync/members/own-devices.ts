@@ -34,6 +34,8 @@ export function isSharedAmongOwn(
   const areOnesOwn = here.user === there.user;
   // Another CEO's PC keeps the company's records too, but what its person has read and plans is theirs.
   if (k === 'reads' || k === 'calendar_events') return areOnesOwn;
+  // Who is in the company, and as what, a member's PC hears from the company alone.
+  if (k === 'people' && here.person) return false;
   if (Object.hasOwn(sharedTables, k) || k === 'users' || k === 'devices') return true;
   if (!here.isPc || !there.isPc) return false;
   if (k === 'record' || k === 'blocks') return true;

@@ -1,5 +1,5 @@
 import { humanId } from '../../../common/ids.ts';
-import { asText, type JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject, asText, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
 import type { Arrival } from '../kinds/sync-kind.ts';
@@ -12,8 +12,23 @@ import { idApart } from './taken-lines.ts';
  * goes out anew from here.
  */
 export function settledUnit(services: Services, unit: SyncUnitWire, from: SyncPeer): SyncUnitWire {
-  if (unit.k === 'people') return stillRemoved(services, unit);
+  if (unit.k === 'people') return stillRemoved(services, withLatestRole(services, unit));
   return unit.k === 'messages' ? withBothLines(services, unit, from) : unit;
+}
+
+/** Whoever changes a person on a PC that has not heard of their new role gives them no former one back. */
+function withLatestRole(services: Services, unit: SyncUnitWire): SyncUnitWire {
+  const scopes = services.db.get('SELECT scopes FROM people WHERE id = ?', [unit.id])?.scopes;
+  if (!unit.s || !isLaterRole(scopes, unit.s.scopes)) return unit;
+  stampAnew(services, unit, unit.at);
+  return { ...unit, s: { ...unit.s, scopes: asText(scopes) } };
+}
+
+function isLaterRole(here: unknown, there: unknown): boolean {
+  const [ours, theirs] = [here, there].map((scopes) => asObject(tryParseJson(asText(scopes))));
+  // An older app makes somebody a member without saying when.
+  const isUndated = theirs?.since === undefined && theirs?.role !== 'ceo';
+  return !isUndated && (asNumber(ours?.since) ?? 0) > (asNumber(theirs?.since) ?? 0);
 }
 
 /** Who was removed comes back only as somebody who is invited anew. */

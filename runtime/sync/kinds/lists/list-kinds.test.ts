@@ -88,11 +88,11 @@ test('a member’s device speaks for itself and for new devices of that member, 
     return admittedEntry(home, { k, id: String(n), s: { ...entry } }, { device: 8 })?.entry;
   };
   const owners = home.numbers.device(1) as DeviceEntry;
-  const newPhone = { ...pc, n: 9, kind: 'phone', key: 'bmV3', ref: 'dev_new0000000' };
+  const newPhone = { ...pc, n: 9, kind: 'phone', key: 'bmV3', ref: 'dev_new0000000', addedBy: 8 };
   const me = home.numbers.user(user);
   expect([says({ ...pc, name: 'Den', user: 1, commOnly: true }), says(newPhone)]).toEqual([
     { ...pc, name: 'Den' },
-    { ...newPhone, addedBy: 8, addedAt: expect.any(Number) },
+    { ...newPhone, addedAt: expect.any(Number) },
   ]);
   const forged = [
     { ...pc, n: 1 },
@@ -101,6 +101,8 @@ test('a member’s device speaks for itself and for new devices of that member, 
     { ...newPhone, user: 1 },
     { ...newPhone, key: owners.key },
     { ...newPhone, n: 1 },
+    { ...newPhone, n: 999_999_999 },
+    { ...newPhone, addedBy: 1 },
   ];
   expect(forged.map((entry) => says(entry))).toEqual(forged.map(() => undefined));
   expect([says({ ...me, role: 'ceo' }, 'users'), says({ ...me, n: 99, ref: 'per_x' }, 'users')]).toEqual([

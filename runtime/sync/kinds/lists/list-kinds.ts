@@ -1,6 +1,6 @@
 import { asNumber, type JsonObject } from '../../../../common/json.ts';
 import type { NumberedList } from '../../../../common/records/numbers.ts';
-import { entryWithinRights, type ListedEntry } from '../../../devices/company/company-rights.ts';
+import { entryWithinRights, type ListedEntry } from '../../../devices/company/entries-within-rights.ts';
 import type { Services } from '../../../services.ts';
 import { mark } from '../../records/mark-changes.ts';
 import type { Arrival, RecordKind, Written } from '../sync-kind.ts';

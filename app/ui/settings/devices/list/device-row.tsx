@@ -56,6 +56,7 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       await call();
       await deviceList.reload();
     }, failure);
+  const claim = () => change(() => rpc.call('devices.claim', { id }), `${name} not changed`);
   const limit = () => change(() => rpc.call('devices.commOnly', { id, on: !commOnly }), `${name} not changed`);
   const removes = mayRemove && canCall('devices.revoke');
   const actions = sectionOf([
@@ -78,6 +79,11 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       hint={deviceHint(device, { person: person || undefined, version: versionText(device, devices), now })}
       menu={() => [actions]}
     >
+      {device.unclaimed && canCall('devices.claim') && (
+        <Button busy={busy} onClick={claim}>
+          It's mine
+        </Button>
+      )}
       <PcActionButton device={device} devices={devices} />
       {compactLayout.value && removes && (
         <Button variant="ghost" danger busy={busy} onClick={remove}>

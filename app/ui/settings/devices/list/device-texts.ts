@@ -27,6 +27,8 @@ interface HintFacts {
 }
 
 export function deviceHint(device: DeviceView, { person, version, now }: HintFacts): string {
+  if (device.unclaimed)
+    return 'Is this device yours? Until you say so here, and there of this one, it gets none of your own chats and files.';
   const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
   return [...parts, linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
 }

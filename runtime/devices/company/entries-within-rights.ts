@@ -1,0 +1,85 @@
+import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
+import type { Numbers } from '../../numbers/numbers.ts';
+import { ceoDevice, hasRoom, isCeo, isIn, isOnesOwn, liveDevice, maxDevicesOfMember } from './company-rights.ts';
+import type { SignedDeviceRow } from './signed-formats.ts';
+
+interface Admitting {
+  now: number;
+  /** The owner said yes to this newcomer here, on a request that waited at a member's PC. */
+  isAwaited: boolean;
+}
+
+interface Admission extends Pick<SignedDeviceRow, 'device' | 'user'> {
+  /** The key of the device on whose word it is in from now on. */
+  voucher: string;
+}
+
+/**
+ * The row as it may be taken in from the device that signed it, or nothing. Only PCs vouch, a member's for that member's
+ * devices. A person is known by the id, for numbers may differ yet; where two claim one number the elder keeps it, so
+ * nobody but a CEO says how old a newcomer is.
+ */
+export function rowWithinRights(
+  numbers: Numbers,
+  { device: { addedBy: _, ...device }, user, by }: SignedDeviceRow,
+  { now, isAwaited }: Admitting,
+): Admission | undefined {
+  const signer = liveDevice(numbers, by);
+  if (signer?.kind !== 'pc' || by === device.key) return undefined;
+  if (ceoDevice(numbers, by)) return { device, user, voucher: by };
+  const owner = user ? numbers.userOf(user.ref) : numbers.user(device.user);
+  const addedAt = afterAll(numbers, now);
+  const { users, devices } = numbers.lists();
+  const n = freeNumber(devices, device.n);
+  if (owner) {
+    // On a member's PC, only that member's own devices speak for the member.
+    const isHeard = signer.user !== numbers.self()?.user || isOnesOwn(numbers, signer);
+    const isOwn = owner.n === signer.user && (numbers.deviceByKey(device.key) || hasRoom(numbers, owner.n));
+    return isHeard && isOwn ? { device: { ...device, n, addedAt, user: owner.n }, voucher: by } : undefined;
+  }
+  const thisPc = numbers.device(numbers.self()?.device ?? 0);
+  if (!isAwaited || !thisPc || !user?.ref.startsWith('per_')) return undefined;
+  const member = { ...user, n: freeNumber(users, user.n), kind: 'human' as const, role: 'member' as const, addedAt };
+  return { device: { ...device, n, user: member.n, addedAt }, user: member, voucher: thisPc.key };
+}
+
+export type ListedEntry = { list: 'users'; entry: UserEntry } | { list: 'devices'; entry: DeviceEntry };
+
+/**
+ * An entry of the company's lists as it may be taken in from that device, or nothing. A CEO's PC speaks for everybody.
+ * Any other device says how it is called itself, and a member's PC which devices of that member are new.
+ */
+export function entryWithinRights(
+  numbers: Numbers,
+  given: ListedEntry,
+  { by, now }: { by: number; now: number },
+): ListedEntry | undefined {
+  const sender = numbers.device(by);
+  if (!sender || !isIn(numbers, sender)) return undefined;
+  if (sender.kind === 'pc' && isCeo(numbers.user(sender.user))) return given;
+  if (given.list === 'users') return undefined;
+  const { entry } = given;
+  const known = numbers.deviceByKey(entry.key) ?? numbers.deviceByRef(entry.ref) ?? numbers.device(entry.n);
+  if (known) {
+    const isItself = known.n === by && entry.n === by;
+    return isItself ? { list: 'devices', entry: { ...known, name: entry.name } } : undefined;
+  }
+  // What others let in for that member comes from them, and stays on their word.
+  const isItsWord = sender.kind === 'pc' && entry.user === sender.user && entry.addedBy === by;
+  const isNew = entry.key !== '' && entry.removedAt === undefined && hasRoom(numbers, sender.user);
+  if (!isItsWord || !isNew || entry.n !== freeNumber(numbers.lists().devices, entry.n)) return undefined;
+  return { list: 'devices', entry: { ...entry, addedAt: afterAll(numbers, now) } };
+}
+
+/** The number that a member's PC gave, unless somebody has it here. One far away would use up all that are left. */
+export function freeNumber(taken: readonly { n: number }[], wanted: number): number {
+  const highest = taken.reduce((top, { n }) => Math.max(top, n), 0);
+  const isFree = wanted > 0 && wanted <= highest + maxDevicesOfMember && !taken.some(({ n }) => n === wanted);
+  return isFree ? wanted : highest + 1;
+}
+
+/** Clocks differ: an entry may have been made later than it is now. */
+function afterAll(numbers: Numbers, now: number): number {
+  const { users, devices } = numbers.lists();
+  return [...users, ...devices].reduce((latest, entry) => Math.max(latest, entry.addedAt + 1), now);
+}
