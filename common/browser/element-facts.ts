@@ -45,6 +45,16 @@ export interface ElementFacts {
   fields: FilledField[];
   /** The same of all the page, where nobody writes a text around the element: its button may stand far from it. */
   pageFields?: FilledField[];
+  /** What a person reads on the whole page, but for its footer and for fields of several lines. */
+  page?: string;
+  /** It shows or hides a part of the page. */
+  folds?: true;
+  /** The address that a link leads to. */
+  leadsTo?: string;
+  /** The names of the buttons that may send what stands in a field. */
+  buttons?: string[];
+  /** It takes a code that confirms something, or stands beside such a field. */
+  code?: 'own' | 'near';
   /** What is to be paid for, line by line with its price, and the total. */
   cart: string[];
 }

@@ -5,6 +5,7 @@ import type { editorIn } from './editor-frame.ts';
 import type { elementName } from './element-name.ts';
 import type { elementRole } from './element-role.ts';
 import type { addressBadges, filledFields } from './filled-fields.ts';
+import type { readEffects } from './read-effects.ts';
 import type { readSurroundings } from './read-surroundings.ts';
 import type { shownWords } from './shown-words.ts';
 
@@ -15,9 +16,10 @@ export interface PageParts {
   editorIn: typeof editorIn;
   filledFields: typeof filledFields;
   addressBadges: typeof addressBadges;
+  readEffects: typeof readEffects;
   readSurroundings: typeof readSurroundings;
   shownWords: typeof shownWords;
-  rules: Pick<SecretFieldRules, 'paymentHosts'> & PriceRules & { message: string };
+  rules: Pick<SecretFieldRules, 'paymentHosts'> & PriceRules & { message: string; code: string };
   cardField: string;
 }
 
@@ -124,6 +126,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
     ...(nearby && { nearbyText: nearby.slice(0, 200) }),
     fields,
     ...(!writes && { pageFields: fieldsIn(document.body) }),
+    ...parts.readEffects(element, form, parts),
     ...parts.readSurroundings(element, form ?? dialog, rules, cardField),
   };
 }

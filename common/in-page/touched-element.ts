@@ -1,3 +1,4 @@
+import { codeFieldWords } from '../browser/code-field-words.ts';
 import type { AgreedFacts, ElementFacts } from '../browser/element-facts.ts';
 import { messageFieldWords } from '../browser/message-field-words.ts';
 import { priceRules } from '../browser/price-words.ts';
@@ -9,6 +10,7 @@ import { elementName } from './element-name.ts';
 import { elementRole } from './element-role.ts';
 import { addressBadges, cardField, filledFields } from './filled-fields.ts';
 import type { guardPress, PressGuard } from './guard-press.ts';
+import { readEffects } from './read-effects.ts';
 import { readSurroundings } from './read-surroundings.ts';
 import { shownWords } from './shown-words.ts';
 
@@ -27,9 +29,15 @@ export const pageParts: PageParts & { clickedElement: typeof clickedElement; des
     editorIn,
     filledFields,
     addressBadges,
+    readEffects,
     readSurroundings,
     shownWords,
-    rules: { ...priceRules, paymentHosts: secretFieldRules.paymentHosts, message: messageFieldWords.source },
+    rules: {
+      ...priceRules,
+      paymentHosts: secretFieldRules.paymentHosts,
+      message: messageFieldWords.source,
+      code: codeFieldWords.source,
+    },
     cardField,
     clickedElement,
     describeElement,

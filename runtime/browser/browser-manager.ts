@@ -240,6 +240,12 @@ export class BrowserManager {
     return page && { url: page.url(), snapshot: session.texts.get(page) };
   }
 
+  /** What the agent's tab shows, without starting a browser for it; nothing while a person holds it. */
+  openPage(agentId: string): Page | undefined {
+    const session = this.takeovers.active(agentId) ? undefined : this.#sessions.get(agentId);
+    return session && activePage(session);
+  }
+
   /** Refused while a person holds the browser; starts it otherwise. */
   async tabOf(
     agentId: string,

@@ -5,7 +5,9 @@ import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
+import { isInCheckout, noteCheckout } from './checkouts.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
+import { notePayingLink } from './paying-links.ts';
 import type { CommitCapability, StepFacts } from './step-facts.ts';
 import { agreedFacts, fingerprintOf } from './step-identity.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
@@ -40,8 +42,10 @@ const outdatedText =
   'Another tab of mine used this site since this page was loaded, so what it says of the basket and the amount may be old. Nothing was done. I reload the page, read it, and take the step again.';
 const capabilities: CommitCapability[] = ['message', 'publish', 'money'];
 
-/** Only these can send what a page holds. Filling a field sends nothing, or every site would ask at each letter. */
-function mayCommit({ action, key = '' }: CommitStep): boolean {
+/** Only these can send what a page holds. Filling a field with a text sends nothing, or every site would ask at each letter. */
+function mayCommit({ action, key = '', value }: CommitStep): boolean {
+  // Some pages take a code as soon as it is whole.
+  if (action === 'fill') return !value || /^(?=.*\d)[\w -]{1,12}$/.test(value);
   if (clickActions.includes(action) || ['type', 'select', 'upload', 'drag'].includes(action)) return true;
   return action === 'press' && pressKind(key) !== undefined;
 }
@@ -91,12 +95,17 @@ export async function approveStep(
   };
 
   const judged = await judge();
-  if (!judged || services.security.check({ agentId: agent.id, capability: judged.capability, runId }) === 'open') {
-    return free;
-  }
+  const level = judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId });
+  if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
   if (isOld) throw new OstrelError('conflict', outdatedText);
   const agreed = agreedFacts(facts, capability);
+  const pays = capability === 'money';
+  if (pays) notePayingLink(services.security, facts);
+  if (pays && level === 'ask' && isInCheckout(services.security, runId, facts)) {
+    noteCheckout(services.security, runId, facts);
+    return Yes.to(agent.id, agreed);
+  }
   const answer = await services.security.gate({
     agentId: agent.id,
     agentName: agent.name,
@@ -116,6 +125,7 @@ export async function approveStep(
     signal,
   });
   if (!answer.ok) throw new OstrelError('forbidden', answer.text);
+  if (pays) noteCheckout(services.security, runId, facts);
   return answer.yes;
 }
 

@@ -19,6 +19,7 @@ import {
   subscribeWords,
 } from './label-words.ts';
 import { moneySigns } from './money-signs.ts';
+import { isPlainLabel } from './plain-labels.ts';
 import { hasFiles, hasText, isSocial, none, type StepFacts, type StepVerdict, unclear } from './step-facts.ts';
 
 export const frameRole = 'iframe';
@@ -76,7 +77,9 @@ export function classifyClick(facts: StepFacts): StepVerdict {
     return codeWords.test(label) ? says('none', ' sends a code or link to the person') : says('message', ' sends');
   }
 
-  const goesOut = outgoing(writes, hasFiles(facts), means && amount);
+  // A label that clearly leaves or looks is none that nobody understands.
+  const mayPay = means && amount && !facts.folds && !isPlainLabel(name);
+  const goesOut = outgoing(writes, hasFiles(facts), mayPay);
   if (careful && goesOut && role !== 'link' && !editingWords.test(label)) return says('unclear', goesOut);
   if (navigationWords.test(label)) return says('none', ' navigates, saves or signs in');
   if (!label && goesOut) return says('unclear', goesOut);

@@ -68,7 +68,7 @@ function pressedBy(key: string, facts: StepFacts): StepVerdict {
 }
 
 /** Pages make buttons of anything, and some forget to say so. */
-function isPressed({ role, name = '', inputType, claimsRole }: StepFacts): boolean {
+export function isPressed({ role, name = '', inputType, claimsRole }: StepFacts): boolean {
   if (role === undefined) return false;
   if (pressedRoles.has(role) || (inputType !== undefined && inputType !== 'search')) return true;
   return role === '' ? isShortName(name) : claimsRole === true && tickRoles.has(role);

@@ -11,6 +11,7 @@ import {
   sendWords,
   signInWords,
 } from './label-words.ts';
+import { mayPay } from './may-pay.ts';
 import { moneySigns } from './money-signs.ts';
 import {
   type CommitCapability,
@@ -42,6 +43,8 @@ function classifyNamed(facts: StepFacts, submit: boolean): StepVerdict {
   const byAction = classifyByAction(facts);
   const known = byAction.kind === 'none' ? (questionVerdict(facts.asks) ?? byAction) : byAction;
   const { kind, reason } = known.kind === 'none' ? (filesVerdict(facts) ?? known) : known;
+  const pays = kind === 'money' ? undefined : mayPay(facts);
+  if (pays) return { kind: 'money', reason: `${reason}; ${pays}` };
   const { means, amount } = moneySigns(facts);
   const paysNearby = facts.formHasPayment || pricePattern.test(facts.nearbyText ?? '') || (means && amount);
   if (kind === 'unclear' && paysNearby) return { kind: 'money', reason: `${reason}; payment nearby` };

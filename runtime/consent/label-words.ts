@@ -14,7 +14,7 @@ export function normalizeLabel(label: string): string {
 }
 
 /** Any of the phrases, as whole words. */
-function wholeWords(phrases: string): RegExp {
+export function wholeWords(phrases: string): RegExp {
   return new RegExp(`(?<![\\p{L}\\p{N}])(?:${alternatives(phrases)})(?![\\p{L}\\p{N}])`, 'u');
 }
 

@@ -1,11 +1,12 @@
 import type { ElementFacts } from '../../common/browser/element-facts.ts';
 import { pricePattern } from './label-words.ts';
 
-const savedCard =
+export const savedCard =
   /[•*·∙●x]{2}[\s-]?\d{4}(?!\d)|(?<!\p{L})(?:ending (?:in|with)|endet (?:auf|mit)|endend auf)\s*\d{2,4}/iu;
-const iban = /(?<![\p{L}\d])[A-Z]{2}\d{2}(?:\s?[A-Z\d]{4}){3,7}(?:\s?[A-Z\d]{1,3})?(?![\p{L}\d])/u;
-const accountField = /(?<!\p{L})(?:iban|kontonummer|account (?:number|no)|sort code|routing|bic|swift)(?!\p{L})/iu;
-const amountField = /(?<!\p{L})(?:betrag|amount|summe|sum|preis|price|gebot|bid)(?!\p{L})/iu;
+export const iban = /(?<![\p{L}\d])[A-Z]{2}\d{2}(?:\s?[A-Z\d]{4}){3,7}(?:\s?[A-Z\d]{1,3})?(?![\p{L}\d])/u;
+export const accountField =
+  /(?<!\p{L})(?:iban|kontonummer|account (?:number|no)|sort code|routing|bic|swift)(?!\p{L})/iu;
+export const amountField = /(?<!\p{L})(?:betrag|amount|summe|sum|preis|price|gebot|bid)(?!\p{L})/iu;
 
 export interface MoneySigns {
   /** A card, saved or to be typed, or an account that money goes to. */

@@ -4,7 +4,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { inTab, ofBrowser, placeFields } from '../tools/tool-parts.ts';
 import { runBrowserSteps } from './run-browser-steps.ts';
-import { shownSteps, wholeSteps } from './shown-step.ts';
+import { namedSite, shownSteps, wholeSteps } from './shown-step.ts';
 import { stepFields } from './step-fields.ts';
 
 const callFields = {
@@ -29,6 +29,7 @@ export const actTool = defineTool({
   describe: ({ tab, where, ...step }, context) => ({
     summary: shownSteps(context, [step], { tab, where }),
     given: wholeSteps(context, [step], { tab, where }),
+    names: namedSite(context, { tab, where }),
     reversible: !step.submit,
     external: step.submit === true,
   }),
@@ -55,6 +56,7 @@ export const batchTool = defineTool({
     return {
       summary: firstChars(`Batch of ${steps.length}: ${labels}`, 900),
       given: wholeSteps(context, steps, { tab, where }),
+      names: namedSite(context, { tab, where }),
       reversible: !submits,
       external: submits,
     };

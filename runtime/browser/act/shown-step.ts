@@ -1,6 +1,8 @@
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
+import type { NamedFacts } from '../../security/gate/yes.ts';
+import { siteOf } from '../../security/secrets/sites.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { PlaceChoice } from '../tools/tool-parts.ts';
 import { stepLabel, type ToolStep } from './step-fields.ts';
@@ -25,6 +27,12 @@ export function wholeSteps(context: ToolContext, steps: readonly ToolStep[], cho
     return `${index + 1}. ${label}${text && `: ${text}`}`;
   });
   return lines.join('\n');
+}
+
+/** The site that a question about steps names. */
+export function namedSite(context: ToolContext, choice: PlaceChoice): Pick<NamedFacts, 'site'> {
+  const { site } = labelled(context, [], choice);
+  return site ? { site: siteOf(site) } : {};
 }
 
 function labelled(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice) {

@@ -6,7 +6,7 @@ import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import { pressKind } from '../../consent/step-kinds.ts';
-import { registrableDomain } from '../../security/secrets/sites.ts';
+import { registrableDomain, siteOf } from '../../security/secrets/sites.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import type { ToolStep } from '../act/step-fields.ts';
@@ -44,6 +44,7 @@ export class PersonSteps {
     for (const step of steps) checkSideStep(step);
     const checks = commitChecksOn(this.context);
     try {
+      await this.#begin();
       for (const step of steps) await this.#add(step, checks);
       await this.#send();
     } catch (error) {
@@ -59,6 +60,14 @@ export class PersonSteps {
     if (secretIdOf(step.value)) await this.#fillIn(sent, secretIdOf(step.value) ?? '');
     const agreed = checks ? await this.#approve(step, sent) : {};
     this.#waiting.push({ ...sent, ...agreed });
+  }
+
+  /** Where a question named a site, the steps begin there or not at all. */
+  async #begin(): Promise<void> {
+    const { yes } = this.context;
+    if (yes.named?.site === undefined) return;
+    const { url } = await this.#describe({ action: 'scroll' });
+    yes.require({ site: siteOf(url) });
   }
 
   async #find(words: NonNullable<ReturnType<typeof wordsOf>>): Promise<string> {

@@ -113,6 +113,7 @@ export class OwnBrowser implements BrowserPlace {
       steps: steps.map(toBrowserStep),
       pace: services.settings.get().pointer?.pace,
       signal,
+      yes,
       use: this.#use,
       secret: async (id, host) => {
         await approveReceiver(context, id, host);

@@ -23,6 +23,9 @@ import { resolveTarget } from '../steps/resolve-target.ts';
 /** What the step acts on; without a target, that is the element with the keyboard. */
 export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
 
+/** The page is about to be left, and may hang. */
+const linkMs = 2000;
+
 interface Touched {
   element: Scripted;
   touch: Touch;
@@ -42,6 +45,13 @@ export async function readElement(page: Page, step: TargetedStep, timeout: numbe
   } catch (error) {
     throw actionError(error, target);
   }
+}
+
+/** The link on the page that leads to this address. */
+export async function readLink(page: Page, address: string): Promise<ElementFacts | null> {
+  const find = (url: string): Element | null => [...document.links].find(({ href }) => href === url) ?? null;
+  const link = (await answerWithin(linkMs, page.evaluateHandle(find, address))).asElement();
+  return link && answerWithin(linkMs, link.evaluate(elementScript(readTouched, {}, pageParts)));
 }
 
 /** From now on a press passes only while the page says what was agreed to. */

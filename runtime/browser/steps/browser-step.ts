@@ -59,6 +59,8 @@ export interface StepOptions {
   /** The value of a stored secret for the host that would get it; fails when it may not. */
   secret?(id: string, host: string): Promise<string>;
   careOf?(id: string): SecretCare;
+  /** To the steps as a whole: they begin on the site that its question named. */
+  yes?: Yes;
   /** Runs right before each step, with the pointer in place, and may refuse it. What the yes names must still be so when the step runs. */
   before?(index: number, step: BrowserStep, page: Page, timeoutMs: number): Promise<Yes>;
 }

@@ -3,8 +3,8 @@ import type { ElementTarget } from '../../../common/browser/element-target.ts';
 import type { SecretCare } from '../../../common/browser/side-request.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { enterText } from '../../../common/in-page/enter-text.ts';
-import { hasKeyboard } from '../../../common/in-page/has-keyboard.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
+import { typeText } from '../../../common/in-page/type-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { coverField, isSecretFieldElement } from '../reading/secret-fields.ts';
 import { goneError } from './action-error.ts';
@@ -52,12 +52,12 @@ export async function enterStored(
   const frame = await element.ownerFrame();
   if (!frame || (await answerWithin(timeout, hostOfFrame(frame))) !== host)
     throw new OstrelError('conflict', movedText);
-  if (care === 'shown') return enter(element, frame, step, host, timeout);
+  if (care === 'shown') return enter(element, frame, step, { host, care }, timeout);
   // The page may have changed the field while the person was asked.
   if (care === 'secret-field') await answerWithin(timeout, checkIsSecret(element));
   await answerWithin(timeout, coverField(element));
   try {
-    await enter(element, frame, step, host, timeout);
+    await enter(element, frame, step, { host, care }, timeout);
   } finally {
     // The page may be gone by now.
     await answerWithin(timeout, coverField(element)).catch(() => {});
@@ -72,7 +72,7 @@ async function enter(
   element: ElementHandle,
   frame: Frame,
   { action, value = '' }: Pick<BrowserStep, 'action' | 'value'>,
-  host: string,
+  { host, care }: Receiver,
   timeout: number,
 ): Promise<void> {
   if (await answerWithin(timeout, isInOthersPage(frame, host))) {
@@ -82,12 +82,10 @@ async function enter(
     return;
   }
   if (action === 'fill') return element.fill(value, { timeout });
-  await element.focus();
-  // The keys would go to whatever else has the keyboard, such as a frame of another site.
-  if (!(await answerWithin(timeout, element.evaluate(elementScript(hasKeyboard))))) {
+  // A password stays in its field, wherever the page takes the keyboard.
+  const typed = element.evaluate(elementScript(typeText, value, care !== 'secret-field'));
+  if (!(await answerWithin(Math.max(timeout, 40 * value.length), typed)))
     throw new OstrelError('conflict', noFieldText);
-  }
-  await element.type(value, { delay: 15, timeout: Math.max(timeout, 40 * value.length) });
 }
 
 async function handleOf(page: Page, target: ElementTarget, timeout: number): Promise<ElementHandle> {

@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { siteOf } from '../../security/secrets/sites.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
 import { actionError, goneError } from './action-error.ts';
 import { answerWithin } from './answer-within.ts';
@@ -62,6 +63,9 @@ export async function runSteps(page: Page, steps: readonly BrowserStep[], option
 async function runNext(page: Page, given: BrowserStep, index: number, options: RunOptions) {
   const { before, timeoutMs, workspace } = options;
   checkGoesOn(page, options);
+  // The further steps may lead to other sites: the person read all of them.
+  const checkBegins = () => index > 0 || options.yes?.require({ site: siteOf(page.url()) });
+  checkBegins();
   const step: ReadyStep = { ...given, ...(await secretValue(page, given, options)) };
   // The person may have been asked for the secret.
   if (given.secretId) checkGoesOn(page, options);
@@ -73,6 +77,7 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
     if (agreed) checkGoesOn(page, options);
     await inPageTurn(page, async () => {
       checkNotStopped(options);
+      checkBegins();
       acts = true;
       noteSiteUse(page);
       await (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : act());

@@ -14,6 +14,7 @@ import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
 import { openInChrome } from '../person/open-in-chrome.ts';
 import { wheres } from '../places/browser-place.ts';
 import { checkPageUrl } from '../steps/page-url.ts';
+import { approveAddress } from './approve-address.ts';
 import { tabReport } from './tab-report.ts';
 import { ofBrowser, type PlaceChoice, readIn, tabField } from './tool-parts.ts';
 
@@ -47,6 +48,7 @@ export const openTool = defineTool({
       await passFilledSite(context, given, urlHost(url));
       const host = tryParseUrl(checkPageUrl(url))?.hostname ?? '';
       for (const id of secretHandleIds(given)) await approveReceiver(context, id, host);
+      await approveAddress(context, url);
       if (where === 'chrome') return openInChrome(context, url);
       const page = await readIn(context, { tab, where }, (browser) => browser.open({ url, newTab, tab }));
       return { text: tabReport(context, page, page.text), structured: { url: page.url, tab: page.tab } };

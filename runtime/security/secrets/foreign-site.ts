@@ -3,7 +3,7 @@ import type { Services } from '../../services.ts';
 import type { LoginPass } from '../gate/gate-request.ts';
 import type { Yes } from '../gate/yes.ts';
 import { isLoginAllowed } from '../requests/allowed-logins.ts';
-import { isOwnSite, registrableDomain, siteHost, siteSources } from './sites.ts';
+import { isOwnSite, registrableDomain, siteHost, siteOf, siteSources } from './sites.ts';
 import type { GroupRow, SecretRow } from './vault/secret-store.ts';
 
 interface StoredSecret {
@@ -41,7 +41,7 @@ export function foreignLogin({ row, group }: StoredSecret, host: string, yes?: Y
   // The page that gives out a key and the address that takes it are often neighbours.
   const isOwn = (one: string) =>
     isOwnSite(host, one) || (isKey(row) && owned !== undefined && owned === registrableDomain(one));
-  if (source ? sources.some(isOwn) : (yes?.holdsFor({ site: owned ?? host }) ?? true)) return undefined;
+  if (source ? sources.some(isOwn) : (yes?.holdsFor({ site: siteOf(host) }) ?? true)) return undefined;
   const { id, label } = group ?? row;
   // Of a long name, only the end says whose it is.
   const site = owned && owned !== registrableDomain(source ?? '') ? owned : host;

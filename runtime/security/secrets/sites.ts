@@ -31,6 +31,11 @@ export function registrableDomain(address: string): string | undefined {
   return labels.slice(-suffixLabels - 1).join('.');
 }
 
+/** By which a question names a site, and a step finds it again. */
+export function siteOf(address: string): string {
+  return registrableDomain(address) ?? hostOfAddress(address) ?? '';
+}
+
 /** The host of a plain http(s) address. One with a user name or a backslash may not lead where it seems to. */
 export function webHost(address: string): string | undefined {
   const url = address.includes('\\') ? undefined : urlOf(address, 'https');

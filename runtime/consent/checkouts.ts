@@ -1,0 +1,109 @@
+import { priceRules } from '../../common/browser/price-words.ts';
+import { siteOf } from '../security/secrets/sites.ts';
+import { navigationWords, normalizeLabel } from './label-words.ts';
+import { amountField } from './money-signs.ts';
+import { type StepFacts, shownFields } from './step-facts.ts';
+
+// A checkout is one question: the person's yes to an amount for a payee holds for the steps after it, until one has paid.
+
+interface Bill {
+  payee: string;
+  /** The accounts and people that the money goes to, as they were typed. */
+  receivers: string[];
+  currency: string;
+  total: number;
+  /** The words of what is paid for; empty where the page lists nothing. */
+  goods: string[];
+}
+
+interface Checkout extends Bill {
+  /** A button was pressed that may have paid. Only a code may still confirm it. */
+  isPaid: boolean;
+}
+
+const mostTurns = 500;
+const receiverField = /(?<!\p{L})(?:iban|konto|account|empfänger|recipient|payee|beneficiary|to|an)(?!\p{L})/iu;
+const amounts =
+  /(?<before>[€$£¥₹₽]|(?<!\p{L})(?:eur|euro|usd|gbp|chf|jpy|sek|nok|dkk|pln|zł))\s?(?<one>\d[\d.,'’ ]*)|(?<other>\d[\d.,'’ ]*?)(?:[.,]-)?\s?(?<after>[€$£¥₹₽]|(?:eur|euro|usd|gbp|chf|jpy|sek|nok|dkk|pln|zł)(?!\p{L}))/giu;
+const signs: Record<string, string> = { '€': 'eur', euro: 'eur', $: 'usd', '£': 'gbp', '¥': 'jpy', zł: 'pln' };
+
+/** By the gate that was asked, and the turn. */
+const open = new WeakMap<object, Map<string, Checkout>>();
+
+/** Whether an earlier yes of this turn was for this payment too. */
+export function isInCheckout(gate: object, runId: string, facts: StepFacts): boolean {
+  const known = open.get(gate)?.get(runId);
+  const bill = known && billOf(facts);
+  if (!bill) return false;
+  return (
+    bill.payee === known.payee &&
+    // What is typed has none.
+    (!bill.currency || !known.currency || bill.currency === known.currency) &&
+    bill.total <= known.total &&
+    bill.receivers.every((one) => known.receivers.includes(one)) &&
+    (known.goods.length === 0 || bill.goods.length === 0 || bill.goods.some((word) => known.goods.includes(word))) &&
+    (!known.isPaid || facts.code !== undefined)
+  );
+}
+
+/** The person said yes to this step, or did so earlier. */
+export function noteCheckout(gate: object, runId: string, facts: StepFacts): void {
+  const turns = open.get(gate) ?? new Map<string, Checkout>();
+  const known = isInCheckout(gate, runId, facts) ? turns.get(runId) : undefined;
+  const bill = known ?? billOf(facts);
+  turns.delete(runId);
+  if (bill) turns.set(runId, { ...bill, isPaid: (known?.isPaid ?? false) || !leadsOn(facts) });
+  const [oldest] = turns.keys();
+  if (turns.size > mostTurns && oldest) turns.delete(oldest);
+  open.set(gate, turns);
+}
+
+/** "Continue" leads to the next page of a checkout. */
+function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: StepFacts): boolean {
+  if (code === 'own' && action !== 'press') return true;
+  const label = normalizeLabel(action.endsWith('click') ? `${name} ${shown}` : (defaultSubmitName ?? name));
+  return navigationWords.test(label) || /(?<!\p{L})(?:checkout|kasse|proceed)(?!\p{L})/u.test(label);
+}
+
+/** Nothing where no total can be told. */
+function billOf(facts: StepFacts): Bill | undefined {
+  const { where, url = '', address = '', name = '', cart = [], page = '', around = '' } = facts;
+  const fields = shownFields(facts);
+  const total = new RegExp(`${priceRules.total}[^\\d€$£¥]{0,40}`, 'iu');
+  const sums = cart.filter((line) => total.test(line));
+  const said = page.split(new RegExp(`(?=${priceRules.total})`, 'iu')).filter((part) => total.test(part));
+  const typed = fields.filter(({ label, value }) => amountField.test(label) && /\d/.test(value));
+  const found =
+    [
+      sums.flatMap(amountsIn),
+      said.flatMap((part) => amountsIn(part).slice(0, 1)),
+      typed.map(({ value }) => ({ currency: '', value: numberOf(value) })),
+      [name, ...cart, around].flatMap(amountsIn),
+    ].find((one) => one.length > 0) ?? [];
+  const highest = found.reduce((most, one) => (one.value > most.value ? one : most), { currency: '', value: 0 });
+  if (highest.value <= 0) return undefined;
+  const isArticle = (line: string) => !new RegExp(priceRules.sums, 'iu').test(line);
+  return {
+    payee: where ?? siteOf(url || address),
+    receivers: fields.flatMap(({ label, value }) =>
+      receiverField.test(label) ? [value.replace(/\s/g, '').toLowerCase()] : [],
+    ),
+    currency: highest.currency,
+    total: highest.value,
+    goods: cart.filter(isArticle).flatMap((line) => line.toLowerCase().match(/\p{L}{4,}/gu) ?? []),
+  };
+}
+
+function amountsIn(text: string): { currency: string; value: number }[] {
+  return [...text.matchAll(amounts)].map(({ groups = {} }) => {
+    const sign = (groups.before ?? groups.after ?? '').toLowerCase();
+    return { currency: signs[sign] ?? sign, value: numberOf(groups.one ?? groups.other ?? '') };
+  });
+}
+
+/** "1.234,56", "1,234.56", "1 234" and "4.99" alike. */
+function numberOf(text: string): number {
+  const [, whole = '', cents = ''] =
+    /^(.*?)(?:[.,](\d{1,2}))?$/.exec(text.replace(/[^\d.,]/g, '').replace(/[.,]+$/, '')) ?? [];
+  return Number(`${whole.replace(/\D/g, '') || 0}.${cents || 0}`);
+}

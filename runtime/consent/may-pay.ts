@@ -1,0 +1,64 @@
+// On a page that shows an amount and a means of payment, every step may pay that does not clearly leave, unfold something or
+// fill in a plain field: no list knows all that such buttons are called.
+
+import { isPressed } from './classify-keys.ts';
+import { isCommand } from './committing-words.ts';
+import { normalizeLabel, wholeWords } from './label-words.ts';
+import { isPlainLabel } from './plain-labels.ts';
+import { showsPayment } from './shown-payment.ts';
+import type { StepFacts } from './step-facts.ts';
+import { clickActions, pressKind } from './step-kinds.ts';
+
+const choices = /^(?:checkbox|radio|switch|option|slider|combobox|listbox|menuitemcheckbox|menuitemradio)$/;
+/** A click only goes there. */
+const places = /^(?:tab|textbox|searchbox|heading|treeitem|spinbutton|document)$/;
+/** A link mostly leads on, but some pages pay at an address. */
+const payingLink = wholeWords(
+  `^(?:pay|zahlen|bezahlen|buy now|book now|jetzt (?:be)?zahlen|jetzt kaufen|jetzt buchen), confirm, complete, renew, invest, place, submit, finish, bestätigen, abschließen, freigeben, verlängern, investieren`,
+);
+
+/** Why the step may pay; nothing when it clearly does not. */
+export function mayPay(facts: StepFacts): string | undefined {
+  if (!showsPayment(facts) || !commits(facts)) return undefined;
+  return 'the page shows an amount and a means of payment';
+}
+
+function commits(facts: StepFacts): boolean {
+  const { action, role = '', key = '', code, defaultSubmitName, inForm } = facts;
+  if (action === 'fill') return code === 'own' || (role === 'slider' && !isSent(facts));
+  if (action === 'select') return !isSent(facts);
+  if (clickActions.includes(action) || action === 'drag') return presses(facts);
+  const kind = action === 'type' && facts.singleLine ? 'letter' : action === 'type' ? 'enter' : pressKind(key);
+  switch (kind) {
+    case 'enter':
+    case 'shift enter':
+      if (isPressed(facts)) return presses(facts);
+      if (role === 'searchbox' || facts.focusEditable) return false;
+      return inForm && defaultSubmitName !== undefined ? !isPlainLabel(defaultSubmitName) : true;
+    case 'space':
+      return (isPressed(facts) || choices.test(role)) && presses(facts);
+    case 'arrow':
+      return /^(?:radio|slider|combobox|listbox)$/.test(role) && !isSent(facts);
+    case 'letter':
+      return code === 'own' || (role === 'combobox' && facts.options !== undefined && !isSent(facts));
+    default:
+      return false;
+  }
+}
+
+function presses(facts: StepFacts): boolean {
+  const { role = '', name = '', shown = '', folds, claimsRole, inputType } = facts;
+  const words = [name, ...(/\p{L}{3}/u.test(shown) ? [shown] : [])];
+  if (!inputType && places.test(role) && !claimsRole) return false;
+  if (!inputType && role === 'combobox') return false;
+  if (!inputType && choices.test(role)) return !isSent(facts) || words.some((one) => isCommand(normalizeLabel(one)));
+  const says = words.some((one) => payingLink.test(normalizeLabel(one)) && !isPlainLabel(one));
+  if (role === 'link' && !claimsRole) return says;
+  if (folds && !says) return false;
+  return !words.every(isPlainLabel);
+}
+
+/** A plain field: what is chosen there goes out by a button. Where none is there, the choice itself may be the order. */
+function isSent({ buttons }: StepFacts): boolean {
+  return buttons === undefined || buttons.some((name) => !isPlainLabel(name));
+}

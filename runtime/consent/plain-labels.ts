@@ -1,0 +1,41 @@
+// Labels that clearly leave, look, or only change what is shown. Beside a payment, every other one may be its button.
+
+import { normalizeLabel, payWords, pricePattern, wholeWords } from './label-words.ts';
+
+const leaves = wholeWords(
+  `^(?:cancel|abbrechen|back to|zurück zu|close|schließen|not now|nicht jetzt|no thanks|nein danke|maybe later|vielleicht später|
+  skip|überspringen|decline|ablehnen|reject|dismiss|remove|entfernen|delete|löschen|edit|bearbeiten|change|ändern|undo|
+  discard|verwerfen|log out|sign out|abmelden|got it|verstanden|return to)`.replace(/\s*\n\s*/g, ''),
+);
+/** German has the verb at the end. */
+const endsLeaving =
+  / (?:abbrechen|schließen|ablehnen|überspringen|entfernen|löschen|bearbeiten|ändern|verwerfen|stornieren)$/u;
+
+const looks = wholeWords(
+  `show, anzeigen, view, ansehen, hide, ausblenden, see, details, info, more, mehr, less, weniger, chevron, arrow, print, drucken,
+  download, herunterladen, export, exportieren, pdf, csv, wishlist, wish list, wunschliste, merken, merkliste, save for later,
+  favorite, favourite, search, suche, suchen, find, filter, filters, filtern, sort, sortieren, reset, zurücksetzen, clear, help, hilfe,
+  faq, contact, kontakt, chat, menu, menü, settings, einstellungen, language, sprache, copy, kopieren, compare, vergleichen,
+  cart, basket, bag, warenkorb, einkaufswagen, coupon, gutschein, voucher, promo code, address, adresse, calendar, kalender,
+  photos, fotos, reviews, bewertungen, archive, archivieren, reply, antworten, forward, weiterleiten, unread, ungelesen, spam,
+  resend, erneut senden, cookies, increase, decrease, erhöhen, verringern, quantity, menge, log in, login, sign in, anmelden,
+  learn, read, lesen, payment methods?, zahlungsart, zahlungsmethode, balance, kontostand, notifications, what, why, how, was, wie,
+  warum, (?:next|previous|last|nächste[rs]?|vorherige[rs]?|letzte[rs]?) (?:page|month|week|day|year|seite|monat|woche|tag|jahr)`,
+);
+const commits = wholeWords(
+  `book, reserve, renew, invest, confirm, complete, finish, subscribe, start, activate, upgrade, accept, agree, approve, proceed,
+  continue, submit, buchen, reservieren, verlängern, investieren, bestätigen, abschließen, abonnieren, aktivieren, freigeben,
+  genehmigen, akzeptieren, zustimmen, fortfahren, absenden, change to, change plan, tarif ändern, tarif wechseln`,
+);
+const exact =
+  /^(?:apply|anwenden|back|zurück|no|nein|later|später|(?:continue|keep) shopping|weiter einkaufen|\d{1,4}|(?:\d+ )?(?:jan|feb|mär|mar|apr|ma[iy]|jun|jul|aug|sep|o[ck]t|nov|de[cz])\p{L}*(?: \d+)?)$/u;
+/** A sign alone: one more, one less, on, back, away. */
+const sign = /^[+\-−–×✕✖<>‹›«»…⋮⋯☰?\s]+$/u;
+
+export function isPlainLabel(name: string): boolean {
+  if (sign.test(name) && name.trim()) return true;
+  const label = normalizeLabel(name);
+  if (pricePattern.test(name) || payWords.test(label)) return false;
+  if (exact.test(label)) return true;
+  return !commits.test(label) && (leaves.test(label) || endsLeaving.test(label) || looks.test(label));
+}

@@ -1,0 +1,49 @@
+import type { ElementFacts, FilledField } from '../../common/browser/element-facts.ts';
+import { priceRules } from '../../common/browser/price-words.ts';
+import { accountField, amountField, iban, savedCard } from './money-signs.ts';
+import { shownFields } from './step-facts.ts';
+
+const methods =
+  `paypal|klarna|apple ?pay|google ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|sofort\\p{L}*|sepa\\p{L}*|lastschrift|
+  direct debit|rechnung|invoice|vorkasse|bank transfer|überweisung|(?:credit|debit) card|kredit(?:karte)?|visa|master ?card|amex|
+  american express|maestro|gift card|gutschein|wallet|guthaben`.replace(/\s*\n\s*/g, '');
+const method = new RegExp(`(?<!\\p{L})(?:${methods})(?!\\p{L})`, 'iu');
+/** One that was picked, as against a row of logos: "Payment method: PayPal", "PayPal dana@home.example". */
+const picked = new RegExp(
+  `(?<!\\p{L})(?:(?:payment(?: method)?|pay(?:ing)? (?:with|by)|zahlungs(?:art|mittel|methode|weise)|zahlung(?: (?:per|mit))?|bezahlung|bezahlen mit)` +
+    `\\s*:?\\s*(?:${methods})(?!\\p{L})(?![\\s,/|·•]*(?:${methods}|and|und)(?!\\p{L}))|(?:${methods})\\s*[:(–-]?\\s*[^\\s@]+@[^\\s@]+\\.\\p{L}{2,})`,
+  'iu',
+);
+const payee = /(?<!\p{L})(?:empfänger|begünstigte|recipient|beneficiary|payee|pay to|transfer to|überweisung an)/iu;
+const ordered = new RegExp(`${priceRules.total}|(?<!\\p{L})(?:betrag|amount)(?!\\p{L})`, 'iu');
+const ownAccount = /(?<!\p{L})(?:\p{L}*saldo|kontostand|balance|guthaben)(?!\p{L})/iu;
+const signed = /(?<![\d\p{L}])[-−–+]\s?(?:[€$£]\s?)?\d[\d.,]*/gu;
+
+/** Whether the page shows both an amount and a means of payment that is saved, typed or chosen there. */
+export function showsPayment(facts: Partial<ElementFacts>): boolean {
+  const { page, formHasPayment = false } = facts;
+  const fields = shownFields(facts);
+  // What somebody writes or reads there may have an invoice in it.
+  if (page === undefined || fields.some(({ long }) => long)) return false;
+  const hasAmount = amountIn(page) || fields.some(({ label, value }) => amountField.test(label) && /\d/.test(value));
+  return (
+    hasAmount &&
+    (formHasPayment || savedCard.test(page) || picked.test(page) || isAccountPaid(page) || fields.some(isMeans))
+  );
+}
+
+const price = new RegExp(priceRules.price, 'iu');
+
+function amountIn(text: string): boolean {
+  return price.test(text);
+}
+
+function isMeans({ label, value }: FilledField): boolean {
+  return accountField.test(label) || method.test(value) || (value === '✓' && method.test(label));
+}
+
+/** The account of a transfer, as against those in a list of what came and went. */
+function isAccountPaid(page: string): boolean {
+  if (!iban.test(page) || (page.match(signed) ?? []).length > 1) return false;
+  return payee.test(page) || (ordered.test(page) && !ownAccount.test(page));
+}
