@@ -2,7 +2,7 @@ import { type RequestChoice, securityOrigin, seriesText } from '../../../common/
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { wokenByTurn } from '../../visibility/colleague-turn.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
 import type { SecurityRequest } from './pending-requests.ts';
@@ -52,7 +52,7 @@ export function wakeAsker(
       conversationId: chatId,
       taskId,
       origin,
-      wokenBy: wokenByTurn(services, step?.runId),
+      wokenBy: wordsOfTurn(services, step?.runId),
     });
   guarded(services.log, `security ${after} wake not queued`, wake, { id });
 }
