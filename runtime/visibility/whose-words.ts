@@ -56,7 +56,16 @@ export function colleaguesIn(words: WhoseWords): string[] {
   return [...new Set(words.map(({ id }) => id).filter(isColleague))].sort();
 }
 
-/** As they were stored or sent; nothing when an older version left them out. */
+/**
+ * As another PC sent them; nothing when an older version left them out. Each PC counts a chat's lines by itself: a line that
+ * woke the agent there is one that it has still to read here.
+ */
+export function sentWords(value: unknown): WhoseWords | undefined {
+  const words = storedWords(value);
+  return words && made(words.map(({ id, seq }) => (seq === undefined ? { id } : { id, seq: Number.MAX_SAFE_INTEGER })));
+}
+
+/** As they were stored; nothing when an older version left them out. */
 export function storedWords(value: unknown): WhoseWords | undefined {
   const words = asObjects(value)
     .slice(0, most)

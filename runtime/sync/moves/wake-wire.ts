@@ -7,7 +7,7 @@ import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.
 import { chatCoalesceKey, unansweredKey } from '../../org/delivery/wake-keys.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
 import type { Unsigned, Wake, WakeReason, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
-import { storedWords } from '../../visibility/whose-words.ts';
+import { sentWords } from '../../visibility/whose-words.ts';
 
 /** A wake on its way to the PC where its agent works. */
 export interface WakeWire extends Omit<Unsigned<WakeRequest>, 'dueAt' | 'coalesceKey' | 'trips'> {
@@ -48,7 +48,7 @@ export function wakeFromWire(wire: JsonObject, now: number): Unsigned<WakeReques
   return dropUndefined({
     ...{ agentId, conversationId, taskId, origin, reason: reason as WakeReason },
     note,
-    wokenBy: storedWords(wire.wokenBy),
+    wokenBy: sentWords(wire.wokenBy),
     dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),
     // Joined, notes are cut to what fits in one.
     coalesceKey:

@@ -9,6 +9,7 @@ import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { answerAsk } from '../../tasks/asks/answer-ask.ts';
 import { followUpWaits } from '../../tasks/watch/due/follow-up-waits.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { inTurnFor } from '../../visibility/turn-now.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 
 type Company = Awaited<ReturnType<typeof company>>;
@@ -89,6 +90,29 @@ const ways: Record<string, (company: Company, who: string) => unknown> = {
     const { call, end } = await begin(who);
     const at = new Date(services.clock.now() + hourMs).toISOString();
     await call('tasks.remind', { text: 'The keys', at, about: 'none' });
+    await end('<idle/>');
+    await pass(hourMs);
+  },
+  async 'work that Mara gives to Ben, though another has spoken meanwhile'(
+    { services, room, say, next, mara, ann },
+    who,
+  ) {
+    say(room, '@Mara have the keys made', { authorId: who });
+    say(room, 'Nice weather', { authorId: who === ann ? humanId : ann, silent: true });
+    const { runId, end } = await next();
+    const call = toolsOf(services, mara, { runId, conversationId: room });
+    await call('tasks.add', { title: 'The keys', for: 'Ben', doneWhen: 'They lie on the desk.' });
+    await end('<idle/>');
+  },
+  async 'a line to Ben that Mara has planned'({ services, begin, pass, mara, ben }, who) {
+    const { end } = await begin(who);
+    const spec = { at: services.clock.now() + hourMs };
+    const line = { ownerId: mara, kind: 'message', title: 'Send the keys', spec } as const;
+    const conversationId = openDirectChat(services, mara, ben);
+    await inTurnFor(
+      () => (who === humanId ? [] : [who]),
+      () => services.scheduler.create({ ...line, conversationId, payload: { body: 'Send the keys' } }),
+    );
     await end('<idle/>');
     await pass(hourMs);
   },
