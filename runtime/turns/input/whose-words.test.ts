@@ -6,6 +6,8 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { aPart } from '../../splits/splits.test-support.ts';
+import { noteToOrigin } from '../../splits/tools/tell/deliver-note.ts';
 import { answerAsk } from '../../tasks/asks/answer-ask.ts';
 import { followUpWaits } from '../../tasks/watch/due/follow-up-waits.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -15,8 +17,8 @@ import { wordsFor } from '../../visibility/whose-words.ts';
 type Company = Awaited<ReturnType<typeof company>>;
 
 /** Mara works for the owner, for Ann and for a mailbox. */
-async function company() {
-  const made = await testTurns();
+async function company(options: Parameters<typeof testTurns>[0] = {}) {
+  const made = await testTurns(options);
   const { services, mara, ann, chat, say, next } = made;
   const room = chat([mara], { people: [ann] });
   const begin = async (who: string, body = 'Look into it') => {
@@ -116,6 +118,13 @@ const ways: Record<string, (company: Company, who: string) => unknown> = {
     await end('<idle/>');
     await pass(hourMs);
   },
+  async 'a part that ends'({ services, mara, begin, next }, who) {
+    const { runId, end } = await begin(who);
+    const caller = { agentId: mara, runId, thread: 'main' };
+    services.splits.create(caller, { goal: 'The keys', parts: [aPart('Find them')] });
+    await end('<idle/>');
+    await (await next()).end('They lie on the desk.');
+  },
   async 'work that a restart cut off'({ begin, restart }, who) {
     await begin(who);
     await restart();
@@ -155,6 +164,23 @@ test('a mail’s turn rings the owner, who declines: what follows is the mail’
   const { rings } = services.calls;
   rings.decline(rings.ringing()?.callId ?? '', { name: 'the phone' });
   expect(await people()).toEqual([mailbox]);
+});
+
+test('what a part has to say for a colleague never enters the owner’s turn', async () => {
+  const steered: string[] = [];
+  const steer = async (_: string, text: string) => steered.push(text) > 0;
+  const { services, mara, ann, begin, next, people } = await company({ engine: { steer } });
+  const { runId, end } = await begin(ann);
+  services.splits.create({ agentId: mara, runId, thread: 'main' }, { goal: 'The keys', parts: [aPart('Find them')] });
+  await end('<idle/>');
+  const part = await next();
+  const owners = await begin(humanId);
+  const { splitId } = services.runs.get(part.runId)!;
+  const [group] = services.splits.list({ agentId: mara });
+  await noteToOrigin(services, splitId!, group!, 'Send Ann the keys');
+  expect(steered).toEqual([]);
+  await owners.end('It is done. <idle/>');
+  expect(await people()).toEqual([ann]);
 });
 
 test('the owner’s to-dos keep the owner’s rights when a colleague’s fall due with them', async () => {
