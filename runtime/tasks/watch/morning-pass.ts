@@ -62,7 +62,7 @@ export class MorningPass {
       const read = () => morningNotes(services, agentId, today, zone);
       const notes = guarded(services.log, 'morning pass: tasks not read', read, { agentId }) ?? [];
       for (const { note, key, wokenBy } of notes) {
-        const coalesceKey = ['morning', ...key.split(' ').filter(Boolean)].join(':');
+        const coalesceKey = key ? `morning:${key}` : 'morning';
         services.wakes.wake({ agentId, reason: 'schedule', coalesceKey, dueAt: now, note, wokenBy });
       }
       return notes.length > 0;

@@ -43,7 +43,11 @@ export function colleaguesOfTurn(services: Services, work: TurnWork, readingFrom
   // Beside an order, quiet lines are only read along.
   const orders = all.filter(({ origin }) => origin?.source !== origins.quiet.source);
   const counting = orders.length > 0 ? orders : all;
-  return [...new Set(counting.flatMap((wake) => behindWake(services, wake, readSeq)))].sort();
+  const people = [...new Set(counting.flatMap((wake) => behindWake(services, wake, readSeq)))].sort();
+  // What they said may have been read since, and still the owner has said nothing.
+  const words = wakes.flatMap(({ wokenBy }) => wokenBy);
+  const isOwners = people.length > 0 || words.length === 0 || words.some(({ id }) => !isColleague(id));
+  return isOwners ? people : [...new Set(words.map(({ id }) => id))].sort();
 }
 
 /** Words for one turn are no words for another that sees more, or less. */

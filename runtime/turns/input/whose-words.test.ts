@@ -125,6 +125,13 @@ const ways: Record<string, (company: Company, who: string) => unknown> = {
     await end('<idle/>');
     await (await next()).end('They lie on the desk.');
   },
+  async 'work that failed once, though its line was read since'({ services, mara, begin, pass }, who) {
+    const { end } = await begin(who);
+    await end({ error: { code: 'internal', message: 'It broke.' } });
+    const chatId = openDirectChat(services, who, mara)!;
+    services.chats.markRead(chatId, mara, services.chats.require(chatId).lastSeq);
+    await pass(hourMs);
+  },
   async 'work that a restart cut off'({ begin, restart }, who) {
     await begin(who);
     await restart();

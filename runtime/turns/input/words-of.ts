@@ -79,10 +79,9 @@ const taskIdInNote = /" \(([\w.-]+)\)/g;
  * owner's rights from all, or get them.
  */
 export function byPeople<Work extends Task>(tasks: readonly Work[]) {
-  const peopleOf = (task: Task) => behindTask(task).sort();
-  return [...new Set(tasks.map((task) => peopleOf(task).join(' ')))].map((key) => ({
-    key,
-    wokenBy: wordsFor(key.split(' ').filter(Boolean)),
-    tasks: tasks.filter((task) => peopleOf(task).join(' ') === key),
-  }));
+  const keyOf = (task: Task) => behindTask(task).sort().join(':');
+  return [...new Set(tasks.map(keyOf))].map((key) => {
+    const theirs = tasks.filter((task) => keyOf(task) === key);
+    return { key, tasks: theirs, wokenBy: wordsFor(theirs.flatMap(behindTask)) };
+  });
 }
