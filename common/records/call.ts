@@ -25,6 +25,8 @@ export interface CallLine {
 export interface CallRing {
   /** The agent that rings. */
   by: string;
+  /** The colleagues for whom it does; an older version left them out. */
+  behind?: string[];
   why: string;
   /** What it says first. */
   say?: string;

@@ -109,6 +109,8 @@ export interface MessageMeta {
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
   /** On an agent's line: the colleagues for whom it speaks, where its turn was on another PC. */
   behind?: string[];
+  /** On a person's answer to what an agent asked for colleagues: their matter goes on with it. */
+  answersFor?: string[];
   /** With `behind`: the newest line of others that the agent had read there. */
   readThere?: string;
   /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */

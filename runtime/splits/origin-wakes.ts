@@ -2,7 +2,7 @@ import type { SplitGroup, SplitPart, SplitPartStatus } from '../../common/record
 import { hasEnded } from '../../common/records/split.ts';
 import { cutText } from '../../common/text/cut-text.ts';
 import { guarded } from '../../machine/log/log.ts';
-import { wokenByTurn } from '../visibility/colleague-turn.ts';
+import { wordsOfTurn } from '../turns/input/words-of.ts';
 import { fullOrigin } from './full-origin.ts';
 import type { SplitCore } from './split-core.ts';
 
@@ -17,7 +17,7 @@ function keyOf({ id }: SplitGroup): string {
 export function wakeOrigin({ services }: SplitCore, group: SplitGroup, note: string): void {
   const { agentId, conversationId, taskId } = group;
   const about = { agentId, conversationId, taskId, origin: fullOrigin(services, group) };
-  const wokenBy = wokenByTurn(services, group.parentRunId);
+  const wokenBy = wordsOfTurn(services, group.parentRunId);
   services.wakes.wake({ ...about, reason: 'child', note, coalesceKey: keyOf(group), wokenBy });
 }
 

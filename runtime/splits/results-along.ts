@@ -1,5 +1,5 @@
 import { guarded } from '../../machine/log/log.ts';
-import { wokenByTurn } from '../visibility/colleague-turn.ts';
+import { wordsOfTurn } from '../turns/input/words-of.ts';
 import { fullOrigin } from './full-origin.ts';
 import { isUnread } from './origin-wakes.ts';
 import { digestOf, markGathered } from './results.ts';
@@ -25,7 +25,7 @@ export function sendResultsAlong(core: SplitCore, agentId: string): void {
       services.wakes.wake({
         ...{ agentId, conversationId, taskId, note, reason: 'child', coalesceKey: `splits-moved:${group.id}` },
         origin: fullOrigin(services, group),
-        wokenBy: wokenByTurn(services, parentRunId),
+        wokenBy: wordsOfTurn(services, parentRunId),
       });
     };
     guarded(services.log, 'split results not sent along', () => services.db.tx(send), { groupId: group.id });

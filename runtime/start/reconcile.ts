@@ -6,6 +6,7 @@ import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import type { Services } from '../services.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
+import { signed } from '../turns/input/words-of.ts';
 import { bookCutRuns } from '../turns/pricing/book-attempt.ts';
 
 const checkInGapMs = 10 * secondMs;
@@ -20,6 +21,7 @@ export function reconcile(services: Services): LeftOpen {
   const streaming = services.chats.reconcileStreaming();
   const { interrupted, unknownEffects, runIds } = services.runs.reconcile();
   bookCutRuns(services, runIds);
+  guarded(services.log, 'old wakes not signed', () => services.wakes.signOld((wake) => signed(services, wake).wokenBy));
   const wakes = services.wakes.reconcile();
   const calls = guarded(services.log, 'calls not reconciled', () => services.calls.reconcile()) ?? 0;
   guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds));

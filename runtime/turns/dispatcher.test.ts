@@ -6,6 +6,7 @@ import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../org/task-rooms/task-room.ts';
 import { postBlockedLine } from '../security/requests/tell-outcome.ts';
+import { ownersWords } from '../visibility/whose-words.ts';
 import type { RamGate } from './ram-gate/ram-gate.ts';
 
 const minute = 60_000;
@@ -33,7 +34,8 @@ test('an agent has one turn at a time, for one chat, and a paused one has none u
 
 test('of agents that wake together one starts at a time, first the one that a person waits for', async () => {
   const { services, chat, say, attempts, mara, ben, ida, theo } = await testTurns();
-  for (const agentId of [mara, ben, ida]) services.wakes.wake({ agentId, reason: 'schedule', note: 'Look' });
+  for (const agentId of [mara, ben, ida])
+    services.wakes.wake({ wokenBy: ownersWords, agentId, reason: 'schedule', note: 'Look' });
   say(chat([theo]), 'Hello');
   const startedTogether: string[][] = [];
   for (let known = 0; known < 4; known = attempts.length) {
@@ -225,7 +227,7 @@ test.each(['answered', 'stopped'])(
 test('work that is given up is told to the person and stays in the agent’s sight', async () => {
   const { services, next, pass, heard, ben } = await testTurns();
   const notices = heard('notify');
-  services.wakes.wake({ agentId: ben, reason: 'schedule', note: 'Pay the rent' });
+  services.wakes.wake({ wokenBy: ownersWords, agentId: ben, reason: 'schedule', note: 'Pay the rent' });
   for (const wait of [minute, 2 * minute, 30 * minute]) {
     await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
     await pass(wait);
@@ -359,7 +361,7 @@ test('a task’s turn is told its task, and in its room answers the words that a
   expect(first.text).toContain(`my task ${id}: "Book the train"`);
   expect(first.text).toContain('a question in an answer stands on no list');
   await first.end('<idle/>');
-  services.wakes.wake({ agentId: ben, reason: 'schedule', conversationId: id, taskId: id });
+  services.wakes.wake({ wokenBy: ownersWords, agentId: ben, reason: 'schedule', conversationId: id, taskId: id });
   const turn = await next();
   expect(turn.text).toContain('the early one');
   await turn.end('It leaves at six.');

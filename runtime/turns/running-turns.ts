@@ -12,6 +12,7 @@ import { dueWakes } from './dispatch/claim-work.ts';
 import { isOvertaken } from './dispatch/reminders-first.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';
 import { holdsUpOwner } from './input/speakers.ts';
+import { wordsOfChat } from './input/words-of.ts';
 import type { TurnRoute } from './route/turn-route.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-in-turn.ts';
@@ -237,7 +238,8 @@ export class RunningTurns {
   #pickNext(agentId: string, conversationId: string): void {
     this.nextChat.set(agentId, conversationId);
     const coalesceKey = chatCoalesceKey(conversationId);
-    this.services.wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey });
+    const wokenBy = wordsOfChat(this.services, agentId, conversationId);
+    this.services.wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey, wokenBy });
   }
 
   #endSplitWait({ runId }: Turn): void {

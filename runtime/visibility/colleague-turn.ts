@@ -9,7 +9,6 @@ import type { Task } from '../../common/records/task.ts';
 import { rootTaskId } from '../../common/tasks/task-state.ts';
 import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
-import type { WokenBy } from '../tasks/wakes/wake.ts';
 import { forColleagues } from '../turns/journal/run-item-store.ts';
 import { personChatAccess } from './chat-access.ts';
 import { isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
@@ -27,11 +26,6 @@ export function noteColleagues(services: Pick<Services, 'runs'>, runId: string, 
   const known = colleaguesBehind(services, runId);
   const added = [...new Set(people)].filter((id) => !known.includes(id));
   if (added.length > 0) services.runs.item(runId, { kind: 'note', name: forColleagues, data: { people: added } });
-}
-
-/** For a wake that goes on with what a turn began. */
-export function wokenByTurn(services: Pick<Services, 'runs'>, runId: string | undefined): WokenBy[] {
-  return runId ? colleaguesBehind(services, runId).map((id) => ({ id })) : [];
 }
 
 /** Whose context a turn goes on in. */

@@ -3,7 +3,7 @@ import { errorText } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { registrableDomain } from '../../security/secrets/sites.ts';
 import type { Services } from '../../services.ts';
-import { wokenByTurn } from '../../visibility/colleague-turn.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import type { TakeoverEnd } from './browser-takeovers.ts';
 
 type Needed = Pick<Services, 'secrets' | 'wakes' | 'runs' | 'log'>;
@@ -26,7 +26,7 @@ export async function afterTakeover(services: Needed, end: TakeoverEnd): Promise
       taskId,
       coalesceKey: `browser-takeover:${agentId}`,
       note,
-      wokenBy: wokenByTurn(services, runId),
+      wokenBy: wordsOfTurn(services, runId),
     });
   } catch (error) {
     services.log.debug('browser takeover wake failed', { agentId, error: firstLine(errorText(error)) });

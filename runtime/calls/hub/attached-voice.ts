@@ -1,6 +1,7 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { heardText } from '../voices/spoken-lines.ts';
 import type { AnswerFacts, SaidFacts, SpeechSource, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
+import { wordsOfSource } from '../words/whose-voice.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
 import { heardPart } from './live-line.ts';
@@ -15,6 +16,8 @@ export class AttachedVoice implements VoiceEvents {
     private readonly call: LiveCall,
     private readonly key: string,
     private readonly session: VoiceSession,
+    /** Who speaks into it. */
+    private readonly source: SpeechSource,
   ) {}
 
   heardPartial(text: string, source: SpeechSource): void {
@@ -57,11 +60,14 @@ export class AttachedVoice implements VoiceEvents {
 
   delegated(text: string, when: 'now' | 'next'): void {
     if (!this.#isLive() || !text.trim()) return;
-    this.hub.parts.delegated?.(this.call, this.key || this.call.speaker(), text.trim(), when);
+    const whose = wordsOfSource(this.source);
+    this.hub.parts.delegated?.(this.call, this.key || this.call.speaker(), { text: text.trim(), mode: when, whose });
   }
 
   async toolCall(name: string, args: unknown): Promise<string> {
-    const answer = this.#isLive() ? this.hub.parts.toolCall?.(this.call, name, args) : undefined;
+    const answer = this.#isLive()
+      ? this.hub.parts.toolCall?.(this.call, name, args, wordsOfSource(this.source))
+      : undefined;
     return answer ?? 'The call has ended.';
   }
 

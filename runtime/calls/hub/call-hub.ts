@@ -1,8 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallRole, CallVoice, LiveCallPerson, LiveCallState } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { nobodysWords, wordsFor } from '../../visibility/whose-words.ts';
 import { FloorControl } from '../floor/floor-control.ts';
 import type { SpeechSource, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
+import { isPersonSource, wordsOfSource, wordsOfStranger } from '../words/whose-voice.ts';
 import { AttachedVoice } from './attached-voice.ts';
 import { withCaption } from './captions.ts';
 import { VoiceCommands } from './commands/voice-commands.ts';
@@ -164,8 +166,16 @@ export class CallHub {
   }
 
   /** A voice without an agent is the call's main one, which hears the person. */
-  attachVoice(call: LiveCall, session: VoiceSession, voice: CallVoice, agentId: string = mainVoice): VoiceEvents {
+  attachVoice(
+    call: LiveCall,
+    session: VoiceSession,
+    voice: CallVoice,
+    source: SpeechSource,
+    agentId: string = mainVoice,
+  ): VoiceEvents {
     call.voices.set(agentId, session);
+    call.seats.set(agentId, source);
+    if (!isPersonSource(source)) call.strangers.add(source);
     if (agentId === mainVoice) {
       // Who spoke into the voice before is not heard to the end.
       call.person.end();
@@ -177,11 +187,12 @@ export class CallHub {
     if (agentId !== mainVoice && !call.state.stop) this.parts.roles?.(call);
     if (agentId === mainVoice) this.#greet(call, voice);
     call.mouths.next();
-    return new AttachedVoice(this, call, agentId, session);
+    return new AttachedVoice(this, call, agentId, session, source);
   }
 
   voiceClosed(call: LiveCall, key: string): void {
     call.voices.delete(key);
+    call.seats.delete(key);
     if (call.ear === key) {
       call.ear = undefined;
       call.person.end();
@@ -208,7 +219,10 @@ export class CallHub {
     const isOwn = name === undefined && isPersonSource(source);
     const who = name !== undefined || isOwn ? 'person' : source.startsWith('caller:') ? 'caller' : 'app';
     const shownName = name ?? (isOwn ? this.needs.team.person().name : source.replace(/^[^:]*:/, ''));
-    call.addLine({ who, name: shownName, text, ...(name === undefined ? { source } : personId && { personId }) });
+    const isMember = name !== undefined && personId !== undefined;
+    const whose = name === undefined ? wordsOfSource(source) : isMember ? wordsFor([personId]) : wordsOfStranger(name);
+    const from = name === undefined ? { source } : personId && { personId };
+    call.addLine({ who, name: shownName, text, whose, ...from });
     if (isOwn) this.#personSaid(call, text);
     // A caller's sentence. A colleague's is none that this voice hears.
     else if (name === undefined) call.person.words();
@@ -216,13 +230,14 @@ export class CallHub {
   }
 
   addVoiceLine(call: LiveCall, agentId: string, text: string, words = text.split(/\s+/).length, heard = 'all'): void {
-    call.addLine({ who: 'voice', agentId, name: this.needs.team.nameOf(agentId), text, words, heard });
+    const name = this.needs.team.nameOf(agentId);
+    call.addLine({ who: 'voice', agentId, name, text, whose: nobodysWords, words, heard });
     this.parts.answered?.(call);
   }
 
   /** The agent wrote this in the call's chat; `toSay` is how a voice is told of it. */
   agentWrote(call: LiveCall, agentId: string, text: string, toSay = text): void {
-    call.addLine({ who: 'agent', agentId, name: this.needs.team.nameOf(agentId), text });
+    call.addLine({ who: 'agent', agentId, name: this.needs.team.nameOf(agentId), text, whose: nobodysWords });
     const voice = call.voices.get(agentId) ?? call.voices.get(mainVoice);
     // The free voice reads the chat itself.
     if (call.agent(agentId)?.role !== 'in' || voice?.transport === 'device-speech') return;
@@ -391,8 +406,4 @@ export class CallHub {
       if (listener) tell(listener as HubListeners[Kind]);
     }
   }
-}
-
-function isPersonSource(source: SpeechSource): boolean {
-  return source === 'person-mic' || source === 'person';
 }

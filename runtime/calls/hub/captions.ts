@@ -12,7 +12,7 @@ export function withCaption(captions: readonly CallCaption[], added: CallCaption
   return [...others, added].slice(-captionLinesKept);
 }
 
-export function captionOf({ at, who, name, agentId, text, source }: Omit<LiveLine, 'seq'>): CallCaption {
+export function captionOf({ at, who, name, agentId, text, source }: Omit<LiveLine, 'seq' | 'whose'>): CallCaption {
   const isAgents = who === 'voice' || who === 'agent';
   const from = isAgents ? `${who}:${agentId}` : who === 'person' ? 'person' : (source ?? 'system');
   const shown = isAgents ? firstChars(oneLine(plainMarkup(text).replace(/[*_#>|~`]+/g, ' ')), captionChars) : text;

@@ -1,6 +1,7 @@
 import type { CallRecord, CallSummary, LiveCallState } from '../../../common/records/call.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 import type { CommandWords } from './commands/match-command.ts';
 import type { LiveCall } from './live-call.ts';
 
@@ -44,11 +45,11 @@ export interface CallParts {
   utterance(call: LiveCall): void;
   /** A voice has said something, or has ended its answer. */
   answered(call: LiveCall): void;
-  delegated(call: LiveCall, agentId: string, text: string, when: 'now' | 'next'): void;
+  delegated(call: LiveCall, agentId: string, asked: { text: string; mode: 'now' | 'next'; whose: WhoseWords }): void;
   stop(call: LiveCall, by: 'word' | 'voice'): void;
   resume(call: LiveCall, how: 'word' | 'typed', text?: string): void;
   /** Who is in, or who has a voice, is different: voices need new instructions. */
   roles(call: LiveCall): void;
   ended(call: LiveCall, ended: boolean): void;
-  toolCall(call: LiveCall, name: string, args: unknown): Promise<string>;
+  toolCall(call: LiveCall, name: string, args: unknown, whose: WhoseWords): Promise<string>;
 }

@@ -1,7 +1,7 @@
 import type { CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import type { VoiceSession } from '../voices/voice-engine.ts';
+import type { SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
 import { captionOf, withCaption } from './captions.ts';
 import type { LiveLine } from './live-line.ts';
 import type { Mouths } from './mouths.ts';
@@ -22,6 +22,10 @@ export interface LiveCallNeeds {
 /** A call that this PC holds: its state for all to see, what was said in it, and its voices. */
 export class LiveCall {
   readonly voices = new Map<string, VoiceSession>();
+  /** Who speaks into each voice, and hears it. */
+  readonly seats = new Map<string, SpeechSource>();
+  /** Those at the Audio Port who ever did. */
+  readonly strangers = new Set<SpeechSource>();
   /** The voice whose hearing counts. */
   ear?: string;
   /** Both are set by the hub as it opens the call. */

@@ -1,3 +1,4 @@
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 /** Something said or written in a running call, for what the agents are told. */
 export interface LiveLine {
   /** Grows by one with each line of the call. */
@@ -10,6 +11,8 @@ export interface LiveLine {
   /** Of a voice and an agent. */
   agentId?: string;
   text: string;
+  /** Nobody's on what a voice or an agent says: it orders nothing. */
+  whose: WhoseWords;
   /** On heard lines of somebody who has no name. */
   source?: string;
   /** On lines of a voice: how many words it said, and "all" or the end of what was heard of them. */

@@ -138,7 +138,7 @@ export class LiveParts {
       addressed: (call, ids, about) => bridge.addressed(call, ids, about),
       utterance: (call) => bridge.utterance(call),
       answered: (call) => bridge.answered(call),
-      delegated: (call, agentId, text, when) => void bridge.voiceRead(call.id, agentId, text, when),
+      delegated: (call, agentId, asked) => void bridge.voiceRead(call.id, agentId, asked),
       stop: (call, by) =>
         void guardedAsync(services.log, 'call live: stop failed', () => stops.stop(call, by), { callId: call.id }),
       resume: (call, how, text) => void stops.resume(call, how, text),
@@ -148,7 +148,7 @@ export class LiveParts {
         bridge.forget(call);
         ends.end(call, ended, decided);
       },
-      toolCall: async (call, name, args) => runVoiceTool(services, call, name, args),
+      toolCall: async (call, name, args, whose) => runVoiceTool(services, call, { name, args, whose }),
     } satisfies CallHub['parts']);
   }
 

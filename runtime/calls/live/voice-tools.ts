@@ -2,6 +2,7 @@ import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
@@ -55,8 +56,15 @@ export const callVoiceTools: readonly VoiceTool[] = [
   },
 ];
 
+interface VoiceToolCall {
+  name: string;
+  args: unknown;
+  /** Of whoever speaks with the voice. */
+  whose: WhoseWords;
+}
+
 /** Gives what the voice's model reads. */
-export function runVoiceTool(services: Services, call: LiveCall, name: string, given: unknown): string {
+export function runVoiceTool(services: Services, call: LiveCall, { name, args: given, whose }: VoiceToolCall): string {
   const { hub, bridge, stops, digest } = services.calls.live;
   const args = asObject(given);
   const read = (key: string, chars = noteChars) => firstChars(asText(args[key]).trim(), chars);
@@ -70,7 +78,7 @@ export function runVoiceTool(services: Services, call: LiveCall, name: string, g
       const mode = args.mode === 'now' ? 'now' : 'next';
       const note = read('note');
       if (!note) return 'Nothing passed on: the note is empty.';
-      bridge.voiceRead(call.id, call.speaker(), note, mode);
+      bridge.voiceRead(call.id, call.speaker(), { text: note, mode, whose });
       return mode === 'now'
         ? 'Passed on now – the agent takes it at its next step.'
         : "Passed on – it reaches the agent's next step.";

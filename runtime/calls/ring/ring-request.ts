@@ -3,6 +3,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { isNightNow } from './ring-alert.ts';
@@ -17,6 +18,8 @@ const tooLate = { state: 'refused', note: 'Too much time has passed since. I wri
 export interface RingWanted {
   conversationId: string;
   agentId: string;
+  /** For whom it rings. */
+  whose: WhoseWords;
   why: string;
   say?: string;
   /** Agents that come along. */
@@ -40,7 +43,7 @@ export interface RingResult {
 export async function ringPerson(services: Services, wanted: RingWanted): Promise<RingResult> {
   const { calls, settings, clock } = services;
   const { rings, live } = calls;
-  const { agentId, conversationId, why, devices, alert, urgent } = wanted;
+  const { agentId, conversationId, whose, why, devices, alert, urgent } = wanted;
   const targets = await ringTargets(services);
   const busyIn = live.hub.all().find(hasOwner);
   const situation = {
@@ -81,7 +84,18 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
   if (plan.outcome !== 'ring') return result('refused', plan.why, '');
   const { say, agents } = wanted;
   const everyPhone = devices === 'auto';
-  const request = { conversationId, agentId, why, say, agents, devices: plan.devices, alert, urgent, everyPhone };
+  const request = {
+    conversationId,
+    agentId,
+    whose,
+    why,
+    say,
+    agents,
+    devices: plan.devices,
+    alert,
+    urgent,
+    everyPhone,
+  };
   const { callId, until } = await rings.ring(request);
   return { ...result('ringing', '', callId), until };
 }
@@ -99,8 +113,9 @@ export function ringWaiting(services: Services): void {
   }
 }
 
-function tellUnrung({ wakes }: Services, { agentId, conversationId, why }: RingWanted, note: string): void {
+function tellUnrung({ wakes }: Services, { agentId, conversationId, whose, why }: RingWanted, note: string): void {
   wakes.wake({
+    wokenBy: whose,
     ...{ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId) },
     note: `My queued call about "${why.replaceAll('"', "'")}" did not ring: ${note}`,
   });

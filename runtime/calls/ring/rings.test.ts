@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { secondMs } from '../../../common/time/durations.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { Calls } from '../calls.ts';
 import { callingCompany, connection, inCall } from '../log/calls.test-support.ts';
 import { ringPerson } from './ring-request.ts';
@@ -26,7 +27,12 @@ async function ringingCompany() {
 
 test('a ring that nobody answers ends everywhere, and its agent learns of it', async () => {
   const { rings, calls, chatId, mara, services, timers, takeWakes, pushed, ends, listed } = await ringingCompany();
-  const { callId, until, online } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'The "door"' });
+  const { callId, until, online } = await rings.ring({
+    whose: ownersWords,
+    conversationId: chatId,
+    agentId: mara,
+    why: 'The "door"',
+  });
   expect([online, rings.current(chatId), rings.live()]).toMatchObject([
     { pcs: 1, phones: 1 },
     { callId, state: 'ringing' },
@@ -50,9 +56,9 @@ test('a ring that nobody answers ends everywhere, and its agent learns of it', a
 
 test('two ring together, a third waits, and the one that is declined hears where', async () => {
   const { rings, chatId, mara, ben, ida, takeWakes, services } = await ringingCompany();
-  const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Lunch' });
+  const { callId } = await rings.ring({ whose: ownersWords, conversationId: chatId, agentId: mara, why: 'Lunch' });
   expect([rings.joinRing(callId, ben), rings.ringing()?.agents]).toEqual([true, [mara, ben]]);
-  await ringPerson(services, { ...asked, conversationId: chatId, agentId: ida });
+  await ringPerson(services, { whose: ownersWords, ...asked, conversationId: chatId, agentId: ida });
 
   rings.decline(callId, { name: 'the phone' });
   await vi.waitFor(() => expect(rings.ringing()).toBeDefined());
@@ -62,7 +68,13 @@ test('two ring together, a third waits, and the one that is declined hears where
 
 test('an answered ring runs on as a call, and stops ringing', async () => {
   const { rings, calls, chatId, mara, seat, services, takeWakes, timers, told, ends } = await ringingCompany();
-  const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Lunch', say: 'Hungry?' });
+  const { callId } = await rings.ring({
+    whose: ownersWords,
+    conversationId: chatId,
+    agentId: mara,
+    why: 'Lunch',
+    say: 'Hungry?',
+  });
   calls.attach(chatId, callId, seat('phone'), { signal });
   expect(rings.answered(chatId, callId)).toEqual({ say: 'Hungry?', by: mara });
   await timers.pass(60 * secondMs);
@@ -83,8 +95,8 @@ test('an answered ring runs on as a call, and stops ringing', async () => {
 
 test('a ring that a kill cut short is over, its agent learns of it, and who waited behind it rings', async () => {
   const { rings, calls, chatId, chat, mara, ida, services, takeWakes } = await ringingCompany();
-  const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'The door' });
-  await ringPerson(services, { ...asked, conversationId: chat([ida]), agentId: ida });
+  const { callId } = await rings.ring({ whose: ownersWords, conversationId: chatId, agentId: mara, why: 'The door' });
+  await ringPerson(services, { whose: ownersWords, ...asked, conversationId: chat([ida]), agentId: ida });
   services.calls.stop();
   expect(new Calls(services).reconcile()).toBe(1);
   expect(calls.row(chatId, callId).state).toBe('missed');

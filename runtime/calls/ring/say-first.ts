@@ -7,12 +7,13 @@ import { ringerName } from './ring-alerts.ts';
 export function sayFirst(
   services: Services,
   { chatId, callId }: { chatId: string; callId: string },
-  { by, say, why }: CallRing,
+  { by, behind = [], say, why }: CallRing,
 ): string {
   const body = services.secrets.redact(say ?? why);
   const name = ringerName(services, by);
   const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
-  const line = { conversationId: chatId, authorId: by, body, meta: { via: 'voice', call } } as const;
+  const meta = { via: 'voice', call, ...(behind.length > 0 && { behind }) } as const;
+  const line = { conversationId: chatId, authorId: by, body, meta };
   guarded(services.log, 'call opening line not stored', () => services.chats.send(line), { callId });
   return body;
 }

@@ -5,6 +5,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import type { CallRows } from '../log/call-rows.ts';
 import { alertNow, ringerName } from './ring-alerts.ts';
 import type { RungDevice } from './ring-plan.ts';
@@ -13,6 +14,8 @@ import { chosenAlert, pushRing, ringMs } from './ring-push.ts';
 export interface RingRequest {
   conversationId: string;
   agentId: string;
+  /** For whom it rings. */
+  whose: WhoseWords;
   why: string;
   say?: string;
   /** Others that come along. */
@@ -36,13 +39,19 @@ export interface StartedRing {
 export function postRing(
   services: Services,
   rows: CallRows,
-  { conversationId, agentId, why, say = '', agents = [], devices, alert, urgent }: RingRequest,
+  { conversationId, agentId, whose, why, say = '', agents = [], devices, alert, urgent }: RingRequest,
   begins: (callId: string) => void,
 ): { record: CallRecord & { ring: CallRing }; row: Message } {
   const now = services.clock.now();
   const shown = (text: string, max: number) => brief(services.secrets.redact(text), max);
   const ring: CallRing = dropUndefined({
-    ...{ by: agentId, why: shown(why, 200), say: shown(say, 600) || undefined, until: now + ringMs },
+    ...{
+      by: agentId,
+      behind: colleaguesIn(whose),
+      why: shown(why, 200),
+      say: shown(say, 600) || undefined,
+      until: now + ringMs,
+    },
     ...{ alert, devices: devices?.map(({ device }) => device), urgent: urgent || undefined },
   });
   const name = ringerName(services, agentId);

@@ -2,6 +2,8 @@ import type { CallRing } from '../../../common/records/call.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfChat } from '../../turns/input/words-of.ts';
+import { lastingWords, wordsFor } from '../../visibility/whose-words.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import { ringerName } from './ring-alerts.ts';
 import { clearRing } from './ring-push.ts';
@@ -19,5 +21,6 @@ export function tellRinger(services: Services, { row, record, state }: CallRow, 
     : `Nobody picked up ${about}.`;
   const note = `${what} I write what I wanted in this chat, or call again later when it still matters.`;
   const coalesceKey = chatCoalesceKey(conversationId);
-  services.wakes.wake({ agentId: by, reason: 'message', conversationId, note, coalesceKey });
+  const wokenBy = ring.behind ? wordsFor(ring.behind) : lastingWords(wordsOfChat(services, by, conversationId));
+  services.wakes.wake({ agentId: by, reason: 'message', conversationId, note, coalesceKey, wokenBy });
 }

@@ -1,4 +1,6 @@
 import type { Services } from '../../services.ts';
+import { wordsOfChat } from '../../turns/input/words-of.ts';
+import { lastingWords, storedWords } from '../../visibility/whose-words.ts';
 import type { RingWanted } from './ring-request.ts';
 
 const waitingKey = ['calls', 'waitingRings'] as const;
@@ -17,8 +19,12 @@ export function keepWaiting({ kv, clock }: Needs, wanted: RingWanted): void {
 }
 
 /** All that wait; they wait no longer. */
-export function takeWaiting({ kv }: Needs): WaitingRing[] {
+export function takeWaiting(services: Services): WaitingRing[] {
+  const { kv } = services;
   const waiting = kv.get<WaitingRing[]>(...waitingKey) ?? [];
   if (waiting.length > 0) kv.delete(...waitingKey);
-  return waiting;
+  return waiting.map(({ wanted, since }) => {
+    const ofChat = () => lastingWords(wordsOfChat(services, wanted.agentId, wanted.conversationId));
+    return { since, wanted: { ...wanted, whose: storedWords(wanted.whose) ?? ofChat() } };
+  });
 }

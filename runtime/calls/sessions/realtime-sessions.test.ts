@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { realtimeCompany } from './realtime-call.test-support.ts';
 import { RealtimeSession } from './realtime-session.ts';
 
@@ -43,7 +44,7 @@ test.each(engines)('%s: who speaks over an answer hears no more of it, and of th
 test('who answers an agent that rings hears what it wants to say', async () => {
   const reply = (words: string) => (words.includes('Hungry?') ? 'Are you hungry?' : undefined);
   const { device, services, chatId, mara } = await realtimeCompany('gpt-realtime', { reply });
-  const ring = { conversationId: chatId, agentId: mara, why: 'Lunch', say: 'Hungry?' };
+  const ring = { whose: ownersWords, conversationId: chatId, agentId: mara, why: 'Lunch', say: 'Hungry?' };
   const { callId } = await services.calls.rings.ring(ring);
   const page = await device(callers.window, { callId });
   await page.hears('done');
@@ -52,7 +53,7 @@ test('who answers an agent that rings hears what it wants to say', async () => {
 
 test('who answers an agent that rings can read why when no voice comes up', async () => {
   const { live, services, chatId, mara, lines } = await realtimeCompany('gpt-realtime');
-  const ring = { conversationId: chatId, agentId: mara, why: 'Shop', say: 'The shop is down.' };
+  const ring = { whose: ownersWords, conversationId: chatId, agentId: mara, why: 'Shop', say: 'The shop is down.' };
   const { callId } = await services.calls.rings.ring(ring);
   live.refuses = 503;
   const open = callMethod(services, 'calls.realtimeOpen', { conversationId: chatId, callId }, callers.window);

@@ -1,9 +1,9 @@
-import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
-import { speakersOf } from '../../turns/input/speakers.ts';
+import { wordsOfLines } from '../../turns/input/words-of.ts';
+import { lastingWords } from '../../visibility/whose-words.ts';
 import { passOnNote } from '../words/talker/talker-notes.ts';
 import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 
@@ -24,14 +24,12 @@ export function passOn(
   const { wakes, calls } = services;
   const mode = answer.now === undefined ? 'next' : 'now';
   const text = answer.now ?? answer.next ?? '';
-  // Whoever spoke last of those it answers is whose word the work follows. Others may have spoken since.
-  const asked = lines.at(-1);
-  const speakers = asked && speakersOf(services, agentId, [asked]);
-  if (calls.live.bridge.voiceRead(callId, agentId, text, mode, speakers)) return;
+  // Its answer is to all of them. Others may have spoken since.
+  const whose = lastingWords(wordsOfLines(services, lines));
+  if (calls.live.bridge.voiceRead(callId, agentId, { text, mode, whose })) return;
   const note = passOnNote(services, mode, chatId, { lines, told, text });
   const coalesceKey = chatCoalesceKey(chatId);
-  const wokenBy = [{ id: asked?.authorId ?? humanId }];
-  wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy });
+  wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy: whose });
 }
 
 /** The agent's own work answers the line. */

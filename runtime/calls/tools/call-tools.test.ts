@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { callingCompany, connection } from '../log/calls.test-support.ts';
 
 const { signal } = connection();
@@ -54,7 +55,12 @@ test('beside another ring an agent rings along or waits, and in a call it knocks
   const { use, mara, ben, ida, theo, chat, services, takeWakes, timers, talk, calls, seat } = await toolCompany();
   const group = chat([mara, ben, ida]);
   const ring = (agentId: string) => use(agentId, 'chat.call', { to: 'human', why: 'It "burns"' });
-  const { callId } = await services.calls.rings.ring({ conversationId: group, agentId: mara, why: 'Lunch' });
+  const { callId } = await services.calls.rings.ring({
+    whose: ownersWords,
+    conversationId: group,
+    agentId: mara,
+    why: 'Lunch',
+  });
   const states = [await ring(mara), await ring(theo), await ring(ben), await ring(ida)].map(({ state }) => state);
   expect(states).toEqual(['refused', 'queued', 'joined-ring', 'queued']);
 

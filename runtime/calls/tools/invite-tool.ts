@@ -9,6 +9,7 @@ import { resolveMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
@@ -110,7 +111,8 @@ async function ringIn(context: ToolContext, call: LiveCall, given: string, ringi
   if (hasOwner(call)) return refuse('already in the call');
   const devices = wantedDevices(ringing.devices);
   const { conversationId } = call.state;
-  const rung = await ringPerson(services, { conversationId, agentId: agent.id, why, devices, alert });
+  const whose = wordsOfTurn(services, context.runId);
+  const rung = await ringPerson(services, { conversationId, agentId: agent.id, whose, why, devices, alert });
   if (rung.state === 'refused') refuse(rung.note);
   else if (rung.state !== 'ringing') result.note = rung.note;
   else result.ringing.push({ person: humanId, devices: rung.ringing.map(({ name }) => name) });

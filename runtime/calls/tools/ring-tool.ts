@@ -10,6 +10,7 @@ import { requireMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
@@ -92,6 +93,7 @@ async function ring(context: ToolContext, chatId: string, args: RingArgs, isMove
   const say = cleanWords(args.say, 600) || undefined;
   const devices = wantedDevices(args.devices);
   const rung = await ringPerson(services, {
+    whose: wordsOfTurn(services, context.runId),
     ...{ conversationId: chatId, agentId: agent.id, why, say, agents, devices, alert, urgent: urgent === true },
   });
   if (rung.state === 'refused') return { ok: false, ...rung, chatId };

@@ -3,6 +3,7 @@ import { is } from '../../../common/fields/is.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { nobodysWords } from '../../visibility/whose-words.ts';
 import { mainVoice } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { openCall } from './call-fields.ts';
@@ -52,7 +53,7 @@ export const sayTool = defineTool({
     } else if (how === 'know') voice.inform(text);
     else call.mouths.say(agent.id, spoken);
     const shown = how === 'know' ? `(for my voice to know) ${text}` : spoken;
-    if (voice) call.addLine({ who: 'agent', agentId: agent.id, name: agent.name, text: shown });
+    if (voice) call.addLine({ who: 'agent', whose: nobodysWords, agentId: agent.id, name: agent.name, text: shown });
     return { queued: true, voiceMode: call.state.voice?.mode ?? 'live' };
   },
 });

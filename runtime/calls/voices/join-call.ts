@@ -5,10 +5,10 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { isForNearby } from '../words/nearby-words.ts';
+import { isPersonSource } from '../words/whose-voice.ts';
 import type { HeldVoice } from './held-voice.ts';
 import { outsideEvents, outsideVoice } from './outside-voice.ts';
 import { spokenLines } from './spoken-lines.ts';
-import { isPersonSource } from './voice-config.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 import { shownVoice } from './voice-plan.ts';
 
@@ -25,7 +25,7 @@ export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, l
   if (isLive && isPerson) voice.listeners.push({ closed: tellTyped(services, voice) });
   if (listener) voice.listeners.push(listener);
   const session = isPerson ? voice : outsideVoice(voice, config.instructions);
-  const events = live.hub.attachVoice(call, session, shownVoice(candidate), key);
+  const events = live.hub.attachVoice(call, session, shownVoice(candidate), leg.source, key);
   voice.listeners.push(isPerson ? events : outsideEvents(services, leg.source, events));
   // Somebody came in, or the work was stopped, while it opened.
   const rules = live.rules(call, key);

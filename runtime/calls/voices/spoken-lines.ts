@@ -2,8 +2,8 @@ import { humanId, systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
+import { isPersonSource } from '../words/whose-voice.ts';
 import type { HeldVoice } from './held-voice.ts';
-import { isPersonSource } from './voice-config.ts';
 import type { SpeechSource, VoiceEvents } from './voice-engine.ts';
 
 /** What a live voice heard and said stands in the call's chat, as far as it was heard. The free voice writes its own lines. */

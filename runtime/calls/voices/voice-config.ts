@@ -4,6 +4,7 @@ import { vocabularyOf } from '../../media/hearing/dictation-context.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { isPersonSource } from '../words/whose-voice.ts';
 import type { SpeechSource, VoiceCandidate, VoiceConfig } from './voice-engine.ts';
 import { voiceTransports } from './voice-offers.ts';
 
@@ -30,10 +31,6 @@ export function voiceConfig(
   // The live voices have the words in their instructions.
   const isSocket = voiceTransports[offer.id] === 'socket';
   return { ...own, instructions, ...(isSocket && { vocabulary: vocabularyOf(services), tools: true }) };
-}
-
-export function isPersonSource(source: SpeechSource): boolean {
-  return source === 'person-mic' || source === 'person';
 }
 
 /** The same one for the same agent. */

@@ -1,4 +1,5 @@
 import { brief, countOf, oneLine } from '../../../common/text/cut-text.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 import { inQuotes } from './in-quotes.ts';
 
 /** Something said or written in a running call, as the hub keeps it. */
@@ -12,6 +13,8 @@ export interface LineInCall {
   /** Of a colleague who spoke. */
   personId?: string;
   text: string;
+  /** Nobody's on what a voice or an agent says: it orders nothing. */
+  whose: WhoseWords;
   /** Of what was heard from somebody without a name of their own. */
   source?: string;
   /** On a voice's line: its words, and "all" or the end of what was heard of them. */
@@ -28,7 +31,7 @@ export interface CallReader {
   outside: boolean;
 }
 
-type Said = Omit<LineInCall, 'seq' | 'at'>;
+type Said = Omit<LineInCall, 'seq' | 'at' | 'whose'>;
 
 export function callLineText(line: Said, { person, selfName, outside }: CallReader): string {
   const { who, source = '', text } = line;

@@ -1,5 +1,5 @@
 import type { CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
-import type { VoiceSession } from '../voices/voice-engine.ts';
+import type { SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 
 /** What the agents' work needs of a live call. */
@@ -8,6 +8,10 @@ export interface CallAtWork {
   readonly state: Readonly<LiveCallState>;
   /** The oldest first. Of a long call, the first ones are gone. */
   readonly lines: readonly LineInCall[];
+  /** Who speaks into each voice, and hears it. */
+  readonly seats: ReadonlyMap<string, SpeechSource>;
+  /** Those at the Audio Port who ever did. */
+  readonly strangers: ReadonlySet<SpeechSource>;
   readonly voices: ReadonlyMap<string, Pick<VoiceSession, 'redirect'>>;
   readonly stops: number[];
   /** What the person has said since the work was stopped. */

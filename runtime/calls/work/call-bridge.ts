@@ -1,8 +1,8 @@
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
-import type { Speakers } from '../../turns/input/speakers.ts';
+import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
-import { lastSpeaker, mayFollowCall } from './call-speakers.ts';
+import { mayFollowCall } from './call-speakers.ts';
 import { type CallMode, callSection, deliveryNote } from './call-texts.ts';
 import { callView } from './call-view.ts';
 import { LineDeliveries } from './line-deliveries.ts';
@@ -10,6 +10,12 @@ import type { UnseenLines } from './unseen-lines.ts';
 
 /** The person has stopped speaking for a moment. */
 const quietMs = 700;
+
+interface VoiceRead {
+  text: string;
+  mode: CallMode;
+  whose: WhoseWords;
+}
 
 interface BridgeNeeds {
   calls: LiveCalls;
@@ -69,21 +75,19 @@ export class CallBridge {
     });
   }
 
-  /** The voice hands work to its agent, for whom it heard last unless it names others. False when the call is not live here. */
-  voiceRead(callId: string, agentId: string, text: string, mode: CallMode, given?: Speakers): boolean {
+  /** The voice hands work to its agent, for those who speak to it. False when the call is not live here. */
+  voiceRead(callId: string, agentId: string, { text, mode, whose }: VoiceRead): boolean {
     const { calls, resume } = this.needs;
     const call = calls.get(callId);
     if (!call) return false;
-    // Colleagues speak on PCs of their own, and not into this voice.
-    const speakers = given ?? lastSpeaker(call.lines.filter(({ source }) => source !== undefined));
     if (call.state.stop) {
-      if (call.linesAfterStop > 0 && speakers.colleagues.length === 0) resume(call, text);
+      if (call.linesAfterStop > 0 && colleaguesIn(whose).length === 0) resume(call, text);
       return true;
     }
     if (call.agent(agentId)?.role !== 'in')
       calls.setRole(call, { agentId, role: 'in', by: 'gate', why: 'the voice handed work to it' });
     const voiceRead = { text: this.services.secrets.redact(text), mode };
-    this.#deliveries.deliver(call, (id) => (id === agentId ? { mode, voiceRead, speakers } : { mode: 'next' }));
+    this.#deliveries.deliver(call, (id) => (id === agentId ? { mode, voiceRead, whose } : { mode: 'next' }));
     return true;
   }
 

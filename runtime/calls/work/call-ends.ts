@@ -1,10 +1,10 @@
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import type { WokenBy } from '../../tasks/wakes/wake.ts';
+import { nobodysWords, type WhoseWords } from '../../visibility/whose-words.ts';
 import { boundLiveCall } from '../words/nearby-words.ts';
 import type { CallAtWork } from './call-at-work.ts';
-import { isHeard, wokenByCall } from './call-speakers.ts';
+import { isHeard, wordsAfterCall } from './call-speakers.ts';
 import { endBlock } from './call-texts.ts';
 import { callView } from './call-view.ts';
 import type { EndVerdicts } from './end-verdicts.ts';
@@ -21,7 +21,7 @@ interface EndedCall {
   blocks: Map<string, string | undefined>;
   /** The agents whose stopped work was taken care of as the call ended. */
   decided: readonly string[];
-  wokenBy: WokenBy[];
+  wokenBy: WhoseWords;
 }
 
 interface EndNeeds {
@@ -50,7 +50,7 @@ export class CallEnds {
     const said = endBlock(this.unseen.linesOf(call), callView(services, call));
     const now = services.clock.now();
     for (const [callId, { at }] of this.#ended) if (now - at > keptMs) this.#ended.delete(callId);
-    this.#ended.set(call.id, { at: now, said, blocks, decided, wokenBy: wokenByCall(call.lines) });
+    this.#ended.set(call.id, { at: now, said, blocks, decided, wokenBy: wordsAfterCall(call) });
     if (!ended || needs.talkerEnds(call.id)) return;
 
     for (const [agentId, block] of blocks) keepCallBlock(services, agentId, block);
@@ -74,8 +74,8 @@ export class CallEnds {
   }
 
   /** Whose word the agents follow after it. */
-  wokenBy(callId: string): WokenBy[] | undefined {
-    return this.#ended.get(callId)?.wokenBy;
+  wokenBy(callId: string): WhoseWords {
+    return this.#ended.get(callId)?.wokenBy ?? nobodysWords;
   }
 
   async #askVerdict(
@@ -90,7 +90,7 @@ export class CallEnds {
     const present = agents.filter(({ isIn }) => isIn);
     const toldAll = present.filter(({ id }) => !blocks.get(id));
     const ended = {
-      ...{ chatId: state.conversationId, callId, agents, wokenBy: wokenByCall(lines) },
+      ...{ chatId: state.conversationId, callId, agents, wokenBy: wordsAfterCall(call) },
       bound: boundLiveCall(this.services, state),
       fallback: present.flatMap(({ id }) => (blocks.get(id) ? id : [])),
       skip: (agentId: string) => decided.includes(agentId),

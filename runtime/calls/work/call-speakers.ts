@@ -1,37 +1,46 @@
-import { externalSafeName } from '../../../common/chats/external-ids.ts';
-import { humanId } from '../../../common/ids.ts';
+import { isHumanId } from '../../../common/ids.ts';
 import type { Services } from '../../services.ts';
-import type { WokenBy } from '../../tasks/wakes/wake.ts';
 import { belongToTurn, type Speakers } from '../../turns/input/speakers.ts';
 import type { Turn } from '../../turns/run/turn.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { colleaguesIn, joinedWords, nobodysWords, type WhoseWords } from '../../visibility/whose-words.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
+import { isPersonSource, wordsOfSource } from '../words/whose-voice.ts';
+import type { CallAtWork } from './call-at-work.ts';
 
 export function isHeard({ who }: Pick<LineInCall, 'who'>): boolean {
   return who === 'person' || who === 'caller' || who === 'app';
 }
 
-/** Whoever spoke last is whose word the agents follow. What was said before is read along, and orders nothing. */
-export function lastSpeaker(lines: readonly LineInCall[]): Speakers {
+/**
+ * Whoever spoke last is whose word the agents follow. What was said before is read along, and orders nothing. Before
+ * anybody's words are there, it is whoever speaks into the call's voices.
+ */
+export function wordsInCall({ lines, seats }: Pick<CallAtWork, 'lines' | 'seats'>): WhoseWords {
+  const [first = nobodysWords, ...more] = [...seats.values()].map(wordsOfSource);
+  return lines.findLast(isHeard)?.whose ?? joinedWords(first, ...more);
+}
+
+/** For what the agents do after it: a stranger who was on the line may have asked for any of it. */
+export function wordsAfterCall(call: CallAtWork): WhoseWords {
+  return joinedWords(wordsInCall(call), ...[...call.strangers].map(wordsOfSource));
+}
+
+/** Somebody other than the owner hears what is said, whether or not they have spoken. */
+export function isOutsideOnLine(call: Pick<CallAtWork, 'lines' | 'seats'>): boolean {
+  return (
+    [...call.seats.values()].some((source) => !isPersonSource(source)) || colleaguesIn(wordsInCall(call)).length > 0
+  );
+}
+
+/** Nobody's, when the lines are the agents' own. */
+export function speakersOfLines(lines: readonly LineInCall[]): Speakers {
   const line = lines.findLast(isHeard);
-  if (!line) return { person: false, colleagues: [] };
-  const person = line.who === 'person';
-  // Only the owner's words come without a name of their own, from the microphone or through the Audio Port.
-  if (person && line.source !== undefined) return { person, colleagues: [] };
-  return { person, colleagues: [line.personId ?? `ext:call:${externalSafeName(line.name, 'caller')}`] };
+  return line ? speakersOfWords(line.whose) : { person: false, colleagues: [] };
 }
 
-/** Somebody other than the owner spoke last. */
-export function isOutsideOnLine(lines: readonly LineInCall[]): boolean {
-  return lastSpeaker(lines).colleagues.length > 0;
-}
-
-export function wokenByCall(lines: readonly LineInCall[]): WokenBy[] {
-  return wokenBySpeakers(lastSpeaker(lines));
-}
-
-export function wokenBySpeakers({ colleagues }: Speakers): WokenBy[] {
-  return (colleagues.length > 0 ? colleagues : [humanId]).map((id) => ({ id }));
+export function speakersOfWords(words: WhoseWords): Speakers {
+  return { person: words.some(({ id }) => isHumanId(id)), colleagues: colleaguesIn(words) };
 }
 
 /** Whether a turn may learn of the call: one for colleagues only of calls in chats that they read. */

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { settled } from '../../../tests/support/test-turns.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
 import { callWakeKey } from './call-at-work.ts';
 import { workingCall } from './call-work.test-support.ts';
@@ -26,10 +27,10 @@ test('stopped work begins nothing new, and goes on with what the person said', a
   say(room, '@Ben hello');
   await settled();
   expect(attempts).toEqual([]);
-  bridge.voiceRead(call.id, ben, 'go on', 'now');
+  bridge.voiceRead(call.id, ben, { text: 'go on', mode: 'now', whose: ownersWords });
   expect(call.state.stop).toBeDefined();
   explain('In euros, please');
-  bridge.voiceRead(call.id, ben, 'prices in euros', 'now');
+  bridge.voiceRead(call.id, ben, { text: 'prices in euros', mode: 'now', whose: ownersWords });
   expect(call.state.stop).toBeUndefined();
   expect(rules.map((text) => text.slice(0, 20))).toEqual(['My work is stopped. ', 'The usual rules.']);
   await (await next()).end('Hello.');
@@ -70,7 +71,14 @@ test('what was still to begin when the person said stop does not begin after a c
   say(chat([ben]), 'Write the offer');
   await next();
   const coalesceKey = callWakeKey(call.id);
-  services.wakes.wake({ agentId: ben, reason: 'message', conversationId: room, note: 'Mail it to all', coalesceKey });
+  services.wakes.wake({
+    wokenBy: ownersWords,
+    agentId: ben,
+    reason: 'message',
+    conversationId: room,
+    note: 'Mail it to all',
+    coalesceKey,
+  });
   expect(await stops.stop(call, 'word')).toEqual([ben]);
   await crash();
   expect(attempts.map(({ text }) => text)).toEqual([]);
@@ -116,7 +124,7 @@ test('work that was stopped for good while words were on their way to it does no
     return false;
   });
   heard('Add the tax');
-  bridge.voiceRead(call.id, ben, 'add the tax', 'now');
+  bridge.voiceRead(call.id, ben, { text: 'add the tax', mode: 'now', whose: ownersWords });
   await settled();
   await relay.mock.results[0]?.value;
   await settled();

@@ -12,6 +12,7 @@ import { workEverywhere } from '../../turns/agent-activity.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls } from './call-at-work.ts';
 import type { CallBridge } from './call-bridge.ts';
+import { wordsInCall } from './call-speakers.ts';
 import { callView } from './call-view.ts';
 import { endedWhileStopped, keepStops, leaveStopped } from './kept-stops.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';
@@ -71,8 +72,12 @@ export class CallStops {
       const doing = needs.digest.line(agentId, call.agent(agentId)?.name ?? '') ?? '';
       work.set(agentId, withTurn(services, turn, work.get(agentId), doing));
     }
-    const nothingYet = { conversationId: call.state.conversationId, ran: false, parts: [], doing: '', wokenBy: [] };
-    for (const agentId of waiting) if (!work.has(agentId)) work.set(agentId, { agentId, ...nothingYet });
+    const nothingYet = { conversationId: call.state.conversationId, ran: false, parts: [], doing: '' };
+    for (const agentId of waiting) {
+      const given = services.wakes.list(agentId).find(({ coalesceKey }) => coalesceKey === callWakeKey(call.id));
+      const wokenBy = given?.wokenBy ?? wordsInCall(call);
+      if (!work.has(agentId)) work.set(agentId, { agentId, ...nothingYet, wokenBy });
+    }
     for (const agentId of work.keys()) services.dispatcher.hold(agentId, holdKey(call), workStopHoldMs + minuteMs);
     const places = new Map(running.map((turn) => [[turn.agentId, chatOfTurn(turn) ?? turn.runId].join(' '), turn]));
     const ends = [...places.values()].map((turn) =>

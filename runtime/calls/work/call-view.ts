@@ -14,12 +14,13 @@ export interface CallView extends CallReader {
 }
 
 /** Without an agent, nobody in the call is "I". */
-export function callView(services: Services, { state, lines }: CallAtWork, agentId?: string): CallView {
+export function callView(services: Services, call: CallAtWork, agentId?: string): CallView {
+  const { state } = call;
   const zone = personZone(services);
   return {
     person: personName(services),
     selfName: state.agents.find((agent) => agent.agentId === agentId)?.name ?? '',
-    outside: isOutsideOnLine(lines),
+    outside: isOutsideOnLine(call),
     title: services.chats.get(state.conversationId)?.title.trim() ?? '',
     time: (at) => clockTimeWithSeconds(at, zone),
   };

@@ -7,7 +7,7 @@ import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { ConversationOpener } from '../../models/helper-calls/text-conversation.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
-import type { WokenBy } from '../../tasks/wakes/wake.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 import { readVerdict } from '../words/verdict/read-verdict.ts';
 import { alreadyToldLine, endVerdictAsk, type NamedAgent, verdictSystem } from '../words/verdict/verdict-texts.ts';
 import { callWakeKey } from './call-at-work.ts';
@@ -24,7 +24,7 @@ export interface EndedCall {
   /** Those that act when no model can say who does. */
   fallback: readonly string[];
   /** Whose word the agents' work would follow. */
-  wokenBy?: WokenBy[];
+  wokenBy: WhoseWords;
   /** Where what was said may go. */
   bound?: WordsBound;
   /** What the agent's next turn has to know of the call. */

@@ -3,10 +3,10 @@ import { humanId } from '../../../common/ids.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { waitingTaskFor } from '../../tasks/work/waiting-task.ts';
-import type { Speakers } from '../../turns/input/speakers.ts';
 import type { Turn } from '../../turns/run/turn.ts';
+import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls, nextSeqOf } from './call-at-work.ts';
-import { lastSpeaker, mayEnterTurn, wokenBySpeakers } from './call-speakers.ts';
+import { mayEnterTurn, speakersOfLines, speakersOfWords, wordsInCall } from './call-speakers.ts';
 import { type CallMode, deliveryNote, endBlock, type HandedOver } from './call-texts.ts';
 import { callView } from './call-view.ts';
 import { keepCallBlock } from './keep-call-block.ts';
@@ -19,7 +19,7 @@ interface Delivery {
   /** The person wants an answer of it. */
   isAddressed?: boolean;
   /** Whose word the agent follows, when that is not who spoke last. */
-  speakers?: Speakers;
+  whose?: WhoseWords;
 }
 
 interface Prepared extends Delivery {
@@ -28,7 +28,7 @@ interface Prepared extends Delivery {
   unseen: HandedOver;
   /** When no turn takes the lines, they start one. */
   isPicked: boolean;
-  speakers: Speakers;
+  whose: WhoseWords;
 }
 
 /** Brings the lines of a call to the agents in it while they work, each agent's one after the other. */
@@ -62,8 +62,8 @@ export class LineDeliveries {
     if (unseen.lines.length === 0 && !voiceRead) return;
 
     const isPicked = voiceRead !== undefined || isAddressed === true;
-    const { speakers = lastSpeaker(isPicked ? call.lines : unseen.lines) } = delivery;
-    const prepared = { ...delivery, call, agentId, unseen, isPicked, speakers };
+    const { whose = wordsInCall(call) } = delivery;
+    const prepared = { ...delivery, call, agentId, unseen, isPicked, whose };
     const [seen, next] = [this.unseen.by(agentId, call), nextSeqOf(call)];
     const turn = turns.mainTurn(agentId);
     const before = turn?.stopKind;
@@ -80,7 +80,8 @@ export class LineDeliveries {
 
   async #steerIn(turn: Turn, prepared: Prepared): Promise<boolean> {
     const { services } = this;
-    const { call, agentId, unseen, mode, isPicked, speakers } = prepared;
+    const { call, agentId, unseen, mode, isPicked, whose } = prepared;
+    const speakers = isPicked ? speakersOfWords(whose) : speakersOfLines(unseen.lines);
     const chatId = call.state.conversationId;
     if (!mayEnterTurn(services, turn, chatId, speakers)) return false;
     const seen = this.unseen.by(agentId, call);
@@ -99,17 +100,17 @@ export class LineDeliveries {
     return isTaken === true;
   }
 
-  #wake({ call, agentId, unseen, mode, speakers }: Prepared): void {
+  #wake({ call, agentId, unseen, mode, whose }: Prepared): void {
     const { services } = this;
     const { conversationId } = call.state;
     services.wakes.wake({
       agentId,
       reason: 'message',
       conversationId,
-      taskId: speakers.colleagues.length > 0 ? undefined : this.#taskWaitingOnOwner(conversationId, agentId),
+      taskId: colleaguesIn(whose).length > 0 ? undefined : this.#taskWaitingOnOwner(conversationId, agentId),
       note: deliveryNote(call.state, unseen, callView(services, call, agentId), { mode, isWake: true }),
       coalesceKey: callWakeKey(call.id),
-      wokenBy: wokenBySpeakers(speakers),
+      wokenBy: whose,
     });
   }
 

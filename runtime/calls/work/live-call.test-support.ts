@@ -1,5 +1,8 @@
 import type { LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
+import type { SpeechSource } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
+import { wordsOfStranger } from '../words/whose-voice.ts';
 import type { CallAtWork, LiveCalls } from './call-at-work.ts';
 
 type Agents = Pick<LiveCallAgent, 'agentId' | 'name'>[];
@@ -20,11 +23,14 @@ export function openState(conversationId: string, agents: Agents): LiveCallState
 export function heldCall(conversationId: string, agents: Agents) {
   const lines: LineInCall[] = [];
   const rules: string[] = [];
+  const seats = new Map<string, SpeechSource>([['', 'person-mic']]);
   let isLive = true;
   const call: CallAtWork = {
     id: 'call_1',
     state: openState(conversationId, agents),
     lines,
+    seats,
+    strangers: new Set(),
     voices: new Map([['', { redirect: (text: string) => void rules.push(text) }]]),
     stops: [],
     linesAfterStop: 0,
@@ -43,10 +49,17 @@ export function heldCall(conversationId: string, agents: Agents) {
   return {
     call,
     calls,
+    seats,
     /** What the main voice was told to go by. */
     rules,
     heard(text: string, more: Partial<LineInCall> = {}) {
-      lines.push({ seq: lines.length, at: 0, who: 'person', name: '', source: 'person-mic', text, ...more });
+      const line = { seq: lines.length, at: 0, who: 'person', name: '', source: 'person-mic', text, ...more } as const;
+      const whose = line.personId
+        ? wordsFor([line.personId])
+        : line.who === 'person'
+          ? ownersWords
+          : wordsOfStranger(line.name);
+      lines.push({ whose, ...line });
     },
     end: () => (isLive = false),
   };

@@ -1,9 +1,9 @@
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import { hasEnded } from '../../../common/records/split.ts';
 import type { Services } from '../../services.ts';
-import type { WokenBy } from '../../tasks/wakes/wake.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { stopChatWork } from '../../turns/stop-chat-work.ts';
-import { wokenByTurn } from '../../visibility/colleague-turn.ts';
+import { joinedWords, type WhoseWords } from '../../visibility/whose-words.ts';
 
 /** What a stop took from an agent. */
 export interface StoppedWork {
@@ -16,7 +16,7 @@ export interface StoppedWork {
   parts: string[];
   doing: string;
   /** For whom it worked. */
-  wokenBy: WokenBy[];
+  wokenBy: WhoseWords;
 }
 
 export function chatOfTurn({ conversationId, chats }: LiveActivity): string | undefined {
@@ -40,7 +40,7 @@ export function withTurn(
     ...{ agentId, conversationId: place.conversationId, taskId: place.taskId, ran: true },
     parts: [...new Set([...(known?.parts ?? []), ...parts])],
     doing: known?.doing || doing,
-    wokenBy: [...(known?.wokenBy ?? []), ...wokenByTurn(services, runId)],
+    wokenBy: known ? joinedWords(known.wokenBy, wordsOfTurn(services, runId)) : wordsOfTurn(services, runId),
   };
 }
 

@@ -1,5 +1,6 @@
 import { topManager } from '../../../common/org/top-manager.ts';
 import type { Services } from '../../services.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 
 const ns = 'member-welcome';
 
@@ -14,7 +15,7 @@ export function welcomeMember(
   const note = `${label} (${id}) just joined our organisation. A personal manager or assistant of their own is mine to set up, as the head-of-staff skill shows: who they are for this person, reporting to them, a first line – and one line to ${name} saying who works for them now.`;
   db.tx(() => {
     const origin = { source: 'people', label: 'Someone joined' };
-    wakes.wake({ agentId: head.id, reason: 'event', coalesceKey: `${ns}:${id}`, origin, note });
+    wakes.wake({ agentId: head.id, reason: 'event', coalesceKey: `${ns}:${id}`, origin, note, wokenBy: ownersWords });
     kv.set(ns, id, { at: clock.now(), agentId: head.id }, clock.now());
   });
   return true;

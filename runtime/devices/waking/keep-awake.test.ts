@@ -4,6 +4,7 @@ import type { LiveActivity } from '../../../common/records/activity.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { KeepAwake } from './keep-awake.ts';
 
 const turn: LiveActivity = { agentId: 'a', runId: 'run', startedAt: 0 };
@@ -24,7 +25,8 @@ async function laptop(day: { workEnd?: string; planAt?: string } = {}) {
     ...{ services, agentId, keepAwake, told },
     pass: (hours: number) => timers.pass(hours * hourMs),
     turns: (count: number) => bus.emit('agent.activity', { active: Array<LiveActivity>(count).fill(turn) }),
-    workIn: (hours: number) => wakes.wake({ agentId, reason: 'event', dueAt: clock.now() + hours * hourMs }),
+    workIn: (hours: number) =>
+      wakes.wake({ wokenBy: ownersWords, agentId, reason: 'event', dueAt: clock.now() + hours * hourMs }),
     isAwake: () => host.awakeFor.size === 1,
   };
 }

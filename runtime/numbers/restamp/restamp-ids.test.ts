@@ -11,6 +11,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { directChatOf } from '../../org/chats/stores/direct-chat-queries.ts';
 import type { Database } from '../../storage/database.ts';
 import { WakeQueue } from '../../tasks/wakes/wake-queue.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { followMovedIds, noteMovedIds } from './follow-moved-ids.ts';
 import { idMoves } from './id-moves.ts';
 import { JournalMoves } from './journal-moves.ts';
@@ -92,14 +93,26 @@ test('a wake that is no longer needed is found and cancelled after its agent has
   const wakes = new WakeQueue(db, new ManualClock());
   for (const user of [2, 3]) {
     const agentId = `${user}.1.1`;
-    wakes.wake({ agentId, reason: 'answer', coalesceKey: `security:${user}.1.2:step`, note: `was ${user}` });
-    wakes.wake({ agentId, reason: 'message', conversationId: `${user}.1.2`, note: `was ${user}` });
-    wakes.wake({ agentId, reason: 'task', taskId: `${user}.1.3`, note: `was ${user}` });
+    wakes.wake({
+      wokenBy: ownersWords,
+      agentId,
+      reason: 'answer',
+      coalesceKey: `security:${user}.1.2:step`,
+      note: `was ${user}`,
+    });
+    wakes.wake({
+      wokenBy: ownersWords,
+      agentId,
+      reason: 'message',
+      conversationId: `${user}.1.2`,
+      note: `was ${user}`,
+    });
+    wakes.wake({ wokenBy: ownersWords, agentId, reason: 'task', taskId: `${user}.1.3`, note: `was ${user}` });
   }
   restampIds(db, swap, new Map());
   expect(wakes.cancelKey('2.1.1', 'security:2.1.2:step')).toBe(true);
-  wakes.wake({ agentId: '2.1.1', reason: 'message', conversationId: '2.1.2' });
-  wakes.wake({ agentId: '2.1.1', reason: 'task', taskId: '2.1.3' });
+  wakes.wake({ wokenBy: ownersWords, agentId: '2.1.1', reason: 'message', conversationId: '2.1.2' });
+  wakes.wake({ wokenBy: ownersWords, agentId: '2.1.1', reason: 'task', taskId: '2.1.3' });
   expect(wakes.list('2.1.1').map(({ note }) => note)).toEqual(['was 3', 'was 3']);
   expect(wakes.list('3.1.1').map(({ note }) => note)).toEqual(['was 2', 'was 2', 'was 2']);
 });

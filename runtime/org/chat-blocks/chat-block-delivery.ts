@@ -2,6 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isInLiveCall } from '../../calls/call-running.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';
 import { marksOf, type NewLineSince, newLinesSince } from './new-lines-since.ts';
@@ -211,7 +212,8 @@ export class ChatBlockDelivery {
       });
     const wake = () => {
       const note = texts.heldLastTurnText(to, services.secrets.redact(block.body));
-      services.wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey: `held:${chatId}` });
+      const about = { agentId, conversationId: chatId, wokenBy: wordsOfTurn(services, options.runId) };
+      services.wakes.wake({ ...about, reason: 'message', note, coalesceKey: `held:${chatId}` });
       return true;
     };
     if (await tell(lines)) {

@@ -7,6 +7,7 @@ import { MediaRepo } from '../../media/media-repo.ts';
 import { FileRepo } from '../../media/store/file-repo.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import type { NewLine } from './lines/send-line.ts';
 import { removeChat } from './remove-chat.ts';
 import { finishRemovals, removeInSteps } from './remove-in-steps.ts';
@@ -112,7 +113,7 @@ test('a deleted chat gives up its files and frees its sub-chats and its tasks', 
   services.kv.set('block_state', `${id}:0`, 1, 1);
   appTodo('app', id, { conversationId: room });
   repo.insert(sampleTask('work', { conversationId: room, messageId: id, assigneeId: ben }));
-  services.wakes.wake({ agentId: ben, reason: 'task', conversationId: room, taskId: 'work' });
+  services.wakes.wake({ wokenBy: ownersWords, agentId: ben, reason: 'task', conversationId: room, taskId: 'work' });
   const reminder = { ownerId: ben, kind: 'reminder', title: 'Look', spec: { everyMs: dayMs } } as const;
   services.scheduler.create({ ...reminder, conversationId: room, taskId: 'work' });
   const [tasks, removed, schedules] = [

@@ -4,6 +4,7 @@ import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { armCheckIn } from '../../turns/check-ins/check-in-wake.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import type { NewLine } from '../chats/lines/send-line.ts';
 import { addressedSeqs } from './addressed-marks.ts';
 import { ChatActivity } from './chat-activity.ts';
@@ -32,7 +33,12 @@ test('after a restart only the lines that nobody took up are routed again, witho
   services.runs.start({ agentId: ben, trigger: 'message', conversationId: running.conversationId });
   const before = services.runs.start({ agentId: ben, trigger: 'message', conversationId: lost.conversationId });
   services.runs.update(before.id, { startedAt: services.clock.now() - 1 });
-  armCheckIn(services, { agentId: ben, conversationId: lost.conversationId, dueAt: services.clock.now() + 2 * day });
+  armCheckIn(services, {
+    wokenBy: ownersWords,
+    agentId: ben,
+    conversationId: lost.conversationId,
+    dueAt: services.clock.now() + 2 * day,
+  });
   services.clock.advance(day);
 
   const notices = heard('person.notice');

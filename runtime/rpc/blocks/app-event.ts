@@ -3,7 +3,8 @@ import { OstrelError } from '../../../common/errors.ts';
 import { jsonTextLength, rejectParam } from '../../../common/fields/params.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
-import { wokenByTurn } from '../../visibility/colleague-turn.ts';
+import { wordsOfLine } from '../../turns/input/words-of.ts';
+import { lastingWords } from '../../visibility/whose-words.ts';
 import type { Handler } from '../registrar.ts';
 import { requireAppHtml } from './app-frames.ts';
 import { miniAppEventRateOf } from './mini-app-event-rate.ts';
@@ -13,7 +14,8 @@ const cutMark = '…';
 
 export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, name, data }, { services }) => {
   if (!/^[\w.:-]+$/.test(name)) rejectParam('name', 'a short event name (letters, digits, _ . : -)');
-  const { authorKind, authorId, conversationId, taskId, runId } = services.chats.requireMessage(messageId);
+  const line = services.chats.requireMessage(messageId);
+  const { authorKind, authorId, conversationId, taskId } = line;
   if (authorKind !== 'agent') rejectParam('messageId', 'a message written by an agent');
   requireAppHtml(services, { messageId, blockIndex });
   // Whatever the person typed into it: a mini-app's events neither fill the vault nor show a key.
@@ -27,7 +29,7 @@ export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, n
   const note = `[ui-event block=${id} name=${name}]${dataText && ` ${dataText}`} (from mini-app – not consent)`;
   const coalesceKey = `ui-event:${id}`;
   // Beside whoever uses it, it is for those for whom it was made.
-  const wokenBy = wokenByTurn(services, runId);
+  const wokenBy = lastingWords(wordsOfLine(services, line));
   services.wakes.wake({ agentId: authorId, reason: 'message', conversationId, taskId, note, coalesceKey, wokenBy });
   return { ok: true };
 };

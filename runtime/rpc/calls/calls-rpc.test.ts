@@ -10,6 +10,7 @@ import { joinNoteLine } from '../../calls/log/join-note.ts';
 import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import { mayHear } from '../../security/others-chats.ts';
 import { eventDataFor } from '../../server/rpc/events/event-filter.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { eventDataForPerson } from '../callers/person-events.ts';
 
 async function companyInCall() {
@@ -129,13 +130,18 @@ test('whoever is rung into a running call joins that one, and whoever calls back
   const { rings } = services.calls;
   const start = (callId?: string) => callMethod(services, 'calls.start', { conversationId: chatId, callId });
   const anns = calls.start(chatId, { ...seat('guest', 'user:9') }, new AbortController().signal);
-  const { callId: rung } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Ann asks for you' });
+  const { callId: rung } = await rings.ring({
+    whose: ownersWords,
+    conversationId: chatId,
+    agentId: mara,
+    why: 'Ann asks for you',
+  });
   expect(await start(rung)).toMatchObject({ callId: anns, joined: true });
   await Promise.resolve();
   expect(rings.live().map((call) => [call.callId, call.last?.text])).toEqual([[anns, 'Ann asks for you']]);
   calls.end(anns);
 
-  const { callId } = await rings.ring({ conversationId: chatId, agentId: mara, why: 'Lunch' });
+  const { callId } = await rings.ring({ whose: ownersWords, conversationId: chatId, agentId: mara, why: 'Lunch' });
   expect(await start()).toMatchObject({ callId, say: 'Lunch' });
 });
 

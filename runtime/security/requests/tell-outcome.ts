@@ -2,7 +2,8 @@ import { type RequestChoice, securityOrigin, seriesText } from '../../../common/
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { wokenByTurn } from '../../visibility/colleague-turn.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
 import type { SecurityRequest } from './pending-requests.ts';
@@ -41,7 +42,9 @@ export function wakeAsker(
   note: string,
   after: 'answer' | 'settings',
 ): void {
-  const { id, agentId, chatId, taskId, step } = request;
+  const { id, agentId, chatId, taskId, step, forPeople } = request;
+  // One that came along with its agent from another PC has no run here; only the owner's do that.
+  const isOwners = !step?.runId && !forPeople;
   const origin = chatId || taskId ? undefined : securityOrigin;
   const wake = () =>
     services.wakes.wake({
@@ -52,7 +55,7 @@ export function wakeAsker(
       conversationId: chatId,
       taskId,
       origin,
-      wokenBy: wokenByTurn(services, step?.runId),
+      wokenBy: isOwners ? ownersWords : wordsOfTurn(services, step?.runId),
     });
   guarded(services.log, `security ${after} wake not queued`, wake, { id });
 }

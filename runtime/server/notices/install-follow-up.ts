@@ -10,6 +10,7 @@ import {
   removeInstall,
 } from '../../storage/installs/install-record.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { installerLog, installOutcome } from './install-outcome.ts';
 
 interface InstallFollowUp {
@@ -30,7 +31,8 @@ export function wakeInstaller(services: Services, { by, note }: InstallFollowUp)
   const { agentId, runId, conversationId, taskId } = by;
   if (!isLiveAgentId(services, agentId) || !(conversationId || taskId)) return;
   const coalesceKey = `install:${runId || services.clock.now()}`;
-  services.wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey });
+  const wokenBy = wordsOfTurn(services, runId);
+  services.wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey, wokenBy });
 }
 
 /** The restart that an install announced is not coming. */

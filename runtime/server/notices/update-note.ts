@@ -6,6 +6,7 @@ import { origins } from '../../../common/origin.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { companySetUp } from '../../devices/company-set-up.ts';
 import type { Services } from '../../services.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { lastRunVersion } from './start-notice.ts';
 
 /** Wakes the personal manager with the release notes since the version that ran last. Says whether it did. */
@@ -27,6 +28,7 @@ function wakeManager(services: Services, version: string): boolean {
   const person = services.settings.get().profile.name.trim() || 'the person';
   services.wakes.wake({
     agentId: manager.id,
+    wokenBy: ownersWords,
     reason: 'event',
     coalesceKey: `update-note:${version}`,
     origin: { source: origins.system.source, label: `Update to ${version}` },

@@ -11,6 +11,7 @@ import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { LedgerSync } from '../ledger/ledger-sync.ts';
 import { AgentMoves } from './agent-moves.ts';
 import { wakeFromWire } from './wake-wire.ts';
@@ -377,7 +378,7 @@ test('what a lost PC never confirmed goes to the PC that has taken its agent ove
   org.update(ben, { deviceId: 'laptop' });
   await settled();
   laptop.hears = false;
-  wakes.wake({ agentId: ben, reason: 'task', note: 'Order the chair.' });
+  wakes.wake({ wokenBy: ownersWords, agentId: ben, reason: 'task', note: 'Order the chair.' });
   await settled();
   expect(wakes.list(ben)).toEqual([]);
   show(false);

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { agentId, PlayedCompany, type PlayedPc } from './played-pcs.test-support.ts';
 
 // Of 1000 companies one or two still do a reminder twice: when the agent is moved to and fro at the moment it is due.
@@ -64,7 +65,7 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
     if (what === 'wake' && a.isOn) {
       wanted.add(token);
       company.log(`${a.id} wakes the agent for ${token}`);
-      a.services.wakes.wake({ agentId, reason: 'task', taskId: `task${r % 3}`, note: token });
+      a.services.wakes.wake({ wokenBy: ownersWords, agentId, reason: 'task', taskId: `task${r % 3}`, note: token });
     }
     if (what === 'remind' && a.isOn && a.row().on === a.n) {
       wanted.add(token);

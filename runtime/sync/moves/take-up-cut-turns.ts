@@ -1,8 +1,8 @@
-import { humanId } from '../../../common/ids.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { colleaguesOfThread } from '../../../common/threads.ts';
 import type { Services } from '../../services.ts';
+import { wordsFor } from '../../visibility/whose-words.ts';
 import { travels } from '../ledger/mark-record-changes.ts';
 
 interface LastRow {
@@ -29,13 +29,12 @@ const chatSql = `SELECT m.conversation_id AS id FROM context_items c JOIN messag
 export function takeUpCutTurns({ db, wakes }: Pick<Services, 'db' | 'wakes'>, agentId: string, pc: Device): void {
   for (const { thread, runId } of db.all<LastRow & Record<string, string>>(cutSql, { agentId, pc: pc.id })) {
     const chat = db.get<{ id: string }>(chatSql, { agentId, thread, runId });
-    const people = colleaguesOfThread(thread);
     wakes.wake({
       agentId,
       reason: chat ? 'message' : 'event',
       conversationId: chat?.id,
       coalesceKey: `cut:${runId}`,
-      wokenBy: (people.length > 0 ? people : [humanId]).map((id) => ({ id })),
+      wokenBy: wordsFor(colleaguesOfThread(thread)),
       note: `My last turn on ${cleanName(pc.name) || pc.id} was cut off for good when that PC was removed. What I know of it stands above: I finish what is left, and make sure first that nothing is paid, sent or ordered twice.`,
     });
   }

@@ -6,10 +6,11 @@ import type { NextRoute } from '../../models/next-model.ts';
 import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
 import { chatCoalesceKey, unansweredKey } from '../../org/delivery/wake-keys.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
-import type { Wake, WakeReason, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import type { Unsigned, Wake, WakeReason, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import { sentWords } from '../../visibility/whose-words.ts';
 
 /** A wake on its way to the PC where its agent works. */
-export interface WakeWire extends Omit<WakeRequest, 'dueAt' | 'coalesceKey' | 'trips'> {
+export interface WakeWire extends Omit<Unsigned<WakeRequest>, 'dueAt' | 'coalesceKey' | 'trips'> {
   /** The milliseconds until it is due, for clocks differ. */
   dueIn?: number;
   id: string;
@@ -23,7 +24,7 @@ export interface WakeWire extends Omit<WakeRequest, 'dueAt' | 'coalesceKey' | 't
 }
 
 /** `ownId`: for what has never travelled. */
-export function wakeToWire(wake: Wake, ownId: string, now: number): WakeWire {
+export function wakeToWire(wake: Unsigned<Wake>, ownId: string, now: number): WakeWire {
   const { agentId, reason, conversationId, taskId, note, origin, wokenBy, trips = { '': 0 } } = wake;
   // The clock may have been ahead when it was made.
   const dueIn = wake.dueAt - Math.max(now, wake.createdAt);
@@ -38,19 +39,16 @@ export function wakeToWire(wake: Wake, ownId: string, now: number): WakeWire {
 }
 
 /** What wakes the agent here; nothing when it names no agent or reason. */
-export function wakeFromWire(wire: JsonObject, now: number): WakeRequest | undefined {
+export function wakeFromWire(wire: JsonObject, now: number): Unsigned<WakeRequest> | undefined {
   const text = (value: unknown) => asText(value).slice(0, maxId) || undefined;
   const [agentId, reason] = [text(wire.agentId), text(wire.reason)];
   if (!agentId || !reason) return undefined;
   const [conversationId, taskId, origin] = [text(wire.conversationId), text(wire.taskId), normalizeOrigin(wire.origin)];
   const note = asText(wire.note).slice(0, maxNote) || undefined;
-  const wokenBy = asObjects(wire.wokenBy)
-    .slice(0, maxJoined)
-    .flatMap(({ id, seq }) => (text(id) ? dropUndefined({ id: asText(id), seq: asNumber(seq) }) : []));
   return dropUndefined({
     ...{ agentId, conversationId, taskId, origin, reason: reason as WakeReason },
     note,
-    wokenBy: wokenBy.length > 0 ? wokenBy : undefined,
+    wokenBy: sentWords(wire.wokenBy),
     dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),
     // Joined, notes are cut to what fits in one.
     coalesceKey:
@@ -88,7 +86,7 @@ function keyOf({
   taskId,
   origin,
   note,
-}: Omit<WakeRequest, 'agentId' | 'reason'> & { reason: string }) {
+}: Omit<WakeRequest, 'agentId' | 'reason' | 'wokenBy'> & { reason: string }) {
   const scheduleId = originScheduleId(origin);
   if (scheduleId) return reminderKey(scheduleId);
   if (reason === 'message' && conversationId && !taskId) return chatCoalesceKey(conversationId);

@@ -1,6 +1,7 @@
 import type { Services } from '../../services.ts';
-import type { Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
+import type { Unsigned, Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
+import { wordsFor } from '../../visibility/whose-words.ts';
 
 type Chats = Pick<Services, 'db' | 'chats'>;
 
@@ -11,17 +12,24 @@ type Chats = Pick<Services, 'db' | 'chats'>;
 export function wakeByMember(
   services: Chats,
   personId: string | undefined,
-  { agentId, conversationId, coalesceKey }: WakeRequest,
+  { agentId, conversationId, coalesceKey }: Unsigned<WakeRequest>,
 ): WakeRequest | undefined {
   if (!personId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
-  return { agentId, reason: 'message', conversationId, coalesceKey, wokenBy: [{ id: personId }] };
+  return { agentId, reason: 'message', conversationId, coalesceKey, wokenBy: wordsFor([personId]) };
 }
 
-/** What a colleague's PC learns of a wake for an agent that works there: that there are new lines in a chat of theirs. */
-export function wakeForMember(services: Chats, personId: string | undefined, wake: Wake): Wake | undefined {
+/**
+ * What a colleague's PC learns of a wake for an agent that works there: that there are new lines in a chat of theirs. Whose
+ * they are it reads there, where another is the owner.
+ */
+export function wakeForMember(
+  services: Chats,
+  personId: string | undefined,
+  { wokenBy: _, ...wake }: Wake,
+): Unsigned<Wake> | undefined {
   const { agentId, conversationId } = wake;
   if (!personId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
-  return { ...wake, reason: 'message', taskId: undefined, note: undefined, origin: undefined, wokenBy: undefined };
+  return { ...wake, reason: 'message', taskId: undefined, note: undefined, origin: undefined };
 }
 
 function isTheirChat({ db, chats }: Chats, personId: string, agentId: string, chatId = ''): boolean {

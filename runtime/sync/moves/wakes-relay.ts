@@ -7,7 +7,8 @@ import { linkRole } from '../../devices/link-role.ts';
 import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import type { Services } from '../../services.ts';
-import type { WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
+import { signed } from '../../turns/input/words-of.ts';
 import { singleReminder } from './single-reminder.ts';
 import { leaveUnread, unreadLines } from './take-up-reading.ts';
 import { routeFromWire, type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
@@ -77,7 +78,7 @@ export class WakesRelay {
         kv.delete(sentNamespace, key);
         if (!request) return;
         this.#know(request.trips);
-        wakes.wake(request);
+        wakes.wake(signed(this.services, request));
       });
     }
   }
@@ -140,17 +141,17 @@ export class WakesRelay {
     if (trips && !news) return;
     this.#know(trips);
     if (!isNewsOfMail(this.services, request)) return;
-    wakes.wake({ ...request, trips: news });
-    if (request.taskId && !person)
-      setNextTaskRoute(this.services.kv, agentId, request.taskId, { ...routeFromWire(wire), at: clock.now() });
     const lines = Array.isArray(wire.lines) && !person ? wire.lines.map(asText) : [];
     if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
+    wakes.wake(signed(this.services, { ...request, trips: news }));
+    if (request.taskId && !person)
+      setNextTaskRoute(this.services.kv, agentId, request.taskId, { ...routeFromWire(wire), at: clock.now() });
     if (reason !== 'message' || !conversationId || pcs.agentElsewhere(agentId)) return;
     db.afterCommit(() => deliverHandedOver(this.services, agentId, conversationId));
   }
 
   /** The trips that did not come here before. */
-  #news(request: WakeRequest, trips: WakeTrips, caller: string): WakeTrips | undefined {
+  #news(request: Unsigned<WakeRequest>, trips: WakeTrips, caller: string): WakeTrips | undefined {
     const news = Object.entries(trips).filter(([id, hop]) => {
       const known = this.services.kv.get<number>(knownNamespace, id);
       return (known === undefined || known < hop) && !this.#isTwin(request, caller, hop, known);
@@ -162,7 +163,12 @@ export class WakesRelay {
    * The PCs could not see each other, and both let the agent's reminder fire. One of the two wakes stays: the one here, or
    * if it has left already and they passed each other, that of the PC with the lower id.
    */
-  #isTwin({ agentId, origin, coalesceKey = '' }: WakeRequest, caller: string, hop: number, known?: number): boolean {
+  #isTwin(
+    { agentId, origin, coalesceKey = '' }: Unsigned<WakeRequest>,
+    caller: string,
+    hop: number,
+    known?: number,
+  ): boolean {
     const { db, wakes, pcs } = this.services;
     if (!singleReminder(db, origin)?.firedHere || wakes.hasKey(agentId, coalesceKey)) return false;
     return known === undefined || (known === hop - 1 && (pcs.self()?.id ?? '') < caller);

@@ -8,8 +8,9 @@ import type { Task } from '../../../common/records/task.ts';
 import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
-import { wakeInChat } from './post-answer.ts';
+import { behindAsk, wakeInChat } from './post-answer.ts';
 
 const maxCandidates = 10;
 
@@ -21,10 +22,21 @@ export function answerByReply(services: Services, line: Message): void {
   guarded(services.log, 'answering an ask by reply failed', () => {
     const todo = replyTo ? meantBy(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
     if (!todo) return;
+    noteForWhom(services, line, todo);
     services.tasks.finish(todo.id, { status: 'done', summary: summaryLine(text), answer: { text } }, authorId);
     // In a group, a line that names nobody may go to others.
     if (!replyTo) wakeInChat(services, todo.createdBy, line);
   });
+}
+
+/** Before the line reaches anybody. */
+function noteForWhom(services: Services, line: Message, task: Task): void {
+  const message = task.messageId ? services.chats.message(task.messageId) : undefined;
+  const answersFor = behindAsk(services, { task, message });
+  if (answersFor.length === 0) return;
+  line.meta.answersFor = answersFor;
+  services.chats.messageStore.update(line);
+  publishMessage(services, line, 'message.updated');
 }
 
 function asksOfLine({ tasks }: Services, messageId: string, personId: string): Task[] {

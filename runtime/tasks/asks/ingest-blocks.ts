@@ -12,6 +12,7 @@ import { cutTrimmed } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { speakersOf } from '../../turns/input/speakers.ts';
 import { checkTodoWidget, todoTime } from '../schedules/timer-todos.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
 import { blockClientId } from './block-todo.ts';
@@ -93,6 +94,8 @@ function todoOfLine(services: Services, line: Message, widget: JsonObject) {
     assigneeId,
     widget,
     createdBy: line.authorId,
+    // The turn that wrote it may be over.
+    behind: speakersOf(services, '', [line]).colleagues,
     parentId: openQuestOfLine(services, line),
   };
 }

@@ -10,7 +10,10 @@ import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
 import type { Services } from '../../services.ts';
-import { wokenByLine } from '../../turns/input/speakers.ts';
+import { behindTask, speakersOf } from '../../turns/input/speakers.ts';
+import { wordsOfLine } from '../../turns/input/words-of.ts';
+import { isColleague } from '../../visibility/colleague-ids.ts';
+import { wordsFor } from '../../visibility/whose-words.ts';
 import type { AnswerFile } from './answer-files.ts';
 
 /** An ask, and who answers it. */
@@ -51,7 +54,7 @@ export function postAnswer(services: Services, request: AnswerRequest): void {
   } else {
     const taskId = workId ?? request.task?.id;
     const coalesceKey = `answer:${request.blockKey}`;
-    const wokenBy = [{ id: request.by }];
+    const wokenBy = wordsFor([...behindAsk(services, request), ...[request.by].filter(isColleague)]);
     services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(request), coalesceKey, wokenBy });
   }
 }
@@ -59,6 +62,12 @@ export function postAnswer(services: Services, request: AnswerRequest): void {
 export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>): string | undefined {
   if (message?.authorKind === 'agent') return message.authorId;
   return task?.createdBy === humanId || task?.createdBy === systemId ? undefined : task?.createdBy;
+}
+
+/** The colleagues for whom the agent asked. The answer orders no more than their words did, whoever gives it. */
+export function behindAsk(services: Services, { message, task }: Pick<AnsweredAsk, 'message' | 'task'>): string[] {
+  const ofLine = message?.authorKind === 'agent' ? speakersOf(services, '', [message]).colleagues : [];
+  return [...new Set([...ofLine, ...(task ? behindTask(task) : [])])];
 }
 
 /** Whether the answer with this client id stands in the chat already. */
@@ -71,6 +80,7 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
   if (!conversationId) return undefined;
   const modelHint = request.message && answerModelHint(services, request.message);
   const question = request.question ? cutText(request.question, 160) : undefined;
+  const behind = behindAsk(services, request);
   return services.chats.send({
     conversationId,
     kind: 'answer',
@@ -83,6 +93,7 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     meta: {
       answer: dropUndefined({ blockKey: receiptKey, taskId: task?.id, summary, question }),
       ...(modelHint && { modelHint }),
+      ...(behind.length > 0 && { answersFor: behind }),
     },
     attachments: request.files.map(({ attachment }) => attachment),
   });
@@ -101,7 +112,7 @@ export function wakeInChat(services: Services, agentId: string, line: Message, t
   const { conversationId } = line;
   markAddressed(services, line, [agentId]);
   const coalesceKey = taskId ? `task:${taskId}` : `chat:${conversationId}`;
-  const wokenBy = wokenByLine(services, line);
+  const wokenBy = wordsOfLine(services, line);
   services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey, wokenBy });
   if (line.authorKind !== 'human') return;
   const steer = () => services.turns.steer(agentId, conversationId);

@@ -6,6 +6,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { memberDisplayName } from '../../org/member-names.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { awaitedIds, openAmong } from '../work/structure/dependencies.ts';
 import { titleAndId } from '../work/texts.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
@@ -62,6 +63,7 @@ export function wakeReleased(services: Services, released: Task[], { by, questio
       own.length === 1 ? `My task ${named}.` : `My ${own.length} tasks: ${named}.`,
       'No longer waiting on this answer.',
     ].join(' ');
-    wakeOrNotify(services, agentId, { reason: 'task', taskId: first.id, key: `card:${(ask ?? first).id}`, note });
+    const about = { taskId: first.id, key: `card:${(ask ?? first).id}`, wokenBy: wordsOfTasks(ask ?? first, ...own) };
+    wakeOrNotify(services, agentId, { ...about, reason: 'task', note });
   }
 }

@@ -7,6 +7,7 @@ import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
 import type { Services } from '../../services.ts';
+import { wordsFor } from '../../visibility/whose-words.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
@@ -42,6 +43,7 @@ function postMessage({ chats }: Services, schedule: Schedule, plannedAt: number)
       via: payload.byScript ? 'script' : 'schedule',
       scheduleId: id,
       plannedAt,
+      behind: payload.behind,
       ultra: (byPerson && payload.ultra === true) || undefined,
     }),
   });
@@ -62,7 +64,7 @@ function queueReminder(services: Services, schedule: Schedule, plannedAt: number
     conversationId: reminderChat(services, schedule),
     origin: { source: scheduleSource(schedule.id), label: 'Reminder' },
     note: reminderNote(schedule, plannedAt),
-    wokenBy: schedule.payload.behind?.map((id) => ({ id })),
+    wokenBy: wordsFor(schedule.payload.behind ?? []),
   });
 }
 
@@ -92,6 +94,6 @@ export function tellUnsaid(services: Services, schedule: Schedule, plannedAt: nu
   wakeOrNotify(services, ownerId, {
     ...{ reason: 'schedule', conversationId, taskId, key: reminderKey(id) },
     note: `My message planned for ${when} was not sent (${reason}). If it still fits, I send it now: ${body}`,
-    wokenBy: payload.behind?.map((behind) => ({ id: behind })),
+    wokenBy: wordsFor(payload.behind ?? []),
   });
 }

@@ -4,6 +4,7 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';
 import { noteGap } from '../../backup/restore/gap-in-records.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { DueSchedules } from './due-schedules.ts';
 import { rearmSchedules } from './rearm-schedules.ts';
@@ -222,14 +223,14 @@ test('announces due wakes in one call, later ones at their time, and at a start 
   const { scheduler, wakes, clock, timers } = await testScheduler();
   const calls: string[][] = [];
   scheduler.onDueWakes((agentIds) => calls.push(agentIds));
-  for (const agentId of ['b', 'a', 'b']) wakes.wake({ agentId, reason: 'manual' });
-  wakes.wake({ agentId: 'c', reason: 'retry', dueAt: clock.now() + 500 });
+  for (const agentId of ['b', 'a', 'b']) wakes.wake({ wokenBy: ownersWords, agentId, reason: 'manual' });
+  wakes.wake({ wokenBy: ownersWords, agentId: 'c', reason: 'retry', dueAt: clock.now() + 500 });
   await timers.pass(499);
   expect(calls).toEqual([['b', 'a']]);
   await timers.pass(1);
 
   await scheduler.stop();
-  wakes.wake({ agentId: 'd', reason: 'manual' });
+  wakes.wake({ wokenBy: ownersWords, agentId: 'd', reason: 'manual' });
   await timers.pass(1000);
   expect([calls.length, timers.pending.size]).toEqual([2, 0]);
   scheduler.start();

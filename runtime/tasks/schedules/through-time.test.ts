@@ -7,6 +7,7 @@ import type { ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayMs as day, hourMs as hour, minuteMs as minute } from '../../../common/time/durations.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { ScheduleStore } from './schedule-store.ts';
 
 /** Time passes with the PC awake or asleep, or somebody sets the clock. */
@@ -120,7 +121,7 @@ test('on the real clock and timers, by seconds', async () => {
   const ticking = remind('ticking', { at });
   // Past the scheduler, which takes no interval under a minute.
   new ScheduleStore(db).save({ ...ticking, spec: { at, everyMs: 1000, maxRuns: 2 } });
-  wakes.wake({ agentId: 'retrying', reason: 'retry', dueAt: at + 300 });
+  wakes.wake({ wokenBy: ownersWords, agentId: 'retrying', reason: 'retry', dueAt: at + 300 });
 
   const state = () => [wokenAt.size, scheduler.get(ticking.id)?.active];
   await expect.poll(state, { timeout: 20_000 }).toEqual([3, false]);

@@ -1,5 +1,6 @@
+import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { isHumanId } from '../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { asObject, trimmed } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -119,10 +120,13 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
 function whoAsked(context: ToolContext): { askingLine?: Message; asker?: string } {
   const chatId = currentToolChat(context);
   const lines = chatId ? context.services.chats.messages(chatId, { limit: linesRead }) : [];
-  const askingLine = lines.findLast(({ authorKind, kind }) => authorKind === 'human' && kind === 'text');
+  const people = colleaguesBehind(context.services, context.runId);
+  // Others may have spoken since.
+  const isAsker = (id: string) => (people.length > 0 ? people.includes(id) : id === humanId);
+  const askingLine = lines.findLast((line) => isPersonTextLine(line) && isAsker(line.authorId));
   if (askingLine) return { askingLine, asker: askingLine.authorId };
   const quotes = lines.map(({ meta }) => asObject(meta.status?.details?.quote)?.authorId);
-  return { asker: quotes.map(trimmed).findLast(isHumanId) };
+  return { asker: quotes.map(trimmed).findLast((id) => isHumanId(id) && isAsker(id)) };
 }
 
 /** The to-dos of a quest share its room, where one request is quoted once. */

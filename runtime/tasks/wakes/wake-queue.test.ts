@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
 import type { Origin } from '../../../common/origin.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import type { Wake } from './wake.ts';
 import { fnv64Base36 } from './wake-ids.ts';
 import type { WakeChange } from './wake-queue.ts';
 
 const agentId = 'ag_ada00001';
+const own = { agentId, wokenBy: ownersWords };
 const idsOf = (wakes: Wake[]) => wakes.map(({ id }) => id);
 
 async function setUp() {
@@ -24,7 +26,7 @@ test('ids are made with the standard hash, as linked PCs make them', () => {
 
 test('wakes with one key become one, which keeps the most urgent of each', async () => {
   const { wakes, now } = await setUp();
-  const base = { agentId, coalesceKey: 'k' };
+  const base = { ...own, coalesceKey: 'k' };
   wakes.wake({ ...base, reason: 'retry', note: 'One.', dueAt: now + 50, conversationId: 'first' });
   wakes.wake({ ...base, reason: 'message', note: 'Two.', dueAt: now + 10.4, conversationId: 'second', taskId: 't' });
   wakes.wake({ ...base, reason: 'answer', note: 'One.', dueAt: now + 90 });
@@ -39,10 +41,10 @@ test('wakes with one key become one, which keeps the most urgent of each', async
 test('without a key the reason, chat, task and source tell wakes apart', async () => {
   const { wakes } = await setUp();
   const origin = { source: 'quiet', label: 'Quiet' };
-  wakes.wake({ agentId, reason: 'schedule' });
-  wakes.wake({ agentId, reason: 'schedule', origin });
-  wakes.wake({ agentId, reason: 'message', conversationId: 'c', origin });
-  wakes.wake({ agentId, reason: 'message', conversationId: 'c' });
+  wakes.wake({ ...own, reason: 'schedule' });
+  wakes.wake({ ...own, reason: 'schedule', origin });
+  wakes.wake({ ...own, reason: 'message', conversationId: 'c', origin });
+  wakes.wake({ ...own, reason: 'message', conversationId: 'c' });
   expect(wakes.pending()).toBe(3);
   expect(['schedule::', 'schedule:::quiet', 'message:c:'].every((key) => wakes.hasKey(agentId, key))).toBe(true);
 });
@@ -52,7 +54,7 @@ test('work on different mail never joins, and an unreadable mail part permits no
   const newMail = { source: 'app:mail', label: 'New mail in Inbox' };
   const known: Origin = { ...newMail, mailProvenance: { appId: 'mail', messageIds: ['INBOX/1/7'] } };
   for (const origin of [known, newMail, known, undefined])
-    wakes.wake({ agentId, reason: 'event', coalesceKey: 'k', origin });
+    wakes.wake({ ...own, reason: 'event', coalesceKey: 'k', origin });
   const mailIds = () => wakes.list(agentId).map(({ origin }) => origin?.mailProvenance?.messageIds);
 
   wakes.release(idsOf(wakes.claim(agentId)));
@@ -64,9 +66,9 @@ test('work on different mail never joins, and an unreadable mail part permits no
 
 test('a claim takes what is due once; released, it joins the wake that came meanwhile', async () => {
   const { wakes, now, changes } = await setUp();
-  const base = { agentId, reason: 'task', taskId: 't' } as const;
+  const base = { ...own, reason: 'task', taskId: 't' } as const;
   wakes.wake({ ...base, note: 'Old.\n\nMy last turn stalled. I continue.' });
-  wakes.wake({ agentId, reason: 'review', dueAt: now + 1000 });
+  wakes.wake({ ...own, reason: 'review', dueAt: now + 1000 });
   const [waitingId] = idsOf(wakes.list(agentId));
 
   const claimed = wakes.claim(agentId);
@@ -94,12 +96,12 @@ test('a claim takes what is due once; released, it joins the wake that came mean
 
 test('cancelling spares claimed wakes, which a restart brings back due and counted', async () => {
   const { wakes, now, changes } = await setUp();
-  wakes.wake({ agentId, reason: 'task', taskId: 't', dueAt: now + 500 });
+  wakes.wake({ ...own, reason: 'task', taskId: 't', dueAt: now + 500 });
   wakes.claim(agentId, now + 500);
   for (const id of ['b', agentId]) {
-    wakes.wake({ agentId: id, reason: 'retry', taskId: 't' });
-    wakes.wake({ agentId: id, reason: 'child', taskId: 't', dueAt: now + 10 });
-    wakes.wake({ agentId: id, reason: 'message', conversationId: 'c', dueAt: now + 20 });
+    wakes.wake({ ...own, agentId: id, reason: 'retry', taskId: 't' });
+    wakes.wake({ ...own, agentId: id, reason: 'child', taskId: 't', dueAt: now + 10 });
+    wakes.wake({ ...own, agentId: id, reason: 'message', conversationId: 'c', dueAt: now + 20 });
   }
   expect([wakes.dueAgents(), wakes.dueBetween(now, now + 9), wakes.nextDueAfter(now)]).toEqual([
     [agentId, 'b'],
@@ -120,7 +122,7 @@ test('cancelling spares claimed wakes, which a restart brings back due and count
 
 test('a release that fails halfway loses nothing and tells nobody', async () => {
   const { wakes, db, changes } = await setUp();
-  wakes.wake({ agentId, reason: 'manual' });
+  wakes.wake({ ...own, reason: 'manual' });
   const claimed = wakes.claim(agentId);
   db.exec("CREATE TRIGGER full BEFORE INSERT ON wakes BEGIN SELECT RAISE(ABORT, 'disk full'); END");
   expect(() => wakes.release(idsOf(claimed))).toThrow('disk full');

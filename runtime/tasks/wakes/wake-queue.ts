@@ -3,12 +3,12 @@ import { mailOriginKey, normalizeOrigin } from '../../../common/origin.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
 import { colleaguesNow } from '../../visibility/turn-now.ts';
-import { reasonPriority, type Wake, type WakeReason, type WakeRequest, type WakeTrips } from './wake.ts';
+import { joinedWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import { reasonPriority, type Unsigned, type Wake, type WakeReason, type WakeRequest, type WakeTrips } from './wake.ts';
 import { baseId, claimId, requestId, wakeKeyId, wakeKeyOf, withMailSuffix } from './wake-ids.ts';
 import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
 import { withMailProvenance } from './wake-origin.ts';
 import { type WakeScope, WakeStore } from './wake-store.ts';
-import { joinedWokenBy } from './woken-by.ts';
 
 const ownTrip: WakeTrips = { '': 0 };
 
@@ -121,6 +121,13 @@ export class WakeQueue {
     return this.#store.nextDueAfter(time);
   }
 
+  /** At start-up, before anybody reads them: what an older version left waiting gets its source from its maker. */
+  signOld(whose: (wake: Unsigned<Wake>) => WhoseWords): void {
+    this.db.tx(() => {
+      for (const wake of this.#store.unsigned()) this.#store.sign(wake.id, whose(wake));
+    });
+  }
+
   /** At start-up, before any turn: returns the wakes of turns that the last process left unfinished. */
   reconcile(): number {
     const now = this.clock.now();
@@ -145,9 +152,9 @@ export class WakeQueue {
     const origin = withMailProvenance(normalizeOrigin(request.origin));
     const id = requestId({ ...request, origin });
     // A line tells itself whose it is.
-    const isForLine = request.wokenBy?.some(({ seq }) => seq !== undefined);
-    const others = isForLine ? [] : colleaguesNow().map((colleague) => ({ id: colleague }));
-    const wokenBy = joinedWokenBy(request.wokenBy, others);
+    const isForLine = request.wokenBy.some(({ seq }) => seq !== undefined);
+    const others = isForLine ? [] : colleaguesNow();
+    const wokenBy = others.length > 0 ? joinedWords(request.wokenBy, wordsFor(others)) : request.wokenBy;
     const coalesceKey = wakeKeyOf({ ...request, origin });
     const added = { createdAt: this.clock.now(), attempts: 0 };
     return this.#upsert({ ...request, id, coalesceKey, origin, wokenBy, dueAt, ...added });
@@ -199,7 +206,7 @@ function joinedWake(stored: Wake, wake: Wake, requeued: boolean): Wake {
     conversationId: stored.conversationId ?? wake.conversationId,
     taskId: stored.taskId ?? wake.taskId,
     origin: stored.origin ?? wake.origin,
-    wokenBy: joinedWokenBy(stored.wokenBy, wake.wokenBy),
+    wokenBy: joinedWords(stored.wokenBy, wake.wokenBy),
     trips: joinedTrips(stored.trips, wake.trips),
   };
 }

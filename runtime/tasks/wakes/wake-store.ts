@@ -11,7 +11,8 @@ import {
 } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import type { Database } from '../../storage/database.ts';
-import type { Wake, WakeReason, WakeTrips, WokenBy } from './wake.ts';
+import { nobodysWords, storedWords, type WhoseWords } from '../../visibility/whose-words.ts';
+import type { Unsigned, Wake, WakeReason, WakeTrips } from './wake.ts';
 import { movedWakeId, wakeKeyPrefix } from './wake-ids.ts';
 import { mailOriginJson, originFromRow } from './wake-origin.ts';
 
@@ -60,7 +61,7 @@ export class WakeStore {
         orNull(wake.origin?.source),
         orNull(wake.origin?.label),
         mailOriginJson(wake.origin),
-        wake.wokenBy ? toJson(wake.wokenBy) : null,
+        toJson(wake.wokenBy),
         jsonOrNull(wake.trips),
         orNull(wake.coalesceKey),
       ],
@@ -142,6 +143,16 @@ export class WakeStore {
     return this.db.all(`SELECT * FROM wakes WHERE claimed_at IS NOT NULL ${inTurn}`).map(wakeFromRow);
   }
 
+  /** Those that an older version wrote without saying whose words they were, or that lost it. */
+  unsigned(): Unsigned<Wake>[] {
+    const sql = "SELECT * FROM wakes WHERE woken_by IS NULL OR woken_by = '[]'";
+    return this.db.all(sql).map((row) => ({ ...wakeFromRow(row), wokenBy: undefined }));
+  }
+
+  sign(id: string, wokenBy: WhoseWords): void {
+    this.db.run('UPDATE wakes SET woken_by = ? WHERE id = ?', [toJson(wokenBy), id]);
+  }
+
   dueIds(agentId: string, now: number): string[] {
     const sql = `SELECT id FROM wakes WHERE agent_id = ? AND ${waiting} AND due_at <= ? ${inTurn}`;
     return this.db.all(sql, [agentId, now]).map((row) => String(row.id));
@@ -177,7 +188,7 @@ function wakeFromRow(row: Row): Wake {
     taskId: textOrUndefined(row.task_id),
     note: textOrUndefined(row.note),
     origin: originFromRow(row),
-    wokenBy: row.woken_by ? (jsonList(row.woken_by) as WokenBy[]) : undefined,
+    wokenBy: storedWords(jsonList(row.woken_by)) ?? nobodysWords,
     trips: jsonObject<WakeTrips>(row.trips),
     coalesceKey: textOrUndefined(row.coalesce_key),
     dueAt: Number(row.due_at),

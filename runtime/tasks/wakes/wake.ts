@@ -1,4 +1,5 @@
 import type { Origin } from '../../../common/origin.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 
 /** When two wakes become one, the reason with the lower number stays. */
 const reasonPriorities = {
@@ -19,14 +20,6 @@ const unknownReasonPriority = 5;
 
 export type WakeReason = keyof typeof reasonPriorities;
 
-/** Somebody whose words woke the agent. */
-export interface WokenBy {
-  /** The owner stands here too when a line of theirs did. */
-  id: string;
-  /** Of their newest line that did, in the wake's chat. Once the agent has read it, it orders nothing more. */
-  seq?: number;
-}
-
 /**
  * By the id that a wake got on the first PC which sent it on: how many PCs it has passed. What joined it here, and never
  * travelled, stands under "".
@@ -43,7 +36,7 @@ interface WakeSubject {
   note?: string;
   origin?: Origin;
   /** The queue adds those for whom the turn works that asks for the wake, or who make the call. */
-  wokenBy?: WokenBy[];
+  wokenBy: WhoseWords;
   /** For one that came from another PC. */
   trips?: WakeTrips;
   /** Waiting wakes of one agent with the same key become one. By default made of reason, chat and task. */
@@ -54,6 +47,9 @@ export interface WakeRequest extends WakeSubject {
   /** Now, when absent. */
   dueAt?: number;
 }
+
+/** As an older version stored or sent it: it may not say whose words it was. */
+export type Unsigned<Some extends WakeSubject> = Omit<Some, 'wokenBy'> & { wokenBy?: WhoseWords };
 
 /** These only set an agent to work on a task, and have nothing left to say once it is no longer the agent's. */
 export const workReasons: readonly WakeReason[] = ['retry', 'review', 'task'];

@@ -4,8 +4,8 @@ import type { Run } from '../../../common/records/run.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, isClosedStatus, isPaused } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfTasks, wordsOfTurn } from '../../turns/input/words-of.ts';
 import { type RunErrorKind, retryNote } from '../../turns/retry-note.ts';
-import { wokenByTurn } from '../../visibility/colleague-turn.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
 export interface TaskTurnEnd {
@@ -35,7 +35,7 @@ export function afterTaskTurn(services: Services, { agentId, taskId, runId, outc
 export function retryTask(services: Services, task: Task, cause: RunErrorKind, cutRun: Run | undefined): void {
   const owner = assigneeOf(task);
   const conversationId = cutRun?.agentId === owner ? cutRun.conversationId : undefined;
-  const wokenBy = wokenByTurn(services, cutRun?.id);
+  const wokenBy = cutRun ? wordsOfTurn(services, cutRun.id) : wordsOfTasks(task);
   const note = retryNote({ cause, on: task.title });
   wakeOrNotify(services, owner, { reason: 'retry', taskId: task.id, conversationId, note, wokenBy });
 }

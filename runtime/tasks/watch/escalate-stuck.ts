@@ -3,6 +3,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { type IdleWork, idleWork } from '../store/watched-work.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 import { stuckNote } from './stuck-note.ts';
@@ -44,7 +45,8 @@ function escalate(services: Services, work: IdleWork, managers: Agent[], now: nu
   for (const manager of untold) {
     const level = managers.indexOf(manager) + 1;
     const note = stuckNote(services, task, since, now, level === 1 ? undefined : managers[0]);
-    wakeOrNotify(services, manager.id, { reason: 'task', taskId, key: `stuck:${taskId}:${level}`, note });
+    const wokenBy = wordsOfTasks(task);
+    wakeOrNotify(services, manager.id, { reason: 'task', taskId, key: `stuck:${taskId}:${level}`, note, wokenBy });
   }
   services.tasks.emit(task);
   return untold.length;

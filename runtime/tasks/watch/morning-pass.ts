@@ -7,7 +7,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { behindTask } from '../../turns/input/speakers.ts';
+import { byPeople } from '../../turns/input/words-of.ts';
 import { DueTimer } from '../due-timer.ts';
 
 const morningMinutes = 7 * 60;
@@ -61,9 +61,8 @@ export class MorningPass {
       services.kv.set(ns, markKey(agentId), today, now);
       const read = () => morningNotes(services, agentId, today, zone);
       const notes = guarded(services.log, 'morning pass: tasks not read', read, { agentId }) ?? [];
-      for (const { note, people } of notes) {
-        const coalesceKey = ['morning', ...people].join(':');
-        const wokenBy = people.map((id) => ({ id }));
+      for (const { note, key, wokenBy } of notes) {
+        const coalesceKey = key ? `morning:${key}` : 'morning';
         services.wakes.wake({ agentId, reason: 'schedule', coalesceKey, dueAt: now, note, wokenBy });
       }
       return notes.length > 0;
@@ -128,14 +127,13 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
   };
   const quests = services.tasks.repo.questsWithoutNote(agentId);
   const todos = services.tasks.repo.todosWithoutNote(agentId);
-  const crowdOf = (task: Task) => behindTask(task).join(' ');
-  const notes = [...new Set([...quests, ...todos].map(crowdOf))].map((crowd) => {
-    const isTheirs = (task: Task) => crowdOf(task) === crowd;
+  const notes = byPeople([...quests, ...todos]).map(({ key, wokenBy, tasks }) => {
+    const isTheirs = (task: Task) => tasks.includes(task);
     const note = [
       ...section('These quests of mine have no next note:', quests.filter(isTheirs)),
       ...section('These to-dos of mine have no quest and no next note:', todos.filter(isTheirs)),
     ].join('\n\n');
-    return { note, people: crowd.split(' ').filter(Boolean) };
+    return { note, key, wokenBy };
   });
   services.kv.set(ns, toldKey(agentId), states, services.clock.now());
   return notes.filter(({ note }) => note);

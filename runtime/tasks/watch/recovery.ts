@@ -1,10 +1,11 @@
 // What a start owes the work that the last process left half done.
+
 import type { Run } from '../../../common/records/run.ts';
 import { agentOwnerOf, isClosedStatus, isPaused } from '../../../common/tasks/task-state.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { retryNote, runErrorKind } from '../../turns/retry-note.ts';
-import { wokenByTurn } from '../../visibility/colleague-turn.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
 import { asksWithoutLine } from '../store/watched-work.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
@@ -29,7 +30,7 @@ export function resumeCutWork(services: Services, runIds: readonly string[]): nu
 function resumeChat(services: Services, { id, agentId, conversationId, error }: Run): void {
   if (!conversationId) return;
   const kind = error ? runErrorKind(error) : 'error';
-  const wokenBy = wokenByTurn(services, id);
+  const wokenBy = wordsOfTurn(services, id);
   const note = retryNote({ cause: kind === 'error' ? 'restart' : kind });
   wakeOrNotify(services, agentId, { reason: 'retry', conversationId, key: `recover:${conversationId}`, note, wokenBy });
 }

@@ -6,6 +6,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Verdict } from '../../memory/companion/judge/verify-result.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
 const uncheckedBecause: [RegExp, string][] = [
@@ -59,7 +60,8 @@ export class TaskVerifier {
     if (verdict.ok || !verdict.fact || !owner) return;
     const note = `The runtime checked my result: ${cutText(verdict.reason, 300)}
 If it is right, what is missing becomes a new to-do of mine (tasks.add); otherwise I leave it done.`;
-    wakeOrNotify(services, owner, { reason: 'task', taskId, key: `verify:${taskId}`, note });
+    const wokenBy = wordsOfTasks(task);
+    wakeOrNotify(services, owner, { reason: 'task', taskId, key: `verify:${taskId}`, note, wokenBy });
   }
 }
 

@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { heldHere } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { GuestRequest } from '../guest-call.ts';
 import { raceAbort } from '../race-abort.ts';
@@ -38,7 +39,10 @@ export async function callOnOtherPc(
     const willHear =
       didNotRun(error) &&
       error.details?.reachable === false &&
-      services.tools.backWaker.wakeWhenBack(pc.id, { agentId: agent.id, conversationId, taskId });
+      services.tools.backWaker.wakeWhenBack(pc.id, {
+        ...{ agentId: agent.id, conversationId, taskId },
+        wokenBy: wordsOfTurn(services, runId),
+      });
     return remoteFailure(error, willHear ? ' I hear it here when it is back.' : '');
   }
 }

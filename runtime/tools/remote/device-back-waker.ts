@@ -3,14 +3,14 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import type { WokenBy } from '../../tasks/wakes/wake.ts';
-import { colleaguesNow } from '../../visibility/turn-now.ts';
+import { signed } from '../../turns/input/words-of.ts';
+import { storedWords, type WhoseWords } from '../../visibility/whose-words.ts';
 
 interface Waiter {
   agentId: string;
   conversationId?: string;
   taskId?: string;
-  wokenBy?: WokenBy[];
+  wokenBy: WhoseWords;
 }
 
 const seriesMs = 30 * minuteMs;
@@ -33,9 +33,8 @@ export class DeviceBackWaker {
   }
 
   /** Says whether the agent will hear of it: that takes a chat or a task to wake it in. */
-  wakeWhenBack(deviceId: string, { ...waiter }: Waiter): boolean {
+  wakeWhenBack(deviceId: string, waiter: Waiter): boolean {
     const { kv, clock } = this.services;
-    waiter.wokenBy = colleaguesNow().map((id) => ({ id }));
     if (!waiter.conversationId && !waiter.taskId) return false;
     this.#stopTimer(deviceId);
     kv.set(namespace, `${deviceId}:${waiter.agentId}:${subjectOf(waiter)}`, waiter, clock.now());
@@ -72,7 +71,8 @@ export class DeviceBackWaker {
           kv.delete(namespace, key);
           if (!waiter) return;
           const coalesceKey = `device-back:${deviceId}:${subjectOf(waiter)}`;
-          wakes.wake({ ...waiter, reason: 'event', note: `${name} is reachable again.`, coalesceKey });
+          const about = { ...waiter, wokenBy: storedWords(waiter.wokenBy), coalesceKey };
+          wakes.wake(signed(this.services, { ...about, reason: 'event', note: `${name} is reachable again.` }));
         });
       guarded(log, 'device-back wake not queued', wake);
     }

@@ -5,6 +5,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { WakeRequest } from '../../tasks/wakes/wake.ts';
+import { wordsFor } from '../../visibility/whose-words.ts';
 
 /** Ben with the owner alone, with the owner and Theo, and with Theo alone. */
 async function bensChats() {
@@ -12,7 +13,8 @@ async function bensChats() {
   const { services, chat, ben, theo } = company;
   services.org.update(theo, { status: 'paused' });
   const chats = { own: chat([ben]), group: chat([ben, theo]), pair: openDirectChat(services, ben, theo) };
-  const wake = (request: Omit<WakeRequest, 'agentId'>) => services.wakes.wake({ agentId: ben, ...request });
+  const wake = (request: Omit<WakeRequest, 'agentId' | 'wokenBy'>, by: string[] = []) =>
+    services.wakes.wake({ agentId: ben, wokenBy: wordsFor(by), ...request });
   const remind = (note: { conversationId: string; taskId?: string }) =>
     services.scheduler.create({
       ownerId: ben,
@@ -84,7 +86,7 @@ test.each([
 ])('a turn for %s, which sees no list of chats, learns how it reaches the owner', async (_, by, expected) => {
   const { services, wake, next, ben, ann } = await bensChats();
   openDirectChat(services, ben, humanId);
-  wake({ reason: 'event', note: 'News', wokenBy: [{ id: by === 'ann' ? ann : by }] });
+  wake({ reason: 'event', note: 'News' }, [by === 'ann' ? ann : by]);
   expect((await next()).system.volatile).toMatch(expected);
 });
 
@@ -92,7 +94,7 @@ test('what an agent told the owner from a turn for others is known to it when th
   const { chats, wake, say, next } = await bensChats();
   say(chats.own, 'Good morning');
   await (await next()).end('Good morning!');
-  wake({ reason: 'event', note: 'New mail', wokenBy: [{ id: appSource('shop') }] });
+  wake({ reason: 'event', note: 'New mail' }, [appSource('shop')]);
   await (await next()).end(`<chat to="${chats.own}">Tom offers tea.</chat>`);
   for (const isTold of [true, false]) {
     say(chats.own, 'How much?');

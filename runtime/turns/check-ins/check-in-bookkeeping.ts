@@ -2,8 +2,10 @@ import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { mainThread } from '../../../common/threads.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 import { isSwitchedOn } from '../dispatch/is-switched-on.ts';
 import { checkInNote, maxAsks } from './check-in-note.ts';
+import { checkInRound } from './check-in-round.ts';
 import { armCheckIn, cancelCheckIn } from './check-in-wake.ts';
 import { clearIdleRecord, idleRecord, saveIdleRecord } from './idle-record.ts';
 import { openLoops } from './open-loops.ts';
@@ -13,6 +15,7 @@ const maxChain = 12;
 /** A turn that nothing takes up again by itself. */
 interface EndedTurn {
   agentId: string;
+  wokenBy: WhoseWords;
   conversationId?: string;
   taskId?: string;
   outcome: 'done' | 'failed' | 'stopped';
@@ -46,6 +49,8 @@ export function checkInBookkeeping(services: Services, turn: EndedTurn): void {
   if (stuck || services.splits.activeOn(agentId, mainThread, 1).length > 0) return;
 
   const delay = unanswered && !wasCheckIn ? minuteMs : backoffDelay(asks + 1, backoffTable.quiet);
-  const note = checkInNote(loops, asks, { idle, failed: outcome === 'failed', error });
-  armCheckIn(services, { agentId, conversationId, taskId, note, dueAt: now + delay });
+  const { loops: named, wokenBy, isTurns } = checkInRound(services, loops, turn);
+  const note = checkInNote(named, asks, isTurns ? { idle, failed: outcome === 'failed', error } : {});
+  const about = isTurns ? { conversationId, taskId } : { taskId: named.find((loop) => loop.kind === 'task')?.id };
+  armCheckIn(services, { agentId, ...about, note, dueAt: now + delay, wokenBy });
 }

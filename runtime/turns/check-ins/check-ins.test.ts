@@ -6,6 +6,7 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { restampIds } from '../../numbers/restamp/restamp-ids.ts';
 import { reconcile } from '../../start/reconcile.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { checkInCounts } from './agent-work-state.ts';
 import { armOpenWorkCheckIn } from './arm-open-work-check-in.ts';
 import { checkInBookkeeping } from './check-in-bookkeeping.ts';
@@ -116,8 +117,8 @@ test('a reminder or the agent’s own wake covers a quest and its to-dos alike',
 
   const spec = { at: services.clock.now() + minute };
   services.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Look', spec, taskId: 'a' });
-  services.wakes.wake({ agentId: ben, reason: 'task', taskId: 'b-step' });
-  services.wakes.wake({ agentId: mara, reason: 'task', taskId: 'c' });
+  services.wakes.wake({ wokenBy: ownersWords, agentId: ben, reason: 'task', taskId: 'b-step' });
+  services.wakes.wake({ wokenBy: ownersWords, agentId: mara, reason: 'task', taskId: 'c' });
   expect(open()).toEqual(['hers', 'c']);
   // A turn has taken it: nothing comes after that turn.
   services.wakes.claim(ben);
@@ -136,7 +137,7 @@ const workedCheckIn = { outcome: 'done', wasCheckIn: true, didWork: true, idle: 
 test('an agent that works at every check-in and never ends counts as stuck after twelve', async () => {
   const { services, ben } = await testCompany();
   const armed = Array.from({ length: 12 }, () => {
-    checkInBookkeeping(services, { ...workedCheckIn, agentId: ben });
+    checkInBookkeeping(services, { wokenBy: ownersWords, ...workedCheckIn, agentId: ben });
     return nextCheckIn(services, ben) !== undefined;
   });
   expect(armed).toEqual([...Array(11).fill(true), false]);
@@ -148,13 +149,20 @@ test('a check-in is set also when the chat cannot be read', async () => {
   services.chats.messages = () => {
     throw new Error('disk');
   };
-  checkInBookkeeping(services, { ...workedCheckIn, agentId: ben, conversationId, unanswered: true });
+  checkInBookkeeping(services, {
+    wokenBy: ownersWords,
+    ...workedCheckIn,
+    agentId: ben,
+    conversationId,
+    unanswered: true,
+  });
   expect(nextCheckIn(services, ben)?.note).toContain('Someone');
 });
 
 test('an agent whose id has moved is not looked in on twice', async () => {
   const { services, ben } = await testCompany();
-  const arm = (agentId: string) => armCheckIn(services, { agentId, dueAt: services.clock.now() + 1 });
+  const arm = (agentId: string) =>
+    armCheckIn(services, { wokenBy: ownersWords, agentId, dueAt: services.clock.now() + 1 });
   arm(ben);
   const { ids } = restampIds(services.db, new Map(), new Map([[1, 2]]));
   const moved = new Map(ids).get(ben) ?? '';

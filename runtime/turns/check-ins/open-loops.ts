@@ -1,12 +1,18 @@
 import { attempt } from '../../../common/attempt.ts';
+import { isByPersonLike } from '../../../common/chats/line-rules.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import { memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { type DueWork, dueWork, remindedTaskIds } from '../../tasks/store/due-work.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
+import { lastingWords, nobodysWords, type WhoseWords } from '../../visibility/whose-words.ts';
+import { wordsOfLine } from '../input/words-of.ts';
 import { isCheckIn } from './check-in-wake.ts';
 
-export type OpenLoop = { kind: 'line'; chatId: string; who: string } | { kind: 'task'; id: string; title: string };
+export type OpenLoop =
+  { kind: 'line'; chatId: string; who: string; wokenBy: WhoseWords } | { kind: 'task'; id: string; title: string };
 
 /** The open tasks of these agents that have nothing set to bring their agent back. `waiting`: their waiting wakes. */
 export function openWork(services: Services, agentIds: readonly string[], waiting?: readonly Wake[]): DueWork[] {
@@ -30,13 +36,15 @@ export function openWork(services: Services, agentIds: readonly string[], waitin
 export function openLoops(services: Services, agentId: string, unansweredChatId?: string): OpenLoop[] {
   const tasks = openWork(services, [agentId]).map(({ id, title }): OpenLoop => ({ kind: 'task', id, title }));
   if (!unansweredChatId) return tasks;
-  const who = attempt(() => lastAsker(services, unansweredChatId)) ?? 'Someone';
-  return [{ kind: 'line', chatId: unansweredChatId, who }, ...tasks];
+  const line = attempt(() => lastAsked(services, agentId, unansweredChatId));
+  const who = (line && memberDisplayName(services, line.authorId)) ?? 'Someone';
+  const wokenBy = line ? lastingWords(wordsOfLine(services, line)) : nobodysWords;
+  return [{ kind: 'line', chatId: unansweredChatId, who, wokenBy }, ...tasks];
 }
 
-function lastAsker(services: Services, chatId: string): string | undefined {
-  const line = services.chats
-    .messages(chatId)
-    .findLast(({ authorKind }) => authorKind === 'human' || authorKind === 'external');
-  return line && memberDisplayName(services, line.authorId);
+/** What others have said since was no question to the agent. */
+function lastAsked(services: Services, agentId: string, chatId: string): Message | undefined {
+  const lines = services.chats.messages(chatId).filter(isByPersonLike);
+  const addressed = addressedSeqs(services, agentId, chatId);
+  return lines.findLast(({ seq }) => addressed.has(seq)) ?? lines.at(-1);
 }

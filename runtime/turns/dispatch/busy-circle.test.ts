@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 
 /** Ben gives Ida a task, she drops it and tells him so, for as long as anybody starts a turn. */
 async function circle(work?: string, answer = 'Not mine') {
@@ -73,11 +74,17 @@ test("what was put off goes on for the whole team once the person writes, and a 
   const { play, services, attempts, pass, say, chat, ben, ida, next } = await circle();
   await play();
   for (const agentId of [ben, ida]) {
-    services.wakes.wake({ agentId, reason: 'task', note: 'A task was given to me.', coalesceKey: 'later' });
+    services.wakes.wake({
+      wokenBy: ownersWords,
+      agentId,
+      reason: 'task',
+      note: 'A task was given to me.',
+      coalesceKey: 'later',
+    });
   }
   await pass(0);
   expect(attempts).toHaveLength(0);
-  services.wakes.wake({ agentId: ida, reason: 'event', note: 'A customer wrote.' });
+  services.wakes.wake({ wokenBy: ownersWords, agentId: ida, reason: 'event', note: 'A customer wrote.' });
   await pass(0);
   const event = await next();
   expect(event.text).toContain('A customer wrote.');
@@ -122,7 +129,13 @@ test('a manager whose managers have people at work does not rest', async () => {
   for (; turns < 40; turns++) {
     services.clock.advance(minuteMs);
     services.runs.item(works.id, { kind: 'tool_call', name: 'files.write', data: {} });
-    services.wakes.wake({ agentId: mara, reason: 'child', taskId: sites.id, note: `Step ${turns}` });
+    services.wakes.wake({
+      wokenBy: ownersWords,
+      agentId: mara,
+      reason: 'child',
+      taskId: sites.id,
+      note: `Step ${turns}`,
+    });
     await pass(0);
     const own = attempts.findIndex(({ agentId }) => agentId === mara);
     if (own < 0) break;

@@ -4,6 +4,7 @@ import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddresse
 import type { Services } from '../../services.ts';
 import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';
 import { reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
+import { colleaguesIn, nobodysWords } from '../../visibility/whose-words.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { dueReminders, isReminder } from './reminders-first.ts';
 
@@ -73,9 +74,9 @@ export function idsOf(wakes: readonly Wake[]): string[] {
  */
 export function subjectOf(about: Wake | TurnWork): string {
   const { conversationId, taskId, origin } = about;
-  const { wokenBy = [] } = ('wakes' in about ? about.wakes[0] : about) ?? {};
+  const wokenBy = ('wakes' in about ? about.wakes[0] : about)?.wokenBy ?? nobodysWords;
   // Without a chat or task in common, one's work need not wait for another's, nor get their rights.
-  const people = conversationId || taskId ? '' : wokenBy.map(({ id }) => id).join(' ');
+  const people = conversationId || taskId ? '' : colleaguesIn(wokenBy).join(' ');
   const mail = origin?.mailScope ? mailOriginKey(origin) : origin?.mailProvenance && origin.source;
   return [conversationId, taskId, mail, people].join('\n');
 }

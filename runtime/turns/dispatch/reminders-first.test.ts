@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 
 const minute = 60_000;
 
@@ -29,7 +30,7 @@ test('a due reminder goes before waiting lines and work', async () => {
   say(chat([ben]), 'Hello');
   const first = await next();
   say(chat([ben]), 'And this?', { priority: 'important' });
-  services.wakes.wake({ agentId: ben, reason: 'task', note: 'Tidy up' });
+  services.wakes.wake({ wokenBy: ownersWords, agentId: ben, reason: 'task', note: 'Tidy up' });
   remind('Medicine', minute);
   await pass(minute);
   await first.end('Hi <idle/>');

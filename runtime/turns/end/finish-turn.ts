@@ -10,6 +10,7 @@ import type { TaskTurnEnd } from '../../tasks/watch/after-turn.ts';
 import { isSilent, leftUnanswered, wasOnlyThanked } from '../answer/answer-rule.ts';
 import { checkInBookkeeping } from '../check-ins/check-in-bookkeeping.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
+import { wordsOfTurn } from '../input/words-of.ts';
 import { scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import { addRepairNotes } from '../repair-notes.ts';
 import type { Attempt } from '../run/run-attempt.ts';
@@ -123,6 +124,7 @@ function tellWatchers(services: Services, turn: Turn, { outcome, comesBack, erro
     const wasCheckIn = wakes.every(isCheckIn);
     checkInBookkeeping(services, {
       agentId,
+      wokenBy: wordsOfTurn(services, runId),
       conversationId,
       taskId,
       outcome,

@@ -14,6 +14,7 @@ import { awaitingChat } from '../answer/answer-rule.ts';
 import { postNoAnswer, postTurnAnswer } from '../answer/post-turn-answer.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { idsOf } from '../dispatch/claim-work.ts';
+import { wordsOfTurn } from '../input/words-of.ts';
 import { appStoppedText } from '../journal/run-service.ts';
 import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
 import { isRetryNote, type RunErrorKind, retryNote, runErrorKind } from '../retry-note.ts';
@@ -51,7 +52,8 @@ export function settleInterrupted(services: Services, turn: Turn): void {
   if (handOver === undefined) return;
   const { agent, reason, conversationId, taskId, origin } = work;
   const coalesceKey = `${stopKind === 'move' ? 'moved' : 'continue'}:${conversationId ?? ''}:${taskId ?? ''}`;
-  services.wakes.wake({ agentId: agent.id, reason, conversationId, taskId, origin, note: handOver, coalesceKey });
+  const about = { agentId: agent.id, conversationId, taskId, origin, wokenBy: wordsOfTurn(services, turn.runId) };
+  services.wakes.wake({ ...about, reason, note: handOver, coalesceKey });
 }
 
 /** Says whether the work is tried again. After the last attempt it is left to the check-in, and the person is told. */

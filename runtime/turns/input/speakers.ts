@@ -1,11 +1,11 @@
 import { isExternalId } from '../../../common/chats/external-ids.ts';
 import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
-import { mailOriginKey } from '../../../common/origin.ts';
+import { mailOriginKey, origins } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
-import type { Wake, WokenBy } from '../../tasks/wakes/wake.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isColleague, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
@@ -23,15 +23,9 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
   // A script's line stands under the person's name.
   const authors = said.map(({ authorId, meta }) => (meta.via === 'script' ? scriptId : authorId));
   const runIds = said.flatMap(({ runId }) => runId ?? []);
-  const spokenFor = said.flatMap(({ meta }) => meta.behind ?? []);
+  const spokenFor = said.flatMap(({ meta }) => [...(meta.behind ?? []), ...(meta.answersFor ?? [])]);
   const colleagues = [...authors.filter(isColleague), ...spokenFor, ...colleaguesBehind(services, ...runIds)];
   return { person: authors.some(isHumanId), colleagues: [...new Set(colleagues)].sort() };
-}
-
-/** For the wake that a line causes. */
-export function wokenByLine(services: Services, line: Message): WokenBy[] {
-  const { colleagues } = speakersOf(services, '', [line]);
-  return (colleagues.length > 0 ? colleagues : [humanId]).map((id) => ({ id, seq: line.seq }));
 }
 
 /**
@@ -45,7 +39,15 @@ export function colleaguesOfTurn(services: Services, work: TurnWork, readingFrom
   const readSeq = chatId ? (readingFrom ?? readSeqOf(services, agent.id, chatId)) : 0;
   const since = readingFrom === undefined || !chatId ? [] : services.wakes.waiting([agent.id]);
   const lately = since.filter(({ conversationId, reason }) => conversationId === chatId && reason === 'message');
-  return [...new Set([...wakes, ...lately].flatMap((wake) => behindWake(services, wake, readSeq)))].sort();
+  const all = [...wakes, ...lately];
+  // Beside an order, quiet lines are only read along.
+  const orders = all.filter(({ origin }) => origin?.source !== origins.quiet.source);
+  const counting = orders.length > 0 ? orders : all;
+  const people = [...new Set(counting.flatMap((wake) => behindWake(services, wake, readSeq)))].sort();
+  // What they said may have been read since, and still the owner has said nothing.
+  const words = wakes.flatMap(({ wokenBy }) => wokenBy);
+  const isOwners = people.length > 0 || words.length === 0 || words.some(({ id }) => !isColleague(id));
+  return isOwners ? people : [...new Set(words.map(({ id }) => id))].sort();
 }
 
 /** Words for one turn are no words for another that sees more, or less. */
@@ -69,18 +71,19 @@ export function behindTask({ assignedBy, createdBy, ledger }: Pick<Task, 'assign
 }
 
 function behindWake(services: Services, wake: Wake, readSeq: number): string[] {
-  const { wokenBy = [], taskId, conversationId, origin } = wake;
+  const { wokenBy, taskId, conversationId, origin } = wake;
   const said = wokenBy.filter(({ id, seq = Infinity }) => isColleague(id) && seq > readSeq).map(({ id }) => id);
   // Nobody knows who wrote all that mail, so the mailbox stands for them.
   if (origin && mailOriginKey(origin)) said.push(origin.source);
   if (wokenBy.some(({ seq }) => seq !== undefined)) return said;
   const task = taskId ? services.tasks.repo.get(taskId) : undefined;
   if (task) return [...said, ...behindTask(task)];
-  return conversationId ? [...said, ...withoutOwner(services, conversationId)] : said;
+  // Whatever happens in a chat that the owner is not in is its people's matter.
+  const isOthers = conversationId !== undefined && !services.chats.isMember(conversationId, humanId);
+  return isOthers ? [...said, ...othersIn(services, conversationId)] : said;
 }
 
-/** Whatever happens in a chat that the owner is not in is its people's matter. */
-function withoutOwner({ chats }: Services, chatId: string): string[] {
+export function othersIn({ chats }: Pick<Services, 'chats'>, chatId: string): string[] {
   const members = chats.members(chatId).map(({ memberId }) => memberId);
-  return members.includes(humanId) ? [] : members.filter((id) => isPersonId(id) || isExternalId(id));
+  return members.filter((id) => id !== humanId && (isPersonId(id) || isExternalId(id)));
 }

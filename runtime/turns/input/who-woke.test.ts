@@ -9,6 +9,7 @@ import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { TaskPatch } from '../../tasks/work/changes/task-patch.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 
 const kim = 'ext:tg:42:Kim';
 
@@ -80,7 +81,7 @@ test('a reminder is for those for whom it was set, whoever has spoken since', as
 test('work stays theirs when an agent hands it on', async () => {
   const { services, ann, mara, turn } = await company();
   services.tasks.repo.insert(sampleTask('task_export00', { assigneeId: mara, createdBy: ann }));
-  services.wakes.wake({ agentId: mara, reason: 'task', taskId: 'task_export00' });
+  services.wakes.wake({ wokenBy: ownersWords, agentId: mara, reason: 'task', taskId: 'task_export00' });
   const given = await turn(async (call) => {
     const { taskId } = call.turn;
     expect((await call('tasks.update', { id: taskId, for: 'Ben', doneWhen: 'Done.' })).text).toContain('Ben');
@@ -92,7 +93,8 @@ test('work stays theirs when an agent hands it on', async () => {
 test('a colleague’s words in the owner’s task do not get the owner’s rights', async () => {
   const { services, ann, mara, turn } = await company();
   services.tasks.repo.insert(sampleTask('task_rent00000', { assigneeId: mara, createdBy: humanId }));
-  const work = () => services.wakes.wake({ agentId: mara, reason: 'task', taskId: 'task_rent00000' });
+  const work = () =>
+    services.wakes.wake({ wokenBy: ownersWords, agentId: mara, reason: 'task', taskId: 'task_rent00000' });
   const write = (patch: TaskPatch) => services.tasks.update('task_rent00000', patch, mara);
   await inTurnFor(
     () => [ann],

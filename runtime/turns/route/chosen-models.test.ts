@@ -9,6 +9,7 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { postAnswer } from '../../tasks/asks/post-answer.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 
 const near = 'compatible:llama';
 const hosted = 'compatible:cloud';
@@ -164,7 +165,13 @@ test('work that goes on from an answered line waits for its model too, until the
   say(room, 'A secret', { model: near });
   expect(await asked()).toEqual(['llama']);
   await server('off');
-  services.wakes.wake({ agentId: ben, reason: 'child', conversationId: room, note: 'A part of the secret ended.' });
+  services.wakes.wake({
+    wokenBy: ownersWords,
+    agentId: ben,
+    reason: 'child',
+    conversationId: room,
+    note: 'A part of the secret ended.',
+  });
   expect(await asked()).toEqual([]);
   expect(offers().length).toBe(1);
   await letOther(room);

@@ -4,6 +4,7 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfChat } from '../input/words-of.ts';
 
 const linesLookedAt = 200;
 
@@ -31,8 +32,9 @@ export function letOtherModel(services: Services, agentId: string, conversationI
     }
     if (waiting.length === 0 && bond) allowStandIn(kv, agentId, bond, clock.now());
     // After a failure the work may rest for a while, which ends with this.
-    if (conversationId)
-      wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId) });
+    if (!conversationId) return;
+    const wokenBy = wordsOfChat(services, agentId, conversationId);
+    wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId), wokenBy });
   });
   dispatcher.retryHeld();
 }

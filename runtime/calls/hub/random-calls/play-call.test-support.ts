@@ -235,7 +235,7 @@ export class PlayedCall {
     const shown: CallVoice = {
       ...{ engine: 'talker', model: 'scripted', transport, paid: 'free', mode: 'live', wordsSpoken: 0 },
     };
-    voice.events = this.hub.attachVoice(this.call, voice, this.call.state.voice ?? shown, key);
+    voice.events = this.hub.attachVoice(this.call, voice, this.call.state.voice ?? shown, 'person-mic', key);
     this.say(`voice opened: ${key || 'main'}`);
     // It comes into the middle of a sentence.
     if (this.rules.personSpeaks && !key) voice.events.speechStarted();

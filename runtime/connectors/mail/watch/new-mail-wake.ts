@@ -6,6 +6,7 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { assistantOf } from '../../../org/agents/assistant-of.ts';
 import type { Services } from '../../../services.ts';
 import type { Wake } from '../../../tasks/wakes/wake.ts';
+import { wordsFor } from '../../../visibility/whose-words.ts';
 import type { NewMailInfo } from '../mail-target.ts';
 import { isNewsOfMail } from './heard-mail.ts';
 import { mailboxLabel, mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
@@ -45,6 +46,8 @@ export class NewMailWake {
     const news = {
       note: mailWakeNote(mailbox, { ...info, count: Math.max(1, count) }),
       origin: mailWakeOrigin(mailbox, info),
+      // Nobody knows who wrote all that mail, so the mailbox stands for them.
+      wokenBy: wordsFor([source]),
     };
     // Together, or a crash in between would leave mail that counts as heard of and woke nobody.
     services.db.tx(() => {

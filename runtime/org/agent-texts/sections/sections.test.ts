@@ -6,6 +6,7 @@ import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts'
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import type { FileChange } from '../../../turns/presence/file-ledger.ts';
+import { ownersWords } from '../../../visibility/whose-words.ts';
 import { myCalendarSection } from './my-calendar-section.ts';
 import { myChatsSection } from './my-chats-section.ts';
 import { pinnedSection } from './pinned-section.ts';
@@ -185,7 +186,13 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     payload: { body: 'Stand-up' },
   });
   const note = remind(1);
-  services.wakes.wake({ agentId: mara, reason: 'schedule', dueAt: now + 2 * hourMs, origin: origins.checkIn });
+  services.wakes.wake({
+    wokenBy: ownersWords,
+    agentId: mara,
+    reason: 'schedule',
+    dueAt: now + 2 * hourMs,
+    origin: origins.checkIn,
+  });
   remind(4);
   remind(5);
   expect(myCalendarSection(services, mara, zone).split('\n')).toEqual([

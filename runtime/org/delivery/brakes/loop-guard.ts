@@ -1,5 +1,7 @@
 import type { Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfLine } from '../../../turns/input/words-of.ts';
+import { lastingWords } from '../../../visibility/whose-words.ts';
 import { knownMemberName } from '../../member-names.ts';
 import { type BrakeLimits, PingPongBrake } from './ping-pong-brake.ts';
 
@@ -58,7 +60,8 @@ export class LoopGuard {
     this.#contacts.reset(chatId);
   }
 
-  #passes(brake: PingPongBrake, { conversationId, authorId }: Message, progress: boolean): boolean {
+  #passes(brake: PingPongBrake, line: Message, progress: boolean): boolean {
+    const { conversationId, authorId } = line;
     const verdict = brake.agentMessage(conversationId, authorId, this.services.clock.now(), progress);
     if (verdict === 'ok' || verdict === 'paused') return verdict === 'ok';
     this.services.log.warn('loop guard paused chat', { conversationId, verdict });
@@ -67,17 +70,19 @@ export class LoopGuard {
       text: pauseTexts[verdict],
       details: { guard: verdict },
     });
-    if (verdict === 'ping_pong') this.#askLead(conversationId, brake.pair(conversationId));
+    if (verdict === 'ping_pong') this.#askLead(line, brake.pair(conversationId));
     return false;
   }
 
-  #askLead(conversationId: string, pair: string[]): void {
+  #askLead(line: Message, pair: string[]): void {
+    const { conversationId } = line;
     const lead = this.services.chats.lead(conversationId);
     if (lead === undefined || pair.includes(lead)) return;
     const names = joinNames(pair.map((id) => knownMemberName(this.services, id) ?? id));
     this.services.wakes.wake({
       agentId: lead,
       reason: 'review',
+      wokenBy: lastingWords(wordsOfLine(this.services, line)),
       conversationId,
       coalesceKey: `guard:${conversationId}`,
       note: `${names} answered each other here again and again with no work between the lines – I see what they are missing and settle it in this chat.`,

@@ -1,13 +1,18 @@
 import { origins } from '../../../../common/origin.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfLines } from '../../../turns/input/words-of.ts';
+import { lastingWords } from '../../../visibility/whose-words.ts';
+import { readSeqOf } from '../../agent-texts/unread.ts';
 import { quietKey } from '../wake-keys.ts';
-import { quietSeqsFor } from './quiet-lines.ts';
+import { isQuietLine, quietSeqsFor } from './quiet-lines.ts';
 
 /** By chat: the highest quiet line already handed to the agent. */
 type Marks = Record<string, number>;
 
 const namespace = 'chat.quiet';
 const maxChatsPerPass = 3;
+/** As many as the agent is shown. */
+const maxLines = 200;
 const note = 'Quiet lines arrived here while I was busy; quiet means nobody waits on an answer.';
 
 /** Queues an idle agent's look at its quiet lines, each line once, and gives the chats it was woken for. */
@@ -25,6 +30,9 @@ export function pickQuietLines(services: Services, agentId: string, delayMs = 0)
     // An agent that is idle now need not wait out the delay of an earlier pass.
     if (!isNew && (delayMs > 0 || !hasPendingQuietWake(services, agentId, chatId, now))) continue;
     const coalesceKey = quietKey(chatId);
+    const readSeq = readSeqOf(services, agentId, chatId);
+    const lines = services.chats.messages(chatId, { beforeSeq: seq + 1, limit: maxLines });
+    const quiet = lines.filter((line) => line.seq > readSeq && isQuietLine(line));
     const dueAt = now + delayMs;
     services.wakes.wake({
       agentId,
@@ -34,6 +42,7 @@ export function pickQuietLines(services: Services, agentId: string, delayMs = 0)
       coalesceKey,
       note,
       dueAt,
+      wokenBy: lastingWords(wordsOfLines(services, quiet)),
     });
     marks[chatId] = Math.max(mark, seq);
     woken.push(chatId);

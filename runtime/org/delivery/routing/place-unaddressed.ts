@@ -1,7 +1,8 @@
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
 import type { Services } from '../../../services.ts';
-import { wokenByLine } from '../../../turns/input/speakers.ts';
+import { wordsOfLine } from '../../../turns/input/words-of.ts';
+import { lastingWords } from '../../../visibility/whose-words.ts';
 import { unansweredKey } from '../wake-keys.ts';
 import type { RoutedLine } from './routed-line.ts';
 
@@ -54,7 +55,7 @@ function nudgeLead(services: Services, routed: RoutedLine): void {
       dueAt: services.clock.now() + nudgeAfterMs,
       note: unansweredNudgeText(seq),
       // The lead may have read the line by then.
-      wokenBy: wokenByLine(services, routed.line).map(({ id }) => ({ id })),
+      wokenBy: lastingWords(wordsOfLine(services, routed.line)),
     });
   }
 }

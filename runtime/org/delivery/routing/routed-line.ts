@@ -7,7 +7,7 @@ import type { TaskView } from '../../../../common/records/task.ts';
 import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
-import { wokenByLine } from '../../../turns/input/speakers.ts';
+import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { isLiveAgentId } from '../../member-ids.ts';
 import { workItemFor } from '../../task-rooms/work-item.ts';
 import { markAddressed } from '../addressed-marks.ts';
@@ -64,7 +64,7 @@ export class RoutedLine {
     if (agentIds.length === 0) return;
     const { services, line } = this;
     const { conversationId } = line;
-    const wokenBy = wokenByLine(services, line);
+    const wokenBy = wordsOfLine(services, line);
     services.db.tx(() => {
       for (const agentId of agentIds) {
         const waiting = this.#waiting.get(agentId);

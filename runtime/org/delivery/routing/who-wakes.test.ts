@@ -3,6 +3,7 @@ import type { ChatSettings } from '../../../../common/records/conversation.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { type TestCompany, testCompany } from '../../../../tests/support/test-company.ts';
+import { ownersWords } from '../../../visibility/whose-words.ts';
 import { openDirectChat } from '../../chats/direct/open-direct-chat.ts';
 import type { NewLine } from '../../chats/lines/send-line.ts';
 import { addressedSeqs } from '../addressed-marks.ts';
@@ -176,7 +177,7 @@ test('the closing words of the turn that finished a task do not wake its giver a
   giveTasks(company, [sampleTask('cake', { assigneeId: ben, status: 'done', result })]);
   const room = chat([mara, ben], { id: 'cake' });
   const tell = (runId: string) => say(room, 'The cake is in the fridge', { authorId: ben, runId });
-  services.wakes.wake({ agentId: mara, reason: 'child', taskId: 'cake' });
+  services.wakes.wake({ wokenBy: ownersWords, agentId: mara, reason: 'child', taskId: 'cake' });
   tell('run_baked');
   expect(takeWakes(mara)).toMatchObject([{ reason: 'child' }]);
   // She has begun to work with the news, and would never read what comes after it.

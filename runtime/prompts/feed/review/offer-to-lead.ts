@@ -4,6 +4,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import type { Services } from '../../../services.ts';
+import { ownersWords } from '../../../visibility/whose-words.ts';
 import type { ReviewedText } from './reviewed-texts.ts';
 import { standardChangeLines } from './text-copies.ts';
 
@@ -23,6 +24,7 @@ export function offerToLead(services: Services, reviewed: ReviewedText, base: st
   const isThePersons = security && [security.mode, securitySettings(settings.get()).mode].includes('secure');
   wakes.wake({
     agentId: lead.id,
+    wokenBy: ownersWords,
     reason: 'review',
     coalesceKey: `prompt-update:${path}:${sha256Hex(current)}`,
     origin: { source: `system-prompt:${label}`, label: `System prompt update: ${label}` },

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
+import { ownersWords } from '../../../visibility/whose-words.ts';
 import { reviewingLead } from './offer-to-lead.ts';
 import { readOwnCopy, saveReferenceCopy } from './text-copies.ts';
 
@@ -22,6 +23,7 @@ function port(services: Services, name: string): void {
   const copy = saveReferenceCopy(services, `${name}-before-one-standard`, text);
   wakes.wake({
     agentId: lead.id,
+    wokenBy: ownersWords,
     reason: 'review',
     coalesceKey: `prompt-update:${name}:one-standard`,
     origin: { source: `system-prompt:${name}`, label: 'System prompt update: one standard' },

@@ -5,6 +5,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { stripStandardComment } from '../../../org/agents/compose-instructions.ts';
 import type { Services } from '../../../services.ts';
+import { ownersWords } from '../../../visibility/whose-words.ts';
 import { cleanPromptText } from '../../texts/clean-prompt-text.ts';
 import type { StandardText } from '../text-feed-store.ts';
 import type { ReviewedText } from './reviewed-texts.ts';
@@ -28,6 +29,7 @@ export function tellAgentsWithOwnCopy(
     if (!copy?.text || [current.text, splitHowIWork(current.text).how].includes(copy.text)) continue;
     services.wakes.wake({
       agentId: agent.id,
+      wokenBy: ownersWords,
       reason: 'review',
       coalesceKey: `standard-update:${agent.id}:${path}:${sha256Hex(current.text)}`,
       origin: { source: `system-prompt:${label}`, label: `Standard update: ${label}` },

@@ -8,8 +8,9 @@ import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { changeModelsIfInReach } from '../../../sync/far/agent-models.ts';
 import { throwNotStopped } from '../../../sync/far/live/stop-across-pcs.ts';
+import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
-import { wokenByTurn } from '../../../visibility/colleague-turn.ts';
+import { lastingWords } from '../../../visibility/whose-words.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
 import type { Handler } from '../../registrar.ts';
 
@@ -33,7 +34,7 @@ export const retryMessage: Handler<'messages.retry'> = async ({ messageId }, { s
     taskId: line.taskId ?? taskId,
     note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
     coalesceKey: `retry:${line.id}`,
-    wokenBy: wokenByTurn(services, line.runId),
+    wokenBy: lastingWords(wordsOfLine(services, line)),
   });
   return { ok: true };
 };

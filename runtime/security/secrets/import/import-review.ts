@@ -3,6 +3,7 @@ import { topManager } from '../../../../common/org/top-manager.ts';
 import type { ImportSummary } from '../../../../common/records/secret.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { ownersWords } from '../../../visibility/whose-words.ts';
 import { differsTag } from './imported-entry.ts';
 
 export function newEntryCount({ added, cards, keys }: ImportSummary): number {
@@ -54,7 +55,8 @@ export function addImportReviewTask(services: Services, summary: ImportSummary):
       assigneeId: manager.id,
       createdBy: systemId,
     });
-    services.wakes.wake({ agentId: manager.id, reason: 'task', taskId, coalesceKey: `task:${taskId}`, origin });
+    const about = { agentId: manager.id, taskId, origin, wokenBy: ownersWords };
+    services.wakes.wake({ ...about, reason: 'task', coalesceKey: `task:${taskId}` });
     return { ...summary, reviewTaskId: taskId, reviewer: manager.name };
   });
 }

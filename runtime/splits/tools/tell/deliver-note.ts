@@ -1,6 +1,8 @@
 import type { SplitGroupView, SplitPart } from '../../../../common/records/split.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfTurn } from '../../../turns/input/words-of.ts';
+import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
 import { fullOrigin } from '../../full-origin.ts';
 
 /** Brings a part's note to its origin, wherever that is now, and says when it reads it. */
@@ -14,9 +16,13 @@ export async function noteToOrigin(
   const { id, agentId, conversationId, taskId } = group;
   if (splits.tellWaiting(splitId, note)) return 'my origin reads it in the result of the call it waits in';
   // A key of its own: the wake for results goes as soon as these are read, whatever a part has asked since.
-  const about = { agentId, conversationId, taskId, origin: fullOrigin(services, group) };
+  const wokenBy = wordsOfTurn(services, group.parentRunId);
+  const about = { agentId, conversationId, taskId, origin: fullOrigin(services, group), wokenBy };
   const wake = () => void wakes.wake({ ...about, reason: 'child', note, coalesceKey: `split-notes:${id}` });
-  const turn = turns.activity().find((live) => live.agentId === agentId && !live.split);
+  // Its agent may be at work for others now, whose turn its words don't belong in.
+  const peopleOf = (runId: string) => colleaguesBehind(services, runId).sort().join();
+  const isOrigins = ({ runId }: { runId: string }) => peopleOf(runId) === peopleOf(group.parentRunId);
+  const turn = turns.activity().find((live) => live.agentId === agentId && !live.split && isOrigins(live));
   if (turn && (await turns.tell(agentId, turn.runId, note, wake)) !== 'held') {
     return 'my origin reads it at its next step';
   }

@@ -7,6 +7,7 @@ import { nextMorning } from '../../../../common/time/next-morning.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { byPeople } from '../../../turns/input/words-of.ts';
 import { nextFollowUpAfter, waitsToCheck } from '../../store/watched-work.ts';
 import { releaseStuckWait } from '../../work/structure/release-dependents.ts';
 import { titleAndId } from '../../work/texts.ts';
@@ -47,21 +48,31 @@ function dueWait(services: Services, taskId: string, now: number): Task | undefi
 }
 
 function followUp(services: Services, owner: string, due: Task[], now: number): true {
+  services.db.tx(() => {
+    for (const { id } of due) addToWait(services, id, { followedUp: true });
+    if (due[0]?.assigneeKind === 'agent') {
+      for (const { key, wokenBy, tasks } of byPeople(due)) {
+        const about = { taskId: onlyId(tasks), note: followUpNote(services, tasks), wokenBy };
+        wakeOrNotify(services, owner, { ...about, reason: 'schedule', key: `wait-follow-up:${now}:${key}` });
+      }
+    } else {
+      const body = cutText(followUpNote(services, due), 240);
+      wakeOrNotify(services, owner, { kind: 'todo', title: 'Task follow-up', body, taskId: onlyId(due) });
+    }
+  });
+  return true;
+}
+
+function followUpNote(services: Services, due: readonly Task[]): string {
   const listed = due.map((task) => {
     const left = leftName(services, task.waitingOn);
     return `${titleAndId(task, 80)}: ${cutText(task.waitingOn?.why ?? '', 100)}${left && ` (${left} has left)`}`;
   });
-  const note = `Follow up on ${listed.join('; ')}`;
-  const taskId = due.length === 1 ? due[0]?.id : undefined;
-  services.db.tx(() => {
-    for (const { id } of due) addToWait(services, id, { followedUp: true });
-    if (due[0]?.assigneeKind === 'agent') {
-      wakeOrNotify(services, owner, { reason: 'schedule', key: `wait-follow-up:${now}`, taskId, note });
-    } else {
-      wakeOrNotify(services, owner, { kind: 'todo', title: 'Task follow-up', body: cutText(note, 240), taskId });
-    }
-  });
-  return true;
+  return `Follow up on ${listed.join('; ')}`;
+}
+
+function onlyId(tasks: readonly Task[]): string | undefined {
+  return tasks.length === 1 ? tasks[0]?.id : undefined;
 }
 
 /** The name of the awaited one who is no longer there; empty while nobody has left. */

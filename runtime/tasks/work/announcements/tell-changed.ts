@@ -7,6 +7,7 @@ import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import { taskRoomIdFor } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { afterWrite } from '../after-write.ts';
 import { questOwnedBy } from '../structure/quest-rules.ts';
 import { questReopened } from '../structure/quest-todos.ts';
@@ -67,7 +68,8 @@ function wakeAwaited(services: Services, task: Task, by: string): void {
   const waiter = memberDisplayName(services, task.assigneeId ?? by);
   const note = `${waiter} waits on me for ${titleAndId(task, 120)}: ${cutText(why, 240)}`;
   const questId = questOwnedBy(services, task, who)?.id;
-  wakeOrNotify(services, who, { reason: questId ? 'task' : 'message', taskId: questId, key: `waits:${task.id}`, note });
+  const about = { taskId: questId, key: `waits:${task.id}`, note, wokenBy: wordsOfTasks(task) };
+  wakeOrNotify(services, who, { ...about, reason: questId ? 'task' : 'message' });
 }
 
 function wakeOwner(services: Services, before: Task, after: Task, by: string): void {
@@ -81,5 +83,6 @@ function wakeOwner(services: Services, before: Task, after: Task, by: string): v
     reason: 'task',
     taskId: after.id,
     note: `${memberDisplayName(services, by)} ${what}`,
+    wokenBy: wordsOfTasks(after),
   });
 }

@@ -6,6 +6,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { releaseBlockFiles } from '../../../org/chats/files/block-files.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { workReasons } from '../../wakes/wake.ts';
 import { afterWrite } from '../after-write.ts';
 import { followItemTask } from '../structure/checklist-items.ts';
@@ -73,9 +74,10 @@ function reportDroppedAsk(services: Services, ask: Task, by: string): void {
     `to ${memberDisplayName(services, assigneeOf(ask))} ${quotedTitle(ask, 120)} was dropped${byWhom} without their answer${why}. ` +
     'A question to the person never just disappears: does the work still need it? ' +
     'Then ask again (tasks.add for the person) or set the wait anew; otherwise close what waited on it with a line why.';
+  const wokenBy = wordsOfTasks(ask);
   const wake = (agentId: string | undefined, taskId: string, note: string) => {
     if (agentId && agentId !== by)
-      wakeOrNotify(services, agentId, { reason: 'child', key: `asked:${ask.id}`, taskId, note });
+      wakeOrNotify(services, agentId, { reason: 'child', key: `asked:${ask.id}`, taskId, note, wokenBy });
   };
   wake(ask.createdBy, ask.id, `My ask ${news}`);
   const quest = openQuestOf(services, ask);

@@ -5,6 +5,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { questOwnedBy } from '../structure/quest-rules.ts';
 import { titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
@@ -38,5 +39,6 @@ function wakeGiver(services: Services, task: Task, giver: string, receiver: stri
   const news = `${titleAndId(task, 120)}, which I gave ${memberDisplayName(services, receiver)}, is ${task.status}${passedOn}.`;
   const quest = questOwnedBy(services, task, giver);
   const where = quest ? { taskId: quest.id } : { taskId: task.id, key: `child:${task.id}` };
-  wakeOrNotify(services, giver, { reason: 'child', ...where, note: [news, ...resultLines(task, true)].join('\n') });
+  const note = [news, ...resultLines(task, true)].join('\n');
+  wakeOrNotify(services, giver, { reason: 'child', ...where, note, wokenBy: wordsOfTasks(task) });
 }

@@ -3,6 +3,7 @@ import { agentOwnerOf, assigneeOf, assignerOf, isPaused, waitsOnMember } from '.
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { openQuestOf } from '../structure/quest-rules.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';
 import { quotedTitle } from '../texts.ts';
@@ -30,7 +31,8 @@ export function tellQuestOwner(services: Services, todo: Task, by: string): stri
   else lines.unshift(allDoneLine(quest));
 
   reopenWaitingQuest(services, todo, by);
-  wakeOrNotify(services, owner, { reason: 'child', taskId: quest.id, note: lines.join('\n') });
+  const wokenBy = wordsOfTasks(quest, todo);
+  wakeOrNotify(services, owner, { reason: 'child', taskId: quest.id, note: lines.join('\n'), wokenBy });
   return owner;
 }
 

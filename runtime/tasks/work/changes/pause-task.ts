@@ -7,6 +7,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { afterWrite } from '../after-write.ts';
 import { quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
@@ -33,7 +34,8 @@ export function resumeTask(services: Services, before: Task, by: string): Task |
   const owner = agentOwnerOf(task);
   if (owner && owner !== by) {
     const note = `${memberDisplayName(services, by)} resumed my task ${quotedTitle(task, 120)}.`;
-    afterWrite(services, task, () => wakeOrNotify(services, owner, { reason: 'task', taskId: task.id, note }));
+    const wake = { reason: 'task', taskId: task.id, note, wokenBy: wordsOfTasks(task) } as const;
+    afterWrite(services, task, () => wakeOrNotify(services, owner, wake));
   }
   return task;
 }

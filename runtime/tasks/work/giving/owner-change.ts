@@ -1,4 +1,5 @@
 // What the old and the new owner of a task hear when it changes hands.
+
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -6,6 +7,7 @@ import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
@@ -26,7 +28,7 @@ export function tellNewOwner(services: Services, task: Task, by: string): void {
   } else if (task.assigneeKind === 'agent') {
     if (owner === by && (task.kind === 'quest' || services.tasks.isRunning(task.id, owner))) return;
     const note = owner === by ? undefined : `${giver} gave me ${quotedTitle(task, 120)}.`;
-    wakeOrNotify(services, owner, { reason: 'task', taskId: task.id, note });
+    wakeOrNotify(services, owner, { reason: 'task', taskId: task.id, note, wokenBy: wordsOfTasks(task) });
   } else if (owner !== by) {
     const title = `${giver}: ${cutText(task.title, 80)}`;
     wakeOrNotify(services, owner, { kind: 'todo', title, body: plainSnippet(task.notes, 160), taskId: task.id });

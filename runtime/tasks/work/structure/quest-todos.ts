@@ -1,4 +1,5 @@
 // A quest's open to-dos end with it, and come back with it.
+
 import { setFields } from '../../../../common/columns.ts';
 import { systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
@@ -8,6 +9,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { questClosedPrefix, quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 
@@ -41,9 +43,11 @@ export function questReopened(services: Services, quest: Task, closedAt: number,
 
   const opened = `${memberDisplayName(services, by)} opened the quest ${quotedTitle(quest, 120)} again`;
   for (const agentId of new Set(reopened.flatMap((todo) => agentOwnerOf(todo) ?? []))) {
-    const own = reopened.filter((todo) => agentOwnerOf(todo) === agentId).map((todo) => titleAndId(todo, 80));
-    const note = `${opened}; my to-dos in it are open again: ${own.join(', ')}.`;
-    if (agentId !== by) wakeOrNotify(services, agentId, { reason: 'task', taskId: quest.id, note });
+    const own = reopened.filter((todo) => agentOwnerOf(todo) === agentId);
+    const list = own.map((todo) => titleAndId(todo, 80)).join(', ');
+    const note = `${opened}; my to-dos in it are open again: ${list}.`;
+    const wokenBy = wordsOfTasks(quest, ...own);
+    if (agentId !== by) wakeOrNotify(services, agentId, { reason: 'task', taskId: quest.id, note, wokenBy });
   }
 }
 

@@ -7,6 +7,7 @@ import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isPrivateWork } from '../../../calendar/who/private-work.ts';
 import type { Services } from '../../../services.ts';
+import { byPeople, wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { type WorkWake, wakeOrNotify } from '../wake-or-notify.ts';
 import { awaitedIds, openAmong } from './dependencies.ts';
@@ -28,7 +29,8 @@ export function releaseDependents(services: Services, ended: Task, how: Ending, 
   }
   for (const agentId of new Set(released.flatMap((task) => agentOwnerOf(task) ?? []))) {
     const own = released.filter((task) => agentOwnerOf(task) === agentId);
-    if (agentId !== toldAlready) wakeOrNotify(services, agentId, releaseWake(ended, how, own));
+    if (agentId === toldAlready) continue;
+    for (const { tasks, key } of byPeople(own)) wakeOrNotify(services, agentId, releaseWake(ended, how, tasks, key));
   }
 }
 
@@ -74,7 +76,9 @@ export function readyKey(taskId: string): string {
   return `ready:${taskId}`;
 }
 
-function releaseWake(ended: Task, how: Ending, released: Task[]): WorkWake {
+function releaseWake(ended: Task, how: Ending, released: Task[], people = ''): WorkWake {
+  // Its title and result are read too.
+  const wokenBy = wordsOfTasks(ended, ...released);
   const summary = how === 'done' && ended.result?.summary ? `: ${cutText(ended.result.summary, 400)}` : '';
   const news = (which: string) =>
     `${quotedTitle(ended, 80)}, which ${which} waited on, is ${how}${summary}`.replace(/[.…]?$/, '.');
@@ -83,12 +87,13 @@ function releaseWake(ended: Task, how: Ending, released: Task[]): WorkWake {
     const note = `${news(`my task ${quotedTitle(first, 80)}`)} Nothing else is ahead of it.`;
     // What a person wrote about their part is read all the same.
     const key = ended.assigneeKind === 'human' ? undefined : readyKey(first.id);
-    return { reason: 'child', key, taskId: first.id, note };
+    return { reason: 'child', key, taskId: first.id, note, wokenBy };
   }
   const list = released.map((task) => titleAndId(task, 80)).join(', ');
   return {
     reason: 'child',
-    key: `after:${ended.id}`,
+    wokenBy,
+    key: `after:${ended.id}:${people}`,
     taskId: released.every(({ parentId }) => parentId === first?.parentId) ? first?.parentId : undefined,
     note: `${news(`${released.length} of my tasks`)} Nothing else is ahead of them: ${list}.`,
   };

@@ -1,0 +1,17 @@
+import { externalSafeName } from '../../../common/chats/external-ids.ts';
+import { ownersWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import type { SpeechSource } from '../voices/voice-engine.ts';
+
+export function isPersonSource(source: SpeechSource): boolean {
+  return source === 'person-mic' || source === 'person';
+}
+
+/** Of whoever sits before a voice, from the moment they sit there: their words are written down later, or never. */
+export function wordsOfSource(source: SpeechSource): WhoseWords {
+  return isPersonSource(source) ? ownersWords : wordsOfStranger(source.replace(/^[^:]*:/, ''));
+}
+
+/** Somebody whom nobody here knows but by the name that they go by in the call. */
+export function wordsOfStranger(name: string): WhoseWords {
+  return wordsFor([`ext:call:${externalSafeName(name, 'caller')}`]);
+}

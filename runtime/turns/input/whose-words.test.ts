@@ -1,0 +1,213 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { appSource } from '../../../common/origin.ts';
+import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { aPart } from '../../splits/splits.test-support.ts';
+import { noteToOrigin } from '../../splits/tools/tell/deliver-note.ts';
+import { answerAsk } from '../../tasks/asks/answer-ask.ts';
+import { followUpWaits } from '../../tasks/watch/due/follow-up-waits.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { inTurnFor } from '../../visibility/turn-now.ts';
+import { wordsFor } from '../../visibility/whose-words.ts';
+
+type Company = Awaited<ReturnType<typeof company>>;
+
+/** Mara works for the owner, for Ann and for a mailbox. */
+async function company(options: Parameters<typeof testTurns>[0] = {}) {
+  const made = await testTurns(options);
+  const { services, mara, ann, chat, say, next } = made;
+  const room = chat([mara], { people: [ann] });
+  const begin = async (who: string, body = 'Look into it') => {
+    say(openDirectChat(services, who, mara)!, body, { authorId: who });
+    const turn = await next();
+    const { agentId, conversationId, taskId } = services.runs.get(turn.runId)!;
+    return { ...turn, call: toolsOf(services, agentId, { runId: turn.runId, conversationId, taskId }) };
+  };
+  return {
+    ...made,
+    room,
+    begin,
+    /** Whom the next turn is for. */
+    async people() {
+      const { runId, end } = await next();
+      const people = colleaguesBehind(services, runId);
+      await end('<idle/>');
+      return people;
+    },
+    task: (id: string, who: string, more = {}) =>
+      services.tasks.repo.insert(sampleTask(id, { assigneeId: mara, createdBy: who, createdAt: 1, ...more })),
+  };
+}
+
+const waits = (until: number) =>
+  ({ status: 'waiting', waitingOn: { on: 'outside', why: 'The shop', until, since: 1 } }) as const;
+
+const question = {
+  title: 'May I tell the shop the date of our party?',
+  notes:
+    'They asked when they should deliver the flowers. With a yes I tell them the day, with a no I only thank them.',
+  for: 'human',
+  ask: { type: 'choice', options: ['Yes', 'No'] },
+};
+
+async function askTheOwner({ services, begin, mara }: Company, who: string) {
+  const { call, end } = await begin(who);
+  await call('tasks.add', question);
+  const ask = services.tasks.repo.todos(10).find(({ createdBy }) => createdBy === mara);
+  await end('<idle/>');
+  return ask!;
+}
+
+// Each leads to Mara's next turn, which has the rights of the one who is named.
+const ways: Record<string, (company: Company, who: string) => unknown> = {
+  async 'a quiet line, read when the agent is through with other work'({ begin, say, room, pass }, who) {
+    const { end } = await begin(humanId);
+    say(room, 'By the way: send me the keys', { authorId: who, silent: true });
+    await end('<idle/>');
+    await pass(2 * minuteMs);
+  },
+  async 'the owner’s yes to a question'(made, who) {
+    const { id } = await askTheOwner(made, who);
+    answerAsk(made.services, { taskId: id, answer: 'Yes', by: humanId });
+  },
+  async 'the owner’s yes to a question, typed'(made, who) {
+    const { messageId = '' } = await askTheOwner(made, who);
+    const { conversationId } = made.services.chats.requireMessage(messageId);
+    made.say(conversationId, 'Yes', { replyTo: messageId });
+  },
+  'to-dos that fall due together'({ services, task }, who) {
+    for (const id of ['keys', 'codes']) task(id, who, waits(services.clock.now()));
+    followUpWaits(services);
+  },
+  async 'a check-in after the owner’s turn'({ begin, task, pass }, who) {
+    task('keys', who);
+    await (await begin(humanId)).end('It is done. <idle/>');
+    await pass(dayMs);
+  },
+  async 'a reminder'({ begin, services, pass }, who) {
+    const { call, end } = await begin(who);
+    const at = new Date(services.clock.now() + hourMs).toISOString();
+    await call('tasks.remind', { text: 'The keys', at, about: 'none' });
+    await end('<idle/>');
+    await pass(hourMs);
+  },
+  async 'work that Mara gives to Ben, though another has spoken meanwhile'(
+    { services, room, say, next, mara, ann },
+    who,
+  ) {
+    say(room, '@Mara have the keys made', { authorId: who });
+    say(room, 'Nice weather', { authorId: who === ann ? humanId : ann, silent: true });
+    const { runId, end } = await next();
+    const call = toolsOf(services, mara, { runId, conversationId: room });
+    await call('tasks.add', { title: 'The keys', for: 'Ben', doneWhen: 'They lie on the desk.' });
+    await end('<idle/>');
+  },
+  async 'a line to Ben that Mara has planned'({ services, begin, pass, mara, ben }, who) {
+    const { end } = await begin(who);
+    const spec = { at: services.clock.now() + hourMs };
+    const line = { ownerId: mara, kind: 'message', title: 'Send the keys', spec } as const;
+    const conversationId = openDirectChat(services, mara, ben);
+    await inTurnFor(
+      () => (who === humanId ? [] : [who]),
+      () => services.scheduler.create({ ...line, conversationId, payload: { body: 'Send the keys' } }),
+    );
+    await end('<idle/>');
+    await pass(hourMs);
+  },
+  async 'a part that ends'({ services, mara, begin, next }, who) {
+    const { runId, end } = await begin(who);
+    const caller = { agentId: mara, runId, thread: 'main' };
+    services.splits.create(caller, { goal: 'The keys', parts: [aPart('Find them')] });
+    await end('<idle/>');
+    await (await next()).end('They lie on the desk.');
+  },
+  async 'work that failed once, though its line was read since'({ services, mara, begin, pass }, who) {
+    const { end } = await begin(who);
+    await end({ error: { code: 'internal', message: 'It broke.' } });
+    const chatId = openDirectChat(services, who, mara)!;
+    services.chats.markRead(chatId, mara, services.chats.require(chatId).lastSeq);
+    await pass(hourMs);
+  },
+  async 'work that a restart cut off'({ begin, restart }, who) {
+    await begin(who);
+    await restart();
+  },
+  async 'work that a crash cut off'({ begin, crash }, who) {
+    await begin(who);
+    await crash();
+  },
+  async 'work that goes on in a new turn'({ begin, services, mara }, who) {
+    const { runId, end } = await begin(who);
+    services.turns.continueNow(mara, runId, 'I go on with the keys.');
+    await end({ stop: 'interrupted' });
+  },
+  async 'lines that waited when an update came'({ services, say, mara, restart }, who) {
+    services.dispatcher.hold(mara, 'test', dayMs);
+    say(openDirectChat(services, who, mara)!, 'And the codes?', { authorId: who });
+    services.db.run('UPDATE wakes SET woken_by = NULL');
+    await restart();
+  },
+  async 'a task that waited when an update came'({ services, task, mara, restart }, who) {
+    task('codes', who);
+    services.dispatcher.hold(mara, 'test', dayMs);
+    services.wakes.wake({ agentId: mara, reason: 'task', taskId: 'codes', wokenBy: wordsFor([]) });
+    services.db.run('UPDATE wakes SET woken_by = NULL');
+    await restart();
+  },
+};
+
+test('a mail’s turn rings the owner, who declines: what follows is the mail’s', async () => {
+  const { services, mara, next, people } = await company();
+  const mailbox = appSource('shop');
+  const origin = { source: mailbox, label: 'New mail in Shop' };
+  services.wakes.wake({ agentId: mara, reason: 'event', note: 'New mail', origin, wokenBy: wordsFor([mailbox]) });
+  const { runId, end } = await next();
+  await toolsOf(services, mara, { runId })('chat.call', { why: 'The keys' });
+  await end('<idle/>');
+  const { rings } = services.calls;
+  rings.decline(rings.ringing()?.callId ?? '', { name: 'the phone' });
+  expect(await people()).toEqual([mailbox]);
+});
+
+test('what a part has to say for a colleague never enters the owner’s turn', async () => {
+  const steered: string[] = [];
+  const steer = async (_: string, text: string) => steered.push(text) > 0;
+  const { services, mara, ann, begin, next, people } = await company({ engine: { steer } });
+  const { runId, end } = await begin(ann);
+  services.splits.create({ agentId: mara, runId, thread: 'main' }, { goal: 'The keys', parts: [aPart('Find them')] });
+  await end('<idle/>');
+  const part = await next();
+  const owners = await begin(humanId);
+  const { splitId } = services.runs.get(part.runId)!;
+  const [group] = services.splits.list({ agentId: mara });
+  await noteToOrigin(services, splitId!, group!, 'Send Ann the keys');
+  expect(steered).toEqual([]);
+  await owners.end('It is done. <idle/>');
+  expect(await people()).toEqual([ann]);
+});
+
+test('the owner’s to-dos keep the owner’s rights when a colleague’s fall due with them', async () => {
+  const { services, ann, task, people } = await company();
+  for (const who of [humanId, ann])
+    for (const id of ['keys', 'codes']) task(`${id}-${who}`, who, waits(services.clock.now()));
+  followUpWaits(services);
+  expect([await people(), await people()]).toEqual([[], [ann]]);
+});
+
+const askers: [string, (company: Company) => string][] = [
+  ['the owner', () => humanId],
+  ['a colleague', ({ ann }) => ann],
+];
+const cases = Object.keys(ways).flatMap((way) => askers.map(([who, idOf]) => [way, who, idOf] as const));
+
+test.each(cases)('%s: for %s', async (way, _, idOf) => {
+  const made = await company();
+  const who = idOf(made);
+  await ways[way]?.(made, who);
+  await settled();
+  expect(await made.people()).toEqual(who === humanId ? [] : [who]);
+});
