@@ -80,7 +80,9 @@ export class PaneShares {
     if (isWebTab(entry) && !cleanAddress(asText(entry.url))) throwBadRequest('That is no web page.');
     const id = isWebTab(entry) ? `web-${randomUUID()}` : entry.id;
     const { spaces } = sideTabs.sharedSideTabs();
-    const theirs = Object.values(spaces).flatMap(({ tabs }) => tabs.filter(({ by }) => asObject(by).id === colleague.id));
+    const theirs = Object.values(spaces).flatMap(({ tabs }) =>
+      tabs.filter(({ by }) => asObject(by).id === colleague.id),
+    );
     const isKnown = spaces[space]?.tabs.some((tab) => tab.id === id);
     if (theirs.length >= maxFromColleague && !isKnown)
       throw new OstrelError('rate_limited', `${theirs.length} of your tabs are open there. Ask for some to be closed.`);
