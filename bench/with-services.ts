@@ -25,7 +25,7 @@ export async function withServices<T>(
     clock,
     version: '1.0.0',
     fakeEngine: true,
-    launchToken: 'launch-token',
+    launchToken: 'otl_launch-token',
   });
   try {
     return await work(core.services);

@@ -1,7 +1,7 @@
-import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { DesktopFacts } from '../common/desktop/port-messages.ts';
 import { errorText } from '../common/errors.ts';
+import { newToken } from '../machine/companies/new-token.ts';
 import { appQuit } from './assembly/app-quit.ts';
 import { closeByPerson } from './assembly/close-window.ts';
 import { CompanyBubble } from './assembly/company-bubble.ts';
@@ -159,7 +159,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     startRuntime: (options) => shell.startRuntime(options),
     module: paths.runtime,
     env: runtimeEnvironment({ env, dataDir: app.dataDir, languages }),
-    launchToken: randomBytes(32).toString('hex'),
+    launchToken: newToken('runtime'),
     personToken: testPersonToken(env),
     app,
     operations,

@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import { type Cert, certOf, type Fields, fingerprintOf, isSigned } from './proofs.ts';
+import { type Cert, certOf, codeOfKey, codeOfUser, type Fields, fingerprintOf, isKeyText, isSigned } from './proofs.ts';
 
 const busyBytes = 4 * 1024 * 1024;
-/** Each is compared with whatever anybody looks for. */
+/** Whoever leaves so much unread of what the server itself says is gone, or wants its memory. */
+const unreadBytes = 256 * 1024;
 const maxUsers = 256;
 
 export type Said = Fields | Buffer | string;
@@ -17,10 +18,13 @@ export class Guest {
   findable = false;
   heardAt = Date.now();
   tunnels = 0;
-  /** The devices that it was told are here. */
-  readonly sees = new Set<Guest>();
+  /** Whom it was told of, by fingerprint. */
+  readonly sees = new Map<string, Guest>();
   cert?: Cert;
-  users: number[] = [];
+  /** By the code of each person whose My ID leads here. */
+  #users = new Map<string, number>();
+  #code = '';
+  #unread = 0;
   #box: Fields = {};
   #peers = new Set<unknown>();
   #removed = new Set<unknown>();
@@ -35,6 +39,7 @@ export class Guest {
     const { v, pub, sig, box, boxSig } = hello;
     const isProved =
       (v === 1 || v === 2) &&
+      isKeyText(box) &&
       isSigned(pub, `ot-relay-v1|hello|${this.challenge}`, sig) &&
       isSigned(pub, `ot-relay-v1|box|${box}`, boxSig);
     if (!isProved) return false;
@@ -50,7 +55,10 @@ export class Guest {
     this.findable = findable === true;
     this.#port = typeof port === 'number' ? port : undefined;
     this.cert = certOf(cert, this.pub);
-    this.users = listOf(users).filter(isNumber).slice(0, maxUsers);
+    const company = this.cert?.company;
+    const people = company === undefined ? [] : listOf(users).filter(isNumber).slice(0, maxUsers);
+    this.#users = new Map(people.map((user) => [codeOfUser(String(company), user), user]));
+    this.#code = codeOfKey(company ?? this.pub);
     this.#removed = new Set(listOf(removed));
   }
 
@@ -59,6 +67,12 @@ export class Guest {
     const isPinned = this.#peers.has(other.fingerprint) && other.#peers.has(this.fingerprint);
     const isMate = this.cert !== undefined && this.cert.company === other.cert?.company;
     return isPinned || (isMate && !this.#removed.has(other.fingerprint) && !other.#removed.has(this.fingerprint));
+  }
+
+  /** What whoever looks for the code is told. */
+  foundBy(code: string): Fields | undefined {
+    const as = this.findable ? this.#users.get(code) : undefined;
+    return as !== undefined || (this.findable && this.#code === code) ? { ...this.entry(), as } : undefined;
   }
 
   /** As others find it. */
@@ -75,10 +89,18 @@ export class Guest {
   /** `from` waits while this device takes its messages slowly. */
   send(message: Said, from?: Guest): void {
     const data = typeof message === 'string' || Buffer.isBuffer(message) ? message : JSON.stringify(message);
+    const own = from ? 0 : data.length;
+    this.#unread += own;
     this.socket.send(data, () => {
+      this.#unread -= own;
       if (!this.#isBusy) from?.socket.resume();
     });
     if (this.#isBusy) from?.socket.pause();
+  }
+
+  /** It has long read nothing of what the server itself says. */
+  get isDeaf(): boolean {
+    return this.#unread > unreadBytes;
   }
 
   get #isBusy(): boolean {

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { relayDevice, ScriptedPeer } from '../runtime/devices/relay/relay.test-support.ts';
+import { meetingServer, relayDevice, ScriptedPeer } from '../runtime/devices/relay/relay.test-support.ts';
 import { MeetingServer } from './meeting-server.ts';
 
 async function running() {
@@ -9,6 +9,17 @@ async function running() {
   await server.listen(0, '127.0.0.1');
   onTestFinished(() => server.close());
   return `ws://127.0.0.1:${server.port}`;
+}
+
+/** Connected, with the proof ready that lets it in. */
+async function newcomer(url: string, { peer = new ScriptedPeer(), company = new ScriptedPeer(), box = {} }) {
+  const socket = new WebSocket(url);
+  const [data] = await once(socket, 'message');
+  const { n } = JSON.parse(String(data));
+  const { online: _, fp: __, ...vouched } = peer.presence(box);
+  const cert = company.certify(peer.publicKey);
+  const hello = { ...vouched, t: 'hello', v: 2, sig: peer.sign(`ot-relay-v1|hello|${n}`), cert, findable: true };
+  return { socket, enter: () => socket.send(JSON.stringify(hello)) };
 }
 
 test('a stranger who tries out codes is soon refused, and so is the next one from there', async () => {
@@ -23,6 +34,37 @@ test('a stranger who tries out codes is soon refused, and so is the next one fro
   for (let code = 0; code < 60; code++) expect(await guesser.find(String(code))).toEqual([]);
   await expect(guesser.find('60')).rejects.toThrow('busy');
   await expect(next.find('61')).rejects.toThrow('busy');
+});
+
+test('hundreds of devices of one company that come at once keep nobody else waiting', async () => {
+  const [server, seeker, company] = [await meetingServer(), relayDevice(), new ScriptedPeer()];
+  seeker.client.configure(server.url);
+  await expect.poll(() => seeker.client.state().status).toBe('connected');
+  const crowd = await Promise.all(Array.from({ length: 300 }, () => newcomer(server.url, { company })));
+  let told = 0;
+  server.tamper = (message) => {
+    told++;
+    return [message];
+  };
+  for (const { enter } of crowd) enter();
+  await expect.poll(() => server.present.length, { interval: 5 }).toBe(crowd.length + 1);
+  await seeker.client.find('123456782');
+  const before = told;
+  await expect.poll(() => told, { timeout: 30_000 }).toBeGreaterThan(before + 10 * crowd.length);
+});
+
+test('no device hands on more than keys and signatures', async () => {
+  const server = await meetingServer();
+  const [peer, long] = [new ScriptedPeer(), 'x'.repeat(30_000)];
+  const junk = '!'.repeat(30_000);
+  for (const box of [
+    { box: long, boxSig: peer.sign(`ot-relay-v1|box|${long}`) },
+    { boxSig: `${peer.presence().boxSig}${junk}` },
+  ]) {
+    const { socket, enter } = await newcomer(server.url, { peer, box });
+    enter();
+    expect(await once(socket, 'close')).toEqual([4000, Buffer.from('not proved')]);
+  }
 });
 
 test('a company that lists nonsense for its people keeps nobody from finding others', async () => {

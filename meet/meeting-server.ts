@@ -3,9 +3,13 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { sha256Hex } from '../machine/encodings.ts';
+import { inTurns, type Turns } from '../machine/in-turns.ts';
+import { nextRound } from '../machine/next-round.ts';
+import { networkOf } from '../runtime/net/incoming/addresses.ts';
+import { GuestPlaces } from '../runtime/net/incoming/guest-places.ts';
 import { AskLimit } from './ask-limit.ts';
 import { Guest, type Said } from './guest.ts';
-import { codeOfKey, codeOfUser, type Fields } from './proofs.ts';
+import type { Fields } from './proofs.ts';
 
 const maxMessageBytes = 70 * 1024;
 const maxConnections = 5000;
@@ -38,6 +42,11 @@ export class MeetingServer {
   readonly #tunnels = new Map<number, [Guest, Guest]>();
   readonly #requests = new Map<number, Request>();
   readonly #asks = new AskLimit();
+  readonly #places = new GuestPlaces<WebSocket>({ each: maxConnections, all: maxConnections }, (socket) =>
+    socket.terminate(),
+  );
+  /** Devices, by fingerprint, whose change others have yet to hear of, by the network that they come from. */
+  readonly #changed = new Map<string, Set<string>>();
   readonly #beat = setInterval(() => this.#beatAll(), beatMs).unref();
   #lastNumber = 0;
 
@@ -45,8 +54,9 @@ export class MeetingServer {
     // It repeats what `listen` says of a port that is taken, and would end the process before.
     this.sockets.on('error', () => {});
     this.sockets.on('connection', (socket, request) => {
-      if (this.sockets.clients.size > maxConnections) socket.terminate();
-      else this.#welcome(socket, addressOf(request));
+      const address = addressOf(request);
+      this.#places.add(socket, address);
+      this.#welcome(socket, address);
     });
   }
 
@@ -76,7 +86,7 @@ export class MeetingServer {
   }
 
   protected mayAsk(guest: Guest): boolean {
-    return this.#asks.allows(guest.address);
+    return this.#asks.allows(networkOf(guest.address));
   }
 
   /** Whether tunnels may carry so many bytes more. */
@@ -86,7 +96,7 @@ export class MeetingServer {
 
   protected take(guest: Guest, message: Fields): void {
     const { t, tid } = message;
-    if (t === 'hello') this.#login(guest, message);
+    if (t === 'hello') void nextRound().then(() => this.#login(guest, message));
     else if (!guest.fingerprint) guest.socket.close(refused, 'no hello');
     else if (t === 'update') {
       guest.update(message);
@@ -115,7 +125,9 @@ export class MeetingServer {
     this.say(guest, { t: 'challenge', n: guest.challenge, max: this.version });
   }
 
+  /** A crowd may say hello at once, and each proof takes its time. */
   #login(guest: Guest, hello: Fields): void {
+    if (guest.socket.readyState !== guest.socket.OPEN) return;
     if (guest.fingerprint || !guest.login(hello)) {
       guest.socket.close(refused, 'not proved');
       return;
@@ -127,37 +139,63 @@ export class MeetingServer {
     }
     const seen = [...this.guests.values()].filter((other) => guest.maySee(other));
     this.guests.set(guest.fingerprint, guest);
-    for (const other of seen) guest.sees.add(other);
+    for (const other of seen) guest.sees.set(other.fingerprint, other);
     this.say(guest, { t: 'ready', online: seen.map((other) => other.presence()) });
     this.#showAround(guest);
   }
 
-  /** Tells everybody what changed for them since the guest last said whom it knows. */
-  #showAround(guest: Guest): void {
-    for (const other of this.guests.values()) {
-      if (other === guest) continue;
-      const maySee = guest.maySee(other);
-      if (maySee) this.#show(other, guest);
-      else this.#hide(other, guest);
-      if (!maySee) this.#hide(guest, other);
-      else if (!guest.sees.has(other)) this.#show(guest, other);
+  /**
+   * Tells everybody what changed for them since the guest came, went or last said whom it knows. A crowd of one company
+   * makes that a crowd squared, so each network's guests wait in a line of their own, and nobody else waits for them.
+   */
+  #showAround({ fingerprint, address }: Guest): void {
+    const network = networkOf(address);
+    const line = this.#changed.get(network) ?? new Set();
+    line.add(fingerprint);
+    if (this.#changed.has(network)) return;
+    this.#changed.set(network, line);
+    void inTurns(this.#tellOf(line)).then(() => this.#changed.delete(network));
+  }
+
+  *#tellOf(line: Set<string>): Turns<void> {
+    for (const fingerprint of line) {
+      line.delete(fingerprint);
+      for (const other of this.guests.values()) {
+        if (other.isDeaf) other.socket.terminate();
+        else this.#introduce(fingerprint, other);
+        yield;
+      }
+    }
+  }
+
+  #introduce(fingerprint: string, other: Guest): void {
+    const guest = this.guests.get(fingerprint);
+    if (other === guest) return;
+    if (guest?.maySee(other)) {
+      this.#show(other, guest);
+      if (!guest.sees.has(other.fingerprint)) this.#show(guest, other);
+    } else {
+      this.#hide(other, fingerprint);
+      if (guest) this.#hide(guest, other.fingerprint);
     }
   }
 
   #show(to: Guest, other: Guest): void {
-    to.sees.add(other);
+    // Its tunnels ended with the connection that it had before.
+    if (to.sees.get(other.fingerprint) !== other) this.#hide(to, other.fingerprint);
+    to.sees.set(other.fingerprint, other);
     this.say(to, { t: 'presence', online: true, ...other.presence() });
   }
 
-  #hide(from: Guest, other: Guest): void {
-    if (from.sees.delete(other)) this.say(from, { t: 'presence', fp: other.fingerprint });
+  #hide(from: Guest, fingerprint: string): void {
+    if (from.sees.delete(fingerprint)) this.say(from, { t: 'presence', fp: fingerprint });
   }
 
   #leave(guest: Guest): void {
     if (this.guests.get(guest.fingerprint) !== guest) return;
     this.guests.delete(guest.fingerprint);
     for (const [id, ends] of this.#tunnels) if (ends.includes(guest)) this.#end(id, guest, 'gone');
-    for (const other of this.guests.values()) this.#hide(other, guest);
+    this.#showAround(guest);
     for (const [id, { from, to, ref }] of this.#requests) {
       if (to === guest) this.say(from, { t: 'pairReply', ref, error: 'offline' });
       if (to === guest || from === guest) this.#requests.delete(id);
@@ -170,14 +208,7 @@ export class MeetingServer {
   }
 
   #foundBy(code: string): Fields[] {
-    return [...this.guests.values()]
-      .filter(({ findable }) => findable)
-      .flatMap((guest) => {
-        const company = guest.cert?.company;
-        const as = company && guest.users.find((user) => codeOfUser(company, user) === code);
-        const isMeant = as || codeOfKey(company ?? guest.pub) === code;
-        return isMeant ? { ...guest.entry(), as } : [];
-      });
+    return [...this.guests.values()].map((guest) => guest.foundBy(code)).filter((found) => found !== undefined);
   }
 
   #open(guest: Guest, { to, e, es, ref }: Fields): void {

@@ -3,6 +3,9 @@ import { createHash, createPublicKey, verify } from 'node:crypto';
 import { luhnDigit } from '../common/devices/pair-code.ts';
 import { sha256Hex } from '../machine/encodings.ts';
 
+/** Devices are told of each other's keys and signatures, so nothing long may pass for one. */
+const maxSignature = 128;
+
 export type Fields = Record<string, unknown>;
 
 export interface Cert {
@@ -14,7 +17,7 @@ export interface Cert {
 }
 
 export function isSigned(key: unknown, text: string, signature: unknown): boolean {
-  if (typeof key !== 'string' || typeof signature !== 'string') return false;
+  if (!isKeyText(key) || typeof signature !== 'string' || signature.length > maxSignature) return false;
   try {
     const publicKey = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x: key }, format: 'jwk' });
     return verify(null, Buffer.from(text), publicKey, Buffer.from(signature, 'base64url'));
@@ -23,16 +26,22 @@ export function isSigned(key: unknown, text: string, signature: unknown): boolea
   }
 }
 
+/** 32 bytes as text. */
+export function isKeyText(value: unknown): value is string {
+  return typeof value === 'string' && /^[\w-]{43}$/.test(value);
+}
+
 export function fingerprintOf(key: string): string {
   return sha256Hex(Buffer.from(key, 'base64url'));
 }
 
 /** Of the device with this key, signed by its company. */
 export function certOf(value: unknown, key: string): Cert | undefined {
-  const cert = value as Cert | undefined;
-  if (cert?.key !== key) return undefined;
-  const text = `ot-cert-v1|${cert.company}|${cert.device}|${cert.user}|${cert.key}`;
-  return isSigned(cert.company, text, cert.sig) ? cert : undefined;
+  const { company, device, user, key: certified, sig } = (value ?? {}) as Partial<Cert>;
+  if (certified !== key || typeof company !== 'string' || typeof device !== 'number' || typeof user !== 'number')
+    return undefined;
+  const text = `ot-cert-v1|${company}|${device}|${user}|${key}`;
+  return sig !== undefined && isSigned(company, text, sig) ? { company, device, user, key, sig } : undefined;
 }
 
 /** Of a company, or of a key that waits to be woken. */

@@ -3,7 +3,6 @@
 import { homedir } from 'node:os';
 import type { ToRuntime } from '../common/desktop/port-messages.ts';
 import { PortCarrier } from '../machine/ports/port-carrier.ts';
-import { newToken } from './new-token.ts';
 import { outsideOf } from './outside/outside.ts';
 import { DesktopChild } from './start/desktop-child.ts';
 
@@ -15,7 +14,6 @@ export function runForDesktop(installDir: string): Promise<void> {
   const carrier = new PortCarrier((carried) => process.connected && process.send?.(carried, undefined, {}, () => {}));
   const child = new DesktopChild({
     installDir,
-    newToken,
     outside: outsideOf(process.env, homedir()),
     send: (message) => carrier.post(message),
   });

@@ -1,8 +1,9 @@
 // The headless entry. Its one line of output, `{"port", "token"}`, tells a parent process where to call.
 
 import { homedir } from 'node:os';
+import { givenToken } from '../common/app-token.ts';
 import { appVersion } from '../common/version.ts';
-import { newToken } from './new-token.ts';
+import { newToken } from '../machine/companies/new-token.ts';
 import { outsideOf } from './outside/outside.ts';
 import { readCommandLine, usage } from './start/command-line.ts';
 import { lockCompany } from './start/lock-company.ts';
@@ -27,8 +28,8 @@ export async function runHeadless(installDir: string): Promise<void> {
     version: appVersion,
     onNotify: ({ title, body }) => console.error(`[notify] ${title}: ${body}`),
   });
-  const launchToken = process.env.OSTREL_TOKEN || newToken();
-  const personToken = newToken();
+  const launchToken = givenToken(process.env.OSTREL_TOKEN ?? '') || newToken('runtime');
+  const personToken = newToken('runtime');
   const outside = outsideOf(process.env, homedir());
   const runtime = await startOrRestore({ ...given, host, outside, version: appVersion, launchToken, personToken });
 

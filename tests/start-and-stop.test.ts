@@ -38,7 +38,7 @@ test('starts in order, leaves a private launch record, and stops in order', asyn
     pid: runtime.child.pid,
   });
   expect(statSync(recordFile).mode & 0o777).toBe(0o600);
-  expect(runtime.token).toMatch(/^otl_[0-9a-f]{64}$/);
+  expect(runtime.token).toMatch(/^otl_[\w-]{43}$/);
   expect(await runtime.call('system.info')).toMatchObject({ version: appVersion, dataDir: data });
   expect(JSON.parse(readFileSync(join(projectDir, 'package.json'), 'utf8')).version).toBe(appVersion);
 

@@ -78,6 +78,7 @@ export const sideActions = [
   'describe',
   'screenshot',
   'text',
+  'texts',
   'console',
   'network',
   'eval',
@@ -105,6 +106,8 @@ export interface SideRequest {
   pace?: number;
   motion?: MotionStyle;
   maxEdge?: number;
+  /** For a picture: those of the page's `texts` that hold a secret. */
+  masked?: string[];
   region?: { x: number; y: number; width: number; height: number };
   wait?: SideWait;
   /** In Secure mode: the only sites that the agent may reach. */

@@ -1,5 +1,6 @@
 // What the desktop process and the company's runtime, its child, say to each other. Calls and events have ports of their
 // own, which come with "connect".
+import type { AppToken } from '../app-token.ts';
 import type { ErrorData } from '../errors.ts';
 import type { RuntimeEvents } from '../events.ts';
 import { asObject, isPlainObject, type JsonObject } from '../json.ts';
@@ -13,8 +14,8 @@ export type DesktopFacts = Omit<AppFacts, 'resourcesDir'>;
 
 export interface RuntimeInit {
   type: 'init';
-  token: string;
-  personToken?: string;
+  token: AppToken;
+  personToken?: AppToken;
   protocol: typeof portProtocol;
   app: DesktopFacts;
   /** The host operations that this desktop has. */

@@ -40,6 +40,7 @@ export const remoteMethods = {
     personId: is.text(80).maybe(),
     via: is.text(80).maybe(),
   }),
+  'remote.makeRoom': method<Ok>().takes('Lets a new device ask although many have.'),
   'remote.qr': method<{ companyId?: PairCode; myId?: PairCode }>().takes('The codes of this company, as pictures.'),
   'remote.relay': method<RelayState>().takes('How this PC stands with the meeting server.'),
   'remote.newCompanyId': method<{ companyId: string }>().takes('Gives the company a new ID.'),

@@ -99,6 +99,8 @@ export interface PairingState {
     ceo?: true;
   } & CompanyIds;
   incoming: (IncomingRequest | RelayedRequest)[];
+  /** So many have asked that new devices are turned away for some minutes. */
+  isFull?: boolean;
   outgoing?: OutgoingRequest;
 }
 

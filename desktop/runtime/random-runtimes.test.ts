@@ -36,7 +36,7 @@ async function live(seed: number): Promise<void> {
     },
     module: 'runtime.js',
     env: {},
-    launchToken: 'launch-token',
+    launchToken: 'otl_launch-token',
     app: { version: '1', packaged: false, dataDir: '/data', executable: '/app' },
     operations: { handle: async ({ op }) => op, offers: () => [] },
     onStatus: link.handleStatus,

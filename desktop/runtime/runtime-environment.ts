@@ -1,3 +1,4 @@
+import { type AppToken, givenToken } from '../../common/app-token.ts';
 import { dropUndefined } from '../../common/columns.ts';
 
 interface RuntimeEnvironment {
@@ -15,6 +16,9 @@ export function runtimeEnvironment({ env, dataDir, languages }: RuntimeEnvironme
 }
 
 /** Lets a test speak as the person. Nothing outside a test run. */
-export function testPersonToken({ OSTREL_TEST_DATA, OSTREL_PERSON_TOKEN = '' }: NodeJS.ProcessEnv): string | undefined {
-  return OSTREL_TEST_DATA && /^[\w-]{16,128}$/.test(OSTREL_PERSON_TOKEN) ? OSTREL_PERSON_TOKEN : undefined;
+export function testPersonToken({
+  OSTREL_TEST_DATA,
+  OSTREL_PERSON_TOKEN = '',
+}: NodeJS.ProcessEnv): AppToken | undefined {
+  return OSTREL_TEST_DATA && /^[\w-]{16,128}$/.test(OSTREL_PERSON_TOKEN) ? givenToken(OSTREL_PERSON_TOKEN) : undefined;
 }

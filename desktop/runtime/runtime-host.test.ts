@@ -24,7 +24,7 @@ function setUp() {
     },
     module: 'runtime.js',
     env: {},
-    launchToken: 'launch-token',
+    launchToken: 'otl_launch-token',
     app: { version: '1', packaged: false, dataDir: '/data', executable: '/app' },
     operations: {
       handle: ({ op }) => (op === 'storage.ready' ? answer.promise : Promise.resolve(op)),

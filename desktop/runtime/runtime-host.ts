@@ -1,3 +1,4 @@
+import type { AppToken } from '../../common/app-token.ts';
 import { backoffDelay, backoffTable } from '../../common/backoff.ts';
 import type { RuntimeStatus } from '../../common/desktop/desktop-bridge.ts';
 import type { Port } from '../../common/desktop/port.ts';
@@ -28,8 +29,8 @@ interface RuntimeHostOptions {
   /** The built runtime's entry for the desktop. */
   module: string;
   env: NodeJS.ProcessEnv;
-  launchToken: string;
-  personToken?: string;
+  launchToken: AppToken;
+  personToken?: AppToken;
   app: DesktopFacts;
   operations: { handle(request: HostRequest): Promise<unknown>; offers(): string[] };
   onStatus(status: RuntimeStatus): void;

@@ -5,6 +5,7 @@ import { findOnPage, readAfterSteps, readAnew, readChanges } from './read-page.t
 import { evaluateExpression } from './reading/evaluate-expression.ts';
 import { pageText } from './reading/page-text.ts';
 import { responseBody } from './reading/response-body.ts';
+import { shownTexts } from './reading/shown-texts.ts';
 import { takePicture } from './reading/take-picture.ts';
 import { runSteps } from './run-steps.ts';
 import { SideError } from './session/side-error.ts';
@@ -23,6 +24,7 @@ export const tabActions: Record<Exclude<SideAction, 'tabs' | 'open' | 'close'>, 
   describe: describeStep,
   screenshot: async (tab, request) => ({ ok: true, ...tabFacts(tab), ...(await takePicture(tab, request)) }),
   text: withText(pageText),
+  texts: withText(async (tab) => JSON.stringify(await shownTexts(tab))),
   console: withText(async (tab, request) => {
     await tab.refreshHidden();
     return tab.console.text(request, redactLog(tab));

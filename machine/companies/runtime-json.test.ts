@@ -12,7 +12,7 @@ test('a copy of a running company’s folder does not pass for running', () => {
     string,
   ];
   cpSync(tempFolder(), folder, { recursive: true });
-  writeRuntimeJson(folder, 1234, 'token');
+  writeRuntimeJson(folder, 1234, 'otl_token');
   symlinkSync(folder, link);
   cpSync(folder, copy, { recursive: true });
   const here = { port: 1234, pid: process.pid };

@@ -1,5 +1,6 @@
 import { readFileSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
+import type { AppToken } from '../../common/app-token.ts';
 import { attempt } from '../../common/attempt.ts';
 import { isPlainObject, tryParseJson } from '../../common/json.ts';
 import { samePath } from '../files/path-keys.ts';
@@ -18,7 +19,7 @@ export function runtimeJsonFile(dataDir: string): string {
   return join(dataDir, 'runtime.json');
 }
 
-export function writeRuntimeJson(dataDir: string, port: number, token: string): void {
+export function writeRuntimeJson(dataDir: string, port: number, token: AppToken): void {
   try {
     const folder = realpathSync(dataDir);
     const record = { port, token, pid: process.pid, at: new Date().toISOString(), folder };

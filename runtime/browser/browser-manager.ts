@@ -15,7 +15,7 @@ import { PageReader } from './reading/page-reader.ts';
 import type { BatchResult, BrowserUse, PageState } from './reading/page-state.ts';
 import { readFieldValue } from './reading/read-field-value.ts';
 import { readSetupTexts } from './reading/read-setup-texts.ts';
-import { readSecretFields, secretFieldMasks } from './reading/secret-fields.ts';
+import { readSecretFields, secretMasks } from './reading/secret-fields.ts';
 import type { BrowserChange, BrowserSession, BrowserView } from './sessions/browser-session.ts';
 import {
   activePage,
@@ -147,10 +147,15 @@ export class BrowserManager {
     return { ...review, changes: { ...review.changes, text }, ...run, total: steps.length };
   }
 
-  async screenshot(agentId: string, { tab, use, fullPage = false }: TabCall & { fullPage?: boolean } = {}) {
+  /** `mask`: what the agent reads of a text. Whatever that leaves out is black in the picture. */
+  async screenshot(
+    agentId: string,
+    { tab, use, fullPage = false, mask: maskText }: TabCall & { fullPage?: boolean; mask(text: string): string },
+  ) {
     const found = await this.tabOf(agentId, tab, use);
     const { session, page } = found;
-    const mask = secretFieldMasks(page);
+    await this.refreshHidden(session, page);
+    const mask = await secretMasks(page, (text, url) => maskText(session.hidden.redactLong(text, url)));
     const data = await page
       .screenshot({ type: 'jpeg', quality: 70, scale: 'css', timeout: 20_000, fullPage, mask, maskColor: '#000000' })
       .catch((error: unknown) => {

@@ -10,6 +10,7 @@ import { outsideOf } from '../outside/outside.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { BrowserManager } from './browser-manager.ts';
 import type { SessionOptions } from './sessions/browser-sessions.ts';
+import type { SiteRules } from './sessions/site-guard.ts';
 
 const quiet = () => {};
 
@@ -17,8 +18,13 @@ const quiet = () => {};
 export function agentBrowsers({
   rules,
   host = {},
+  env = {},
   ...options
-}: Partial<Pick<SessionOptions, 'rules' | 'idleMs' | 'longestLeftMs'>> & { host?: Partial<HostAdapter> } = {}) {
+}: Partial<Pick<SessionOptions, 'idleMs' | 'longestLeftMs'>> & {
+  rules?: Partial<SiteRules>;
+  host?: Partial<HostAdapter>;
+  env?: Record<string, string>;
+} = {}) {
   const data = mkdtempSync(join(tmpdir(), 'browsers-'));
   const workspace = join(data, 'workspace');
   mkdirSync(workspace);
@@ -27,10 +33,10 @@ export function agentBrowsers({
       paths: { data, workspace } as DataPaths,
       log: { debug: quiet, info: quiet, warn: quiet, error: quiet },
       clock: systemClock,
-      outside: outsideOf({}, data),
+      outside: outsideOf(env, data),
       host: host as HostAdapter,
     },
-    { rules: rules ?? { active: () => false, open: () => true }, ...options, settleMs: 50 },
+    { rules: { active: () => false, open: () => true, publicOnly: () => false, ...rules }, ...options, settleMs: 50 },
   );
   onTestFinished(async () => {
     await manager.close();

@@ -1,3 +1,4 @@
+import type { AppToken } from '../../common/app-token.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { Portability } from '../backup/portability.ts';
@@ -21,8 +22,8 @@ import { systemExtras } from './system-extras.ts';
 interface NetworkOptions {
   core: RuntimeCore;
   staticDir: string;
-  launchToken: string;
-  personToken: string;
+  launchToken: AppToken;
+  personToken: AppToken;
   startedAt: number;
   port?: number;
   peer?: PeerMode;

@@ -1,3 +1,4 @@
+import type { AppToken } from '../../common/app-token.ts';
 import { errorText } from '../../common/errors.ts';
 import { type Clock, systemClock } from '../../common/time/clock.ts';
 import type { Log } from '../../machine/log/log.ts';
@@ -18,8 +19,8 @@ export interface BuildOptions {
   log: Log;
   version: string;
   fakeEngine: boolean;
-  launchToken: string;
-  personToken?: string;
+  launchToken: AppToken;
+  personToken?: AppToken;
   /** The runtime's own loopback address; absent when nothing will listen. */
   baseUrl?(): string;
   clock?: Clock;

@@ -14,6 +14,7 @@ import { errorText } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { RepairProblem } from '../../common/records/repair-state.ts';
 import type { CallerScope } from '../../common/rpc.ts';
+import { newToken } from '../../machine/companies/new-token.ts';
 import { nextRound } from '../../machine/next-round.ts';
 import type { Outside } from '../outside/outside.ts';
 import { portConnection } from '../server/rpc/port-connection.ts';
@@ -29,7 +30,6 @@ interface DesktopChildOptions {
   /** The folder of the built app. */
   installDir: string;
   outside: Outside;
-  newToken(): string;
   send(message: FromRuntime): void;
 }
 
@@ -86,7 +86,7 @@ export class DesktopChild {
   }
 
   async #start({ app, offers, token, personToken }: RuntimeInit): Promise<RuntimeHandle | RepairHandle> {
-    const { installDir, outside, newToken } = this.options;
+    const { installDir, outside } = this.options;
     const { env } = outside;
     const lock = await this.#takeCompany(app.dataDir);
     process.once('exit', () => lock.close());
@@ -118,7 +118,7 @@ export class DesktopChild {
       outside,
       version: app.version,
       launchToken: token,
-      personToken: personToken ?? newToken(),
+      personToken: personToken ?? newToken('runtime'),
     };
     this.#isOpening = true;
     return startOrRepair(options, problem);

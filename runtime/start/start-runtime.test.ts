@@ -30,8 +30,8 @@ async function start(app: { start?: string } = {}, dataDir = tempFolder()) {
     workspaceDir: join(dataDir, 'workspace'),
     port: 0,
     version: '1.0.0',
-    launchToken: 'launch',
-    personToken: 'person',
+    launchToken: 'otl_launch',
+    personToken: 'otl_person',
     fakeEngine: true,
     consoleLog: false,
   });

@@ -1,4 +1,5 @@
 import { join, resolve } from 'node:path';
+import type { AppToken } from '../../common/app-token.ts';
 import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
 import { errorText } from '../../common/errors.ts';
 import type { CallerScope } from '../../common/rpc.ts';
@@ -34,8 +35,8 @@ export interface StartOptions extends CommandLine {
   host: HostAdapter;
   outside: Services['outside'];
   version: string;
-  launchToken: string;
-  personToken: string;
+  launchToken: AppToken;
+  personToken: AppToken;
 }
 
 export interface RuntimeHandle {

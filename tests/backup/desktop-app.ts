@@ -88,7 +88,7 @@ export async function desktopApp(data: string, env: Environment = {}, reported?:
     },
     async openWindow(screen?: BrowserContextOptions) {
       const page = await (await newProfile(screen)).newPage();
-      await page.addInitScript(desktopProcess, 'person-token');
+      await page.addInitScript(desktopProcess, 'otl_person-token');
       await page.goto(address);
       return page;
     },

@@ -10,6 +10,7 @@ import { RuntimeClient } from '../../desktop/runtime/runtime-client.ts';
 import { runtimeEnvironment } from '../../desktop/runtime/runtime-environment.ts';
 import { RuntimeHost } from '../../desktop/runtime/runtime-host.ts';
 import { RuntimeLink } from '../../desktop/runtime/runtime-link.ts';
+import { newToken } from '../../machine/companies/new-token.ts';
 import { seal, unseal } from '../../runtime/storage/host/seal.ts';
 import { desktopRuntime } from '../../scripts/folders.ts';
 import { emptyEnvironment } from '../support/empty-machine.ts';
@@ -77,7 +78,7 @@ export function playDesktop({ data = tempFolder(), env, parts, keyringProblem }:
       dataDir: data,
       languages: ['en'],
     }),
-    launchToken: randomBytes(32).toString('hex'),
+    launchToken: newToken('runtime'),
     app: { version: '1.0.0', packaged: false, dataDir: data, executable: process.execPath, pid: process.pid },
     operations,
     onStatus: link.handleStatus,

@@ -16,7 +16,7 @@ const { services } = await buildServices({
   log,
   version: '1.0.0',
   fakeEngine: true,
-  launchToken: 'launch-token',
+  launchToken: 'otl_launch-token',
 });
 const { db, org, chats, wakes, scheduler } = services;
 const agentId = (org.list()[0] ?? org.create({ name: 'Ada', createdBy: 'human' })).id;

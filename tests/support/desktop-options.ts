@@ -22,7 +22,7 @@ export function desktopOptions(host: FakeHost, env: Environment = {}): StartOpti
     host,
     outside: outsideOf(emptyEnvironment(home, env), home),
     version: '1.0.0',
-    launchToken: 'launch-token',
-    personToken: 'person-token',
+    launchToken: 'otl_launch-token',
+    personToken: 'otl_person-token',
   };
 }

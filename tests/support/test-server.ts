@@ -13,8 +13,8 @@ import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
 import { RpcClient } from './rpc-client.ts';
 import { tempFolder } from './temp-folder.ts';
 
-export const personToken = 'the-token-of-the-person';
-export const launchToken = 'the-token-of-the-launch';
+export const personToken = 'otl_the-token-of-the-person';
+export const launchToken = 'otl_the-token-of-the-launch';
 
 /** The real hub and HTTP server over a test's services, on loopback. A test may add methods to `registry`. */
 export async function testServer(services: Services, options: Partial<HttpServerOptions> = {}) {

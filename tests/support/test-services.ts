@@ -34,7 +34,7 @@ export async function testServices(standIns: StandIns = {}, env?: Environment): 
     clock: new ManualClock(),
     version: '1.0.0',
     fakeEngine: true,
-    launchToken: 'launch-token',
+    launchToken: 'otl_launch-token',
   });
   const { services } = core;
   // The steps close the services that were built, whatever stands in for them meanwhile.

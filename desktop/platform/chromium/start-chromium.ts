@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { findBrowser } from '../../../machine/processes/find-browser.ts';
 import { BrowserPipe } from './browser-pipe.ts';
+import { saveNoSecrets } from './profile.ts';
 
 /** The browser for the app's own window and its workshops. */
 export function findChromium(env: NodeJS.ProcessEnv): string | undefined {
@@ -34,6 +35,7 @@ export function startChromium({ program, profile, env, args = [], showsWebsites 
     // A part of the window that another one hides goes on painting.
     '--disable-backgrounding-occluded-windows',
   ];
+  saveNoSecrets(profile, showsWebsites === true);
   const browser = new BrowserPipe(program, [...always, ...asRoot, ...args], env, showsWebsites);
   void browser.ended.then(() => removeSocket(profile, browser.pid));
   return browser;

@@ -28,7 +28,7 @@ export class FakeRuntimeChild implements RuntimeChild {
     this.end(null);
   }
 
-  ready(token = 'launch-token'): void {
+  ready(token = 'otl_launch-token'): void {
     this.say({ type: 'ready', token, protocol: 1 });
   }
 

@@ -41,14 +41,15 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
     pick: picker.set,
     secrets: secrets.values,
     fields: secrets.count,
-    async places(known) {
-      const first = secrets.places(known);
+    texts: secrets.texts,
+    async places(known, masked) {
+      const first = secrets.places(known, masked);
       // A picture may be of any moment, so what moves from one to the next can't be covered.
       await new Promise((next) => {
         requestAnimationFrame(next);
         setTimeout(next, 100);
       });
-      const places = secrets.places(known);
+      const places = secrets.places(known, masked);
       return { ...places, isMoving: JSON.stringify(first) !== JSON.stringify(places) };
     },
     judge: secrets.judge,

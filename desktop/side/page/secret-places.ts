@@ -24,7 +24,7 @@ export const writtenFields =
  * what stood in one. Runs in the page.
  */
 export function secretPlaces(parts: SecretFieldParts, written: string, boxes: typeof boxesOf) {
-  const { isPageField, isSecretField, mayBeSecret, pageRoots, rules } = parts;
+  const { isPageField, isSecretField, mayBeSecret, pageRoots, pageParts, textsOf, rules } = parts;
   const framed = 'iframe, frame, object, embed';
   const mostRemembered = 50;
   const leastRemembered = 4;
@@ -65,6 +65,7 @@ export function secretPlaces(parts: SecretFieldParts, written: string, boxes: ty
     for (const one of unseen) if (!one.isConnected) unseen.delete(one);
     return [...new Set([...roots.flatMap((root) => [...root.querySelectorAll(written)]), ...unseen])];
   };
+  const pageFields = () => fields(pageRoots(document)).filter(isPageField);
   // A page that shows a password turns its field into another one.
   new MutationObserver((changes) => {
     for (const { target, oldValue } of changes) if (oldValue?.toLowerCase() === 'password') were.add(target as Element);
@@ -85,17 +86,20 @@ export function secretPlaces(parts: SecretFieldParts, written: string, boxes: ty
       const found = fields(pageRoots(document)).map((field) => judge(field).value ?? '');
       return [...new Set(found.filter(Boolean))].slice(0, 256);
     },
-    /** `known`: what stood in fields of the site before this document. */
-    places(known: readonly string[]): SecretPlaces {
+    texts: () => textsOf(pageParts(pageFields(), pageRoots(document))),
+    /** `known`: what stood in fields of the site before this document. `masked`: those of its texts that hold a secret. */
+    places(known: readonly string[], masked: readonly string[]): SecretPlaces {
       for (const value of known.slice(-mostRemembered)) keep(value.trim());
       const roots = pageRoots(document);
       const covered: (Element | Range)[] = fields(roots).filter((field) => judge(field).isSecret);
-      for (const root of stood.size > 0 ? roots : []) {
-        const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-        while (texts.nextNode()) {
-          if (!repeats(texts.currentNode.nodeValue ?? '')) continue;
+      const shown = stood.size > 0 || masked.length > 0 ? pageParts(pageFields(), roots) : [];
+      for (const { node, text } of shown) {
+        const isMasked = masked.includes(text);
+        if (isPageField(node)) {
+          if (isMasked) covered.push(node);
+        } else if (isMasked || repeats(text)) {
           const range = document.createRange();
-          range.selectNodeContents(texts.currentNode);
+          range.selectNodeContents(node);
           covered.push(range);
         }
       }

@@ -22,8 +22,10 @@ export interface SidePage {
   secrets(): string[];
   /** How many fields there are, as far as scripts see them. */
   fields(): number;
-  /** `known`: what stood in secret fields of the site before. */
-  places(known: readonly string[]): Promise<SecretPlaces & { isMoving: boolean }>;
+  /** All that the document shows, piece by piece. */
+  texts(): string[];
+  /** `known`: what stood in secret fields of the site before. `masked`: which of its texts hold a secret. */
+  places(known: readonly string[], masked: readonly string[]): Promise<SecretPlaces & { isMoving: boolean }>;
   // These are for functions that run on an element.
   judge(field: Element | null): JudgedField;
   /** A stored value goes there. */

@@ -18,7 +18,10 @@ interface Frame {
  * Where a picture of the tab has to be black: left, top, right, bottom, in points of the page. A frame with a secret
  * field in it, or into which nobody can look, is black as a whole. Nothing while any of it moves.
  */
-export async function secretBoxes({ cdp, hidden }: SideTab): Promise<number[][] | undefined> {
+export async function secretBoxes(
+  { cdp, hidden }: SideTab,
+  masked: readonly string[],
+): Promise<number[][] | undefined> {
   await cdp.ready();
   const sessions = cdp.all();
   const searched = new Set<DevtoolsSession>();
@@ -33,7 +36,7 @@ export async function secretBoxes({ cdp, hidden }: SideTab): Promise<number[][] 
   const placesIn = async ({ session, id }: Frame) => {
     if (!searched.has(session)) throw new Error('a frame hangs');
     const known = hidden.valuesAt(session.siteOf(id)).slice(-mostKnown);
-    return session.ask('places', [known], { frame: id, timeoutMs: answerMs });
+    return session.ask('places', [known, masked], { frame: id, timeoutMs: answerMs });
   };
   const isClean = async (frame: Frame): Promise<boolean> => {
     const inner = childrenOf(frame);

@@ -38,7 +38,7 @@ test('what stands in secret fields leaves the page in no text and in no picture'
     '/': bank,
     '/frame': '<p>Around</p> <iframe src=/inner></iframe>',
     '/inner': `${red}<input type=password value=secret-inner-7>`,
-    '/welcome': `${red}<p>Your password is <span class=copy>correct horse/9</span>`,
+    '/welcome': `${red}<p>Your password is <span class=copy>correct horse/9</span>, your PIN <span class=copy>of the vault</span>`,
     '/echo': '{"password": "another-8", "said": "correct horse/9"}',
   });
   const logs = [tab.console, tab.network] as const;
@@ -68,7 +68,7 @@ test('what stands in secret fields leaves the page in no text and in no picture'
   const isRed = ([r = 0, g = 0]: number[]) => r > 150 && g < 100;
   for (const path of ['', '/welcome']) {
     if (path) await load(path);
-    const { image, text } = await takePicture(tab);
+    const { image, text } = await takePicture(tab, { masked: ['of the vault'] });
     expect(text).toContain('Black areas cover');
     const { data } = await cdp.send('Page.captureScreenshot');
     expect((await pixels(String(data))).some(isRed)).toBe(true);

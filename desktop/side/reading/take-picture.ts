@@ -16,6 +16,8 @@ interface Region {
 }
 
 interface PictureRequest {
+  /** The texts of the page that hold a secret of the vault. */
+  masked?: readonly string[];
   region?: Region;
   maxEdge?: number;
 }
@@ -32,7 +34,10 @@ const quality = 0.72;
 const coverNote = ' Black areas cover password, card and code fields, and frames that hold one or cannot be checked.';
 
 /** What the tab shows, without what stands in secret fields. */
-export async function takePicture(tab: SideTab, { region, maxEdge = 1280 }: PictureRequest = {}): Promise<PagePicture> {
+export async function takePicture(
+  tab: SideTab,
+  { region, maxEdge = 1280, masked = [] }: PictureRequest = {},
+): Promise<PagePicture> {
   const { cdp } = tab;
   requireAnswering(tab);
   const { cssVisualViewport } = await cdp.send('Page.getLayoutMetrics');
@@ -48,7 +53,7 @@ export async function takePicture(tab: SideTab, { region, maxEdge = 1280 }: Pict
     ? { ...region, width: Math.min(region.width, width - region.x), height: Math.min(region.height, height - region.y) }
     : { x: 0, y: 0, width, height };
 
-  const { picture, boxes } = await captureSteadily(tab, asNumber(view.scale) ?? 1);
+  const { picture, boxes } = await captureSteadily(tab, masked, asNumber(view.scale) ?? 1);
   const drawing = { area, boxes, maxEdge, quality };
   const drawn = await cdp.callInWorld(drawPicture, picture, drawing);
   const scale = Math.min(1, maxEdge / Math.max(area.width, area.height));
@@ -61,11 +66,15 @@ export async function takePicture(tab: SideTab, { region, maxEdge = 1280 }: Pict
 }
 
 /** The fields are measured before and after: one that moves meanwhile would show beside its black box. */
-async function captureSteadily(tab: SideTab, pinch: number): Promise<{ picture: string; boxes: number[][] }> {
+async function captureSteadily(
+  tab: SideTab,
+  masked: readonly string[],
+  pinch: number,
+): Promise<{ picture: string; boxes: number[][] }> {
   let reason = '';
   const measure = async () => {
     reason = 'its fields kept moving or changing';
-    return secretBoxes(tab).catch((error: unknown) => {
+    return secretBoxes(tab, masked).catch((error: unknown) => {
       // A page that just moves on can be read a moment later.
       reason = `the page's fields could not be checked (${firstChars(errorText(error), 160)})`;
       return undefined;

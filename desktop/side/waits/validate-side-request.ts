@@ -57,6 +57,8 @@ const readRest = (given: JsonObject) =>
       typeof value === 'number' && value > 0 && value < Infinity ? value : refuse('pace must be a positive number.'),
     motion: readMotion,
     maxEdge: (value, label) => wholeOf(value, label, 64, 4096),
+    masked: (value) =>
+      Array.isArray(value) && value.every((text) => typeof text === 'string') ? value : refuse('masked must be texts.'),
     region: readRegion,
     wait: readWait,
     web: readWeb,

@@ -43,9 +43,9 @@ test('a restart waits for the page to save, but not for a page that is silent, l
   expect(await gone.answer).toBe(true);
 });
 
-test('a page gets one port for each lease, and a port that comes too late is closed', async () => {
+test('a page gets one port at a time for each lease, and a port that comes too late is closed', async () => {
   const { channel, played } = loadedPage();
-  const ports = Array.from({ length: 3 }, portPair);
+  const ports = Array.from({ length: 4 }, portPair);
   let next = 0;
   const desktopPort = vi.fn(async () => ports[next++]?.[0]);
   const handOver = new PortHandOver({ channel, desktopPort, log() {}, refusal() {} });
@@ -61,8 +61,17 @@ test('a page gets one port for each lease, and a port that comes too late is clo
     'port',
   ]);
 
+  // The runtime goes on, but has dropped the page with the ids that it held.
+  ports[1]![1].close();
+  await vi.waitFor(async () => {
+    await handOver.give(`${lease}.1`);
+    expect(played.sent.at(-1)?.port).toBeTruthy();
+  });
+  await handOver.give(`${lease}.1`);
+  expect(played.sent.at(-1)?.args[0]).toBe('in_use');
+
   const closed = vi.fn();
-  ports[2]![1].onClose(closed);
+  ports[3]![1].onClose(closed);
   const late = handOver.give(`${lease}.2`);
   channel.attach(playedWindow().page);
   await late;

@@ -12,7 +12,10 @@ interface Parts {
 /** A page's own prefix, and how many runtimes it has seen end. */
 const leaseForm = /^[0-9a-f]{32}\.\d{1,15}$/;
 
-/** Gives the page its port to the runtime: one for each lease, so that no script in it gets a second one. */
+/**
+ * Gives the page its port to the runtime. While that is open there is no other for the same lease, so that no script in
+ * the page gets one. The runtime may close it and go on: after ids have changed, the page has to begin anew.
+ */
 export class PortHandOver {
   #holder?: { pageId: number; lease: string };
   #given?: Port;
@@ -38,10 +41,13 @@ export class PortHandOver {
     if (isGone) port?.close();
     else if (port) {
       // The page has done with the one before, which does not say so itself.
-      this.#given?.close();
+      const before = this.#given;
       this.#given = port;
+      before?.close();
       port.onClose(() => {
-        if (this.#given === port) this.#given = undefined;
+        if (this.#given !== port) return;
+        this.#given = undefined;
+        this.#holder = undefined;
       });
       channel.sendPort('runtime:port', port);
     } else channel.send('runtime:port', 'unavailable');

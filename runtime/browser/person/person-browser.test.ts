@@ -55,6 +55,17 @@ test('an agent goes on where it worked last in this chat', async () => {
   expect(asked.at(-1)).toMatchObject({ action: 'open', space: `agent:${mara}`, show: true });
 });
 
+test('the window hears which texts of a page hold a secret of the vault, and covers them in a picture', async () => {
+  const texts = ['Welcome', 'Your password is correct-horse-7'];
+  const image = { mime: 'image/jpeg' as const, data: '', width: 1, height: 1 };
+  const { services, mara, asked } = await companyWithWindow(({ action }) =>
+    action === 'texts' ? { text: JSON.stringify(texts) } : { image },
+  );
+  await services.secrets.save({ label: 'Shop', kind: 'password', value: 'correct-horse-7', createdBy: 'human' });
+  await toolsOf(services, mara)('browser.screenshot', { where: 'global' });
+  expect(asked.at(-1)).toMatchObject({ action: 'screenshot', masked: texts.slice(1) });
+});
+
 test('whoever stops the turn stops the steps in the window', async () => {
   const endless = new Promise<never>(() => {});
   const { services, mara, asked } = await companyWithWindow(({ action }) => (action === 'act' ? endless : {}));

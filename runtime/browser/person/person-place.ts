@@ -1,7 +1,10 @@
+import { maskedTexts } from '../../../common/browser/masked-texts.ts';
 import type { SideAnswer } from '../../../common/browser/side-answer.ts';
 import { clamp } from '../../../common/clamp.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { tryParseJson } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { BrowserPlace, LogWish, PageText, StepsCall, Where, Wish } from '../places/browser-place.ts';
 import { WindowLine, type WindowRequest } from './ask-window.ts';
@@ -37,7 +40,12 @@ export class PersonPlace implements BrowserPlace {
   }
 
   async screenshot({ tab }: Wish<'screenshot'>) {
-    const answer = await this.#line.ask({ ...this.#in(tab), action: 'screenshot' });
+    // The window doesn't know what the vault holds.
+    const { text = '' } = await this.#line.ask({ ...this.#in(tab), action: 'texts' });
+    const texts = tryParseJson(text);
+    if (!Array.isArray(texts)) throw new OstrelError('unavailable', "The person's browser sent no picture.");
+    const masked = maskedTexts(texts, (shown) => maskText(this.context.services, shown));
+    const answer = await this.#line.ask({ ...this.#in(tab), action: 'screenshot', masked });
     if (!answer.image) throw new OstrelError('unavailable', "The person's browser sent no picture.");
     const { mime, data } = answer.image;
     return { ...this.#facts(answer), mime, dataBase64: data, ...(answer.text && { note: answer.text }) };

@@ -3,6 +3,7 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import { surfaceName } from '../../../common/pointer/surface.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { approveReceiver } from '../../security/secrets/tools/approve-receiver.ts';
+import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { commitCheck } from '../act/commit-check.ts';
 import { type ToolStep, toBrowserStep } from '../act/step-fields.ts';
@@ -37,7 +38,8 @@ export class OwnBrowser implements BrowserPlace {
   }
 
   async screenshot(wish: Wish<'screenshot'>) {
-    const { data, ...picture } = await this.#browsers.screenshot(this.#agentId, { ...wish, use: this.#use });
+    const mask = (text: string) => maskText(this.context.services, text);
+    const { data, ...picture } = await this.#browsers.screenshot(this.#agentId, { ...wish, use: this.#use, mask });
     return { ...picture, dataBase64: Buffer.from(data).toString('base64') };
   }
 

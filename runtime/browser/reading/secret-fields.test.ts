@@ -3,10 +3,36 @@ import type { JsonObject } from '../../../common/json.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import type { Services } from '../../services.ts';
 import { webSites } from '../browser.test-support.ts';
 
 const password = 'correct-horse-7';
 const key = 'key-of-the-bank-4711';
+
+/** The brightest points that a screenshot has in these elements. */
+async function brightest({ browsers }: Services, call: ReturnType<typeof toolsOf>, elements: string[]) {
+  const { content } = await call('browser.screenshot', {});
+  const [picture] = content;
+  const [agentId = ''] = browsers.agents();
+  const { page } = await browsers.tabOf(agentId);
+  const boxes = await Promise.all(elements.map((css) => page.locator(css).boundingBox()));
+  const data = picture?.type === 'image' ? picture.dataBase64 : '';
+  return page.evaluate(
+    async ([source, fields]) => {
+      const image = new Image();
+      image.src = `data:image/jpeg;base64,${source}`;
+      await image.decode();
+      const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d');
+      canvas?.drawImage(image, 0, 0);
+      return fields.map((box) => {
+        const { data = [] } =
+          box && canvas ? canvas.getImageData(box.x + 4, box.y + 4, box.width - 8, box.height - 8) : {};
+        return Math.max(...data.filter((_, index) => index % 4 !== 3));
+      });
+    },
+    [data, boxes] as const,
+  );
+}
 
 /** It takes away what it did not write itself, and "Show" puts another field in the place of the one for passwords. */
 const bank = `<style>input { font-size: 30px }</style>
@@ -71,27 +97,18 @@ test('an agent reads nothing of what it filled in, whatever it or the page does 
   const pulled = () => callMethod(services, 'browser.pull', { agentId: mara, waitMs: 5000 }, callers.agent(mara));
   expect((await pulled()).frame).toBeUndefined();
 
-  const { content } = await call('browser.screenshot', {});
-  const [picture] = content;
-  const { page } = await services.browsers.tabOf(mara);
-  const boxes = await Promise.all(['#key', '#code'].map((css) => page.locator(css).boundingBox()));
-  const data = picture?.type === 'image' ? picture.dataBase64 : '';
-  const brightest = await page.evaluate(
-    async ([source, fields]) => {
-      const image = new Image();
-      image.src = `data:image/jpeg;base64,${source}`;
-      await image.decode();
-      const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d');
-      canvas?.drawImage(image, 0, 0);
-      return fields.map((box) => {
-        const { data = [] } =
-          box && canvas ? canvas.getImageData(box.x + 4, box.y + 4, box.width - 8, box.height - 8) : {};
-        return Math.max(...data.filter((_, index) => index % 4 !== 3));
-      });
-    },
-    [data, boxes] as const,
-  );
-  for (const light of brightest) expect(light).toBeLessThan(40);
+  for (const light of await brightest(services, call, ['#key', '#code'])) expect(light).toBeLessThan(40);
+}, 90_000);
+
+test('a stored password that a page repeats is as black in a picture as it is hidden in a text', async () => {
+  const { services, call, save } = await bankCustomer(`<style>* { font-size: 30px }</style>
+    <p id="greeting">Welcome, Dana</p> <p>Your password is <b id="said">${password}</b></p> <input id="open" value="${password}">`);
+  expect((await call('browser.snapshot', {})).text).toContain(password);
+  await save('password', password);
+  expect((await call('browser.snapshot', {})).text).not.toContain(password);
+  const [greeting, said, open] = await brightest(services, call, ['#greeting', '#said', '#open']);
+  expect(greeting).toBeGreaterThan(200);
+  expect([said, open].map((light = 255) => light < 40)).toEqual([true, true]);
 }, 90_000);
 
 test('an agent guesses no letter of a secret or a sign-in token by what it finds with it', async () => {

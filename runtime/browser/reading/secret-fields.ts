@@ -1,5 +1,6 @@
 import type { ElementHandle, Frame, Locator, Page, Selectors } from 'playwright-core';
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import { maskedTexts } from '../../../common/browser/masked-texts.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { type SecretFieldValues, secretFieldEngine } from '../../../common/in-page/secret-field-engine.ts';
 import { secretFieldParts } from '../../../common/in-page/secret-fields.ts';
@@ -26,9 +27,16 @@ export async function coverField(element: ElementHandle): Promise<void> {
   await element.$(`${engine}=received`);
 }
 
-/** The secret fields of all frames, for a picture that leaves them out. */
-export function secretFieldMasks(page: Page): Locator[] {
-  return page.frames().map((frame) => frame.locator(`${engine}=all`));
+/** What a picture leaves out: the secret fields of all frames, and each text that `mask` would change for the agent. */
+export async function secretMasks(page: Page, mask: (text: string, url: string) => string): Promise<Locator[]> {
+  const fields = page.frames().map((frame) => frame.locator(`${engine}=all`));
+  const shown = page.frames().map(async (frame) => {
+    const texts: string[] = JSON.parse((await reportOf(frame, 'texts')) ?? '[]');
+    const numbers = maskedTexts(texts, (text) => mask(text, addressOf(frame))).map((text) => texts.indexOf(text));
+    return numbers.length > 0 ? frame.locator(`${engine}=shows ${numbers}`) : [];
+  });
+  const read = await Promise.allSettled(shown);
+  return [...fields, ...read.flatMap((one) => (one.status === 'fulfilled' ? one.value : []))];
 }
 
 /** Learns what stands in the page's secret fields now, and gives what an outline of the page must not show. */
@@ -47,10 +55,13 @@ export async function holdsSecret(page: Page): Promise<boolean> {
 /** A frame that hangs is left out. */
 async function readFrames(page: Page): Promise<{ frame: Frame; values: SecretFieldValues }[]> {
   const read = page.frames().map(async (frame) => {
-    const text = await frame.locator(`${engine}=values`).textContent({ timeout: answerMs });
-    return { frame, values: JSON.parse(text ?? '') as SecretFieldValues };
+    return { frame, values: JSON.parse((await reportOf(frame, 'values')) ?? '') as SecretFieldValues };
   });
   return (await Promise.allSettled(read)).flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
+}
+
+function reportOf(frame: Frame, what: 'values' | 'texts'): Promise<string | null> {
+  return frame.locator(`${engine}=${what}`).textContent({ timeout: answerMs });
 }
 
 /** A frame without an address of its own is its parent's. */

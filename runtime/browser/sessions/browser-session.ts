@@ -28,6 +28,8 @@ export interface BrowserSession {
   passes: SitePasses;
   /** The site that the guard last held back, until the agent is told. */
   held?: string;
+  /** The same, for a name that leads into the owner's own network. */
+  ledInside?: string;
   /** How many steps the person drives here right now. */
   personSteps: number;
   /** Tabs that its pages are opening. */

@@ -54,7 +54,7 @@ export class BrowserSessions {
   readonly #open = new Map<string, BrowserSession>();
   readonly #launches = new Map<string, Promise<BrowserSession>>();
   readonly #idle = new Map<string, NodeJS.Timeout>();
-  readonly #guards = new WeakMap<BrowserSession, Promise<void>>();
+  readonly #guards = new WeakMap<BrowserSession, Promise<SiteGuard>>();
   readonly #downloading = new Map<string, number>();
   readonly #windows = new WeakMap<BrowserSession, WindowPlace>();
   readonly #processes = new WeakMap<BrowserSession, number>();
@@ -164,7 +164,12 @@ export class BrowserSessions {
 
   /** Opens an address in the tab, or in a new one in its place when its page does not let go. */
   async load(session: BrowserSession, page: Page, url: string): Promise<{ page: Page; response: Response | null }> {
-    const open = (tab: Page) => tab.goto(url, { waitUntil: 'domcontentloaded', timeout: loadMs });
+    const open = async (tab: Page) => {
+      const response = await tab.goto(url, { waitUntil: 'domcontentloaded', timeout: loadMs });
+      await (await this.#guards.get(session))?.settled();
+      if (session.ledInside) throw new Error('The page was left again.');
+      return response;
+    };
     const opening = open(page);
     if (await leavePage(page, opening, () => session.questions.floods(page))) return { page, response: await opening };
     opening.catch(() => {});
@@ -333,12 +338,16 @@ export class BrowserSessions {
     if (!this.#guards.has(session)) {
       if (!rules.active(session.agentId)) return;
       const guard = new SiteGuard(session, rules, () => personHas(session.agentId));
-      this.#guards.set(session, guard.install());
+      this.#guards.set(
+        session,
+        guard.install().then(() => guard),
+      );
     }
-    await this.#guards.get(session)?.catch((error: unknown) => {
+    const guard = await this.#guards.get(session)?.catch((error: unknown) => {
       this.#guards.delete(session);
       throw error;
     });
+    await guard?.settled();
   }
 
   async #keepDownload(session: BrowserSession, download: Download): Promise<void> {
@@ -428,7 +437,9 @@ export function takeNews({ downloadNews, questions, hidden }: BrowserSession): s
 
 /** What to tell the agent of a site that the guard held back since it was last asked. */
 export function takeHeldSite(session: BrowserSession): string {
-  const { held } = session;
+  const { held, ledInside } = session;
   session.held = undefined;
+  session.ledInside = undefined;
+  if (ledInside) return `${ledInside} leads into the owner's own network, and I open nothing there for others.`;
   return held ? heldSiteText(held) : '';
 }

@@ -1,6 +1,7 @@
-import type { BrowserContext, CDPSession } from 'playwright-core';
+import type { BrowserContext, CDPSession, Response } from 'playwright-core';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
+import { isInnerHost, isPublicAddress, leadsInside } from '../../net/outgoing/public-fetch.ts';
 import type { BrowserSession } from './browser-session.ts';
 import { forbidWorkers } from './forbid-workers.ts';
 
@@ -11,6 +12,8 @@ export interface SiteRules {
   /** Some sites are asked for first. */
   active(agentId: string): boolean;
   open(agentId: string, site: string): boolean;
+  /** It works for others than the owner, whom no public name may lead into the owner's own network. */
+  publicOnly(agentId: string): boolean;
 }
 
 /**
@@ -24,6 +27,7 @@ export class SiteGuard {
    * one to be judged.
    */
   readonly #shown = new Map<string, string>();
+  readonly #arriving = new Set<Promise<void>>();
 
   constructor(
     private readonly session: BrowserSession,
@@ -46,16 +50,47 @@ export class SiteGuard {
         // The tab is gone.
         .catch(() => {});
     });
+    context.on('response', (response) => {
+      if (!response.request().isNavigationRequest()) return;
+      const check = this.#judgeServer(response).finally(() => this.#arriving.delete(check));
+      this.#arriving.add(check);
+    });
     // A worker would answer for its site without a request that could be held.
     await forbidWorkers(context);
     const patterns = [{ urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Request' as const }];
     await devtools.send('Fetch.enable', { patterns });
   }
 
+  /** Until every page that has just come is judged by its server. */
+  async settled(): Promise<void> {
+    await Promise.all(this.#arriving);
+  }
+
+  /** A name may lead elsewhere by the time that the browser asks for it: what counts is the address connected to. */
+  async #judgeServer(response: Response): Promise<void> {
+    const url = new URL(response.url());
+    const site = urlHost(url.href);
+    if (!site || isInnerHost(site) || !this.#keepsOutside()) return;
+    const server = await response.serverAddr().catch(() => null);
+    const port = Number(url.port) || (url.protocol === 'https:' ? 443 : 80);
+    // One on another port is the network's proxy.
+    if (!server || server.port !== port || isPublicAddress(server.ipAddress.replace(/^\[|\]$/g, ''))) return;
+    this.session.ledInside = site;
+    await response
+      .frame()
+      .page()
+      .goto('about:blank')
+      .catch(() => {});
+  }
+
   /** Why the document may not load; nothing when it may. */
   async #judge(devtools: CDPSession, frame: string, url: string): Promise<'Aborted' | 'BlockedByClient' | undefined> {
     const site = urlHost(url);
     if (!site) return undefined;
+    if (this.#keepsOutside() && (await leadsInside(site))) {
+      this.session.ledInside = site;
+      return 'BlockedByClient';
+    }
     const tab = await tabOf(devtools, frame);
     if (!tab) return undefined;
     const { session, rules } = this;
@@ -75,6 +110,10 @@ export class SiteGuard {
     this.#shown.delete(tab);
     this.#shown.set(tab, site);
     keepNewest(this.#shown, mostTabs);
+  }
+
+  #keepsOutside(): boolean {
+    return this.#guards() && this.rules.publicOnly(this.session.agentId);
   }
 
   #guards(): boolean {

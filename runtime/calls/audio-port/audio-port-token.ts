@@ -1,5 +1,5 @@
-import { randomBytes } from 'node:crypto';
 import { systemId } from '../../../common/ids.ts';
+import { newToken } from '../../../machine/companies/new-token.ts';
 import { audioPortSecretId } from '../../security/secrets/secret-refusal.ts';
 import type { Services } from '../../services.ts';
 
@@ -11,7 +11,7 @@ export async function storedPortToken({ secrets }: Pick<Services, 'secrets'>): P
 
 /** Whoever holds the old token gets in no more. */
 export async function newPortToken({ secrets }: Pick<Services, 'secrets'>): Promise<string> {
-  const value = randomBytes(24).toString('base64url');
+  const value = newToken('runtime');
   await secrets.save({
     id: audioPortSecretId,
     label: 'Tamsel Audio Port token',

@@ -6,6 +6,7 @@ import { networkOf } from '../../net/incoming/addresses.ts';
 const windowMs = 10 * minuteMs;
 const perNetwork = 5;
 /** The meeting server names its senders as it likes, so all of them are one. */
+const relay = 'relay';
 const perServer = 10;
 /** Of 10,000 codes. Whoever has many addresses still shows only so many, until one happens to be an honest device's. */
 const shownToAll = 20;
@@ -19,8 +20,8 @@ export class AskLimit {
   constructor(private readonly clock: Clock) {}
 
   /** A request from there, whatever becomes of it. */
-  count(address = 'unknown', isRelayed = false): void {
-    const sender = isRelayed ? 'relay' : networkOf(address);
+  count(address?: string, isRelayed = false): void {
+    const sender = senderOf(address, isRelayed);
     if (!this.#asked.has(sender) && this.#asked.size >= tidyAt)
       for (const [other, times] of this.#asked) if (this.#recent(times).length === 0) this.#asked.delete(other);
     const times = this.#recent(this.#asked.get(sender));
@@ -31,17 +32,36 @@ export class AskLimit {
   }
 
   /** A code to compare, which counts even when its request is withdrawn. */
-  countShown(): void {
-    this.#shown = this.#recent(this.#shown);
-    if (this.#shown.length >= shownToAll)
-      throw tooMany('Too many devices have asked to join here. Try again in a few minutes.');
+  countShown(address?: string, isRelayed = false): void {
+    if (this.isFull()) {
+      // It is others who have asked too often.
+      this.#asked.get(senderOf(address, isRelayed))?.pop();
+      throw tooMany(
+        'Too many devices have asked to join here. Press “Add a device” there, or try again in a few minutes.',
+      );
+    }
     this.#shown.push(this.clock.now());
+  }
+
+  isFull(): boolean {
+    this.#shown = this.#recent(this.#shown);
+    return this.#shown.length >= shownToAll;
+  }
+
+  /** The person adds a device now. Whoever has asked too often themselves still waits. */
+  makeRoom(): void {
+    this.#shown = [];
+    this.#asked.delete(relay);
   }
 
   #recent(times: readonly number[] = []): number[] {
     const since = this.clock.now() - windowMs;
     return times.filter((at) => at > since);
   }
+}
+
+function senderOf(address = 'unknown', isRelayed: boolean): string {
+  return isRelayed ? relay : networkOf(address);
 }
 
 function tooMany(text: string): OstrelError {

@@ -136,6 +136,7 @@ export class PairingService implements PairingEndpoint {
     return dropUndefined({
       self: dropUndefined({ ...own, ...island.ids(), ...island.self() }),
       incoming: [...this.#incomingHere().filter((request) => this.#mayAnswer(request)), ...this.#relay.requests()],
+      isFull: this.target.isFull() || undefined,
       outgoing: this.joiner.outgoing(),
     });
   }

@@ -141,6 +141,18 @@ export class PairingTarget {
     return [...this.#sessions.values()].filter(({ stage }) => stage === 'shown').map((session) => this.#view(session));
   }
 
+  /** Others have asked so often that a new device is turned away. */
+  isFull(): boolean {
+    return this.#limit.isFull();
+  }
+
+  /** For the device that the person adds now. Requests that are shown end by the person's no. */
+  makeRoom(): void {
+    this.#limit.makeRoom();
+    for (const session of this.#sessions.values()) if (session.stage === 'committed') this.#end(session, 'expired');
+    this.parts.changed();
+  }
+
   decide(id: string, accept: boolean, decision: Decision, deciderKey: string): void {
     const session = [...this.#sessions.values()].find((each) => each.id === id && each.stage === 'shown');
     if (!session) throw new OstrelError('not_found', `${noLongerOpen.slice(0, -1)}: it was answered or has ended.`);
@@ -207,7 +219,8 @@ export class PairingTarget {
       throw new OstrelError('conflict', 'A request from this device already waits for an answer.');
     if (waiting.length >= maxWaiting)
       throw new OstrelError('rate_limited', 'Other devices are already asking here. Try again in a few minutes.');
-    this.#limit.countShown();
+    if (this.#limit.isFull()) this.parts.changed();
+    this.#limit.countShown(address, isRelayed);
 
     const [ephemeral, na] = [newEphemeral(), newNonce()];
     const commit = commitment(ephemeral.publicKey, theirs, na);

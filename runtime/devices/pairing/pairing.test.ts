@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { systemClock } from '../../../common/time/clock.ts';
@@ -64,6 +65,21 @@ function meeting(
   return { target, joiner, joined, code, found, log: shared.log, first: pcs[0]! };
 }
 
+/** The codes to compare that a stranger from there has seen. */
+async function askAndWithdraw({ target, code, found, log }: ReturnType<typeof meeting>, address: string) {
+  const stranger = testDevice(`dev_${randomBytes(8).toString('hex')}`);
+  const info = { id: stranger.deviceId, name: 'S', kind: 'pc', pub: toBase64Url(stranger.publicKey), addresses: [] };
+  const caller = { address, isRelayed: address.startsWith('relay:') };
+  const post = (_: string, message: JsonObject) => target.handle(message, caller);
+  const exchange = await askTarget(found, code, info, { post, log }).catch(() => undefined);
+  if (!exchange) return [];
+  const seen = await reveal(exchange, stranger.sign, post);
+  const { session, key } = exchange;
+  const cancel = { kind: 'remoteCancel', session, mac: mac(key, 'remote-cancel', [session]) };
+  expect(await target.handle(cancel, caller)).toEqual({ ok: true });
+  return [seen];
+}
+
 const other = { eph: toBase64Url(newEphemeral().publicKey), nonce: toBase64Url(new Uint8Array(16)) };
 
 test('two people see the same digits, and the answer reaches who asked', async () => {
@@ -118,21 +134,23 @@ test.each<[string, (n: number) => string, number]>([
   ['many addresses of one IPv6 network', (n) => `2001:db8::${n.toString(16)}`, 5],
   ['a meeting server that invents its senders', (n) => `relay:${n}`, 10],
 ])('who reads the code to compare, withdraws and asks again from %s sees few', async (_, addressOf, most) => {
-  const { target, code, found, log } = meeting();
+  const home = meeting();
   const codes: string[] = [];
-  for (let n = 0; n < 100; n++) {
-    const stranger = testDevice(`dev_stranger${n}x`);
-    const info = { id: stranger.deviceId, name: 'S', kind: 'pc', pub: toBase64Url(stranger.publicKey), addresses: [] };
-    const caller = { address: addressOf(n), isRelayed: addressOf(n).startsWith('relay:') };
-    const post = (__: string, message: JsonObject) => target.handle(message, caller);
-    const exchange = await askTarget(found, code, info, { post, log }).catch(() => undefined);
-    if (!exchange) continue;
-    codes.push(await reveal(exchange, stranger.sign, post));
-    const { session, key } = exchange;
-    const cancel = { kind: 'remoteCancel', session, mac: mac(key, 'remote-cancel', [session]) };
-    expect(await target.handle(cancel, caller)).toEqual({ ok: true });
-  }
+  for (let n = 0; n < 100; n++) codes.push(...(await askAndWithdraw(home, addressOf(n))));
   expect(codes).toHaveLength(most);
+});
+
+test('strangers who have used up all room keep out no device that the person adds', async () => {
+  const home = meeting();
+  const fromFour = async () => {
+    for (let n = 0; n < 40; n++) await askAndWithdraw(home, `10.0.0.${n % 4}`);
+  };
+  await fromFour();
+  for (let n = 0; n < 10; n++) await expect(home.joiner.connect(home.code)).rejects.toThrow('Press “Add a device”');
+  expect(home.target.isFull()).toBe(true);
+  home.target.makeRoom();
+  await fromFour();
+  expect(await home.joiner.connect(home.code)).toMatchObject({ status: 'waiting' });
 });
 
 test('an answer that was changed on its way is not taken', async () => {

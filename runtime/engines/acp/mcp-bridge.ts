@@ -1,7 +1,7 @@
-import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { newToken } from '../../../machine/companies/new-token.ts';
 import { HttpError, sendHttpError, sendJson } from '../../net/incoming/answers.ts';
 import { rpcFailure } from '../../tools/mcp/json-rpc.ts';
 import type { HubLease } from './relay-to-hub.ts';
@@ -19,7 +19,7 @@ export class McpBridge {
   async endpoint(): Promise<{ key: string; url: string }> {
     this.#server ??= this.#listen();
     const { port } = (await this.#server).address() as AddressInfo;
-    const key = randomBytes(32).toString('base64url');
+    const key = newToken('runtime');
     this.#routes.set(key, undefined);
     return { key, url: `http://127.0.0.1:${port}/mcp/${key}` };
   }

@@ -1,4 +1,5 @@
 import { lookup } from 'node:dns';
+import { lookup as resolve } from 'node:dns/promises';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { OstrelError } from '../../../common/errors.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
@@ -44,6 +45,13 @@ export function isPublicAddress(given: string): boolean {
 export function isInnerHost(host: string): boolean {
   if (isIP(host)) return !isPublicAddress(host);
   return !host.includes('.') || /\.(localhost|local|lan|internal|home\.arpa)$/.test(host);
+}
+
+/** Whether a public name leads to this PC or its network now. */
+export async function leadsInside(host: string): Promise<boolean> {
+  if (isInnerHost(host)) return false;
+  const found = await resolve(host, { all: true }).catch(() => []);
+  return found.some(({ address }) => !isPublicAddress(address));
 }
 
 /**

@@ -13,20 +13,30 @@ const maxPeople = 200;
 
 /** What the company's other PCs may do with the panes on this one. */
 export function registerPanePeers(services: Services): void {
-  const { devices, paneShares, sideTabs, pcs } = services;
+  const { devices, paneShares, sideTabs, pcs, people } = services;
+  const pcOf = (caller: string) => pcs.linked().find(({ id }) => id === caller);
   const isColleagues = (caller: string) => {
-    const pc = pcs.linked().find(({ id }) => id === caller);
+    const pc = pcOf(caller);
     return !pc || linkRole(pc) === 'employee';
   };
   const checkCaller = (method: string, params: JsonObject, caller: string) => {
     if (isColleagues(caller)) checkGiven(method, params, caller);
+  };
+  /** Whose PC it comes from. The company's PC says for whom it passes something on. */
+  const colleagueBehind = (caller: string, params: JsonObject): Giver | undefined => {
+    const id = isColleagues(caller) ? (pcOf(caller)?.personId ?? caller) : asText(params.for);
+    return id ? { id, name: people.nameOf(id) ?? readGiver(params.by)?.name ?? '' } : undefined;
   };
   devices.register('pane.put', async (sent, caller) => {
     const params = asObject(sent);
     const entry = readEntry(params.entry);
     checkCaller('pane.put', params, caller);
     const space = asText(params.space) || undefined;
-    return { id: await paneShares.putHere(entry, space, readGiver(params.by), isColleagues(caller)) };
+    const colleague = colleagueBehind(caller, params);
+    const id = colleague
+      ? paneShares.takeFrom(colleague, entry, space)
+      : await paneShares.putHere(entry, space, readGiver(params.by));
+    return { id };
   });
   devices.register('pane.remove', (sent, caller) => {
     const params = asObject(sent);

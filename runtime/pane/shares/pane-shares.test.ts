@@ -108,6 +108,25 @@ test('colleagues reach each other only through the company, as themselves, and g
   expect(home.host.sideBrowser).not.toHaveBeenCalled();
 });
 
+test('a colleague’s PC that gives tab after tab, under any name, leaves only so many', async () => {
+  const { home, anns, bens, ids, ann } = await company();
+  for (const [pc, services] of [
+    [ids.home, home],
+    [ids.bens, bens],
+  ] as const) {
+    for (let n = 0; n < 100; n++) {
+      const file = { id: `file@${ids.anns}:/${n}`, panel: 'file', device: ids.anns, path: `/${n}` };
+      const entry = n % 2 ? file : { id: '', url: `https://example.com/${n}` };
+      const space = n % 3 ? 'global' : `person:${ann}`;
+      await callPc(anns, pc, 'pane.put', { entry, space, by: { id: `per_${n}`, name: 'Somebody' } }).catch(() => {});
+    }
+    expect(shown(services)).toHaveLength(30);
+  }
+  await expect(callPc(anns, ids.home, 'pane.put', { entry: { id: '', url: 'https://example.com' } })).rejects.toThrow(
+    '30 of your tabs are open there',
+  );
+});
+
 test('a shared folder opens what lies in it, and nothing beside it', async () => {
   const { services, ann } = await testCompany();
   await services.paneShares.share({ id: 'folder:/work', panel: 'folder', path: '/work/' }, { people: [ann] });

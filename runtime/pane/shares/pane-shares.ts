@@ -14,6 +14,8 @@ import { asHeldBy, entryFor, holderOf, shareKeyOf } from './pane-entry.ts';
 import { choosePanePlace, isInCompany, type PanePc } from './pane-people.ts';
 import { type SharePlace, ShareRecords } from './share-records.ts';
 
+const maxFromColleague = 30;
+
 export interface Giver {
   id: string;
   name: string;
@@ -71,17 +73,31 @@ export class PaneShares {
     return { pc, space, id: asText(answer.id) || given.id };
   }
 
-  /** With `waits`, a page loads once somebody here presses its tab: it would load with their sign-ins. */
-  async putHere(given: StoredTab, space = GLOBAL_SPACE, by?: Giver, waits = false): Promise<string> {
+  /** A colleague's. A page loads once somebody here presses its tab: it would load with their sign-ins. */
+  takeFrom(colleague: Giver, given: StoredTab, space = GLOBAL_SPACE): string {
     const { sideTabs } = this.services;
-    if (!isSpaceKey(space) || !/^(global$|person:)/.test(space)) throwBadRequest("A tab goes into a person's pane.");
-    const entry = space === GLOBAL_SPACE ? asHeldBy(given, this.#here) : given;
+    const entry: StoredTab = { ...this.#entryOf(given, space), by: { ...colleague } };
+    if (isWebTab(entry) && !cleanAddress(asText(entry.url))) throwBadRequest('That is no web page.');
+    const id = isWebTab(entry) ? `web-${randomUUID()}` : entry.id;
+    const { spaces } = sideTabs.sharedSideTabs();
+    const theirs = Object.values(spaces).flatMap(({ tabs }) =>
+      tabs.filter(({ by }) => asObject(by).id === colleague.id),
+    );
+    const isKnown = spaces[space]?.tabs.some((tab) => tab.id === id);
+    if (theirs.length >= maxFromColleague && !isKnown)
+      throw new OstrelError('rate_limited', `${theirs.length} of your tabs are open there. Ask for some to be closed.`);
+    sideTabs.putTab(space, { ...entry, id }, { front: !isWebTab(entry) });
+    return id;
+  }
+
+  async putHere(given: StoredTab, space = GLOBAL_SPACE, by?: Giver): Promise<string> {
+    const { sideTabs } = this.services;
+    const entry = this.#entryOf(given, space);
     if (!isWebTab(entry)) {
       sideTabs.putTab(space, entry);
       return entry.id;
     }
     const holding = isWebTabId(entry.id) ? sideTabs.spaceOfTab(entry.id) : undefined;
-    if (holding === undefined && waits) return this.#keepPage(asText(entry.url), space, by);
     if (holding === undefined) return this.#openPage(asText(entry.url), space, by);
     sideTabs.putTab(holding, entry);
     return entry.id;
@@ -209,11 +225,9 @@ export class PaneShares {
     for (const key of this.#records.keys()) this.#records.drop(key, (id) => id === person);
   }
 
-  #keepPage(url: string, space: string, by?: Giver): string {
-    if (!cleanAddress(url)) throwBadRequest('That is no web page.');
-    const id = `web-${randomUUID()}`;
-    this.services.sideTabs.putTab(space, { id, url, ...(by && { by }) }, { front: false });
-    return id;
+  #entryOf(given: StoredTab, space: string): StoredTab {
+    if (!isSpaceKey(space) || !/^(global$|person:)/.test(space)) throwBadRequest("A tab goes into a person's pane.");
+    return space === GLOBAL_SPACE ? asHeldBy(given, this.#here) : given;
   }
 
   async #openPage(url: string, space: string, by: Giver = { id: humanId, name: 'You' }): Promise<string> {

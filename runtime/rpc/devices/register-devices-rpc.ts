@@ -45,6 +45,13 @@ export const registerRemoteRpc = registrar(remoteMethods, {
     },
   },
   'remote.decide': { ...byPerson, run: decide },
+  'remote.makeRoom': {
+    ...byPerson,
+    run(_, { extras }) {
+      extras.network.pairing.target.makeRoom();
+      return { ok: true };
+    },
+  },
   'remote.qr': { agent: 'open', secure: true, run: pairCodes },
   'remote.relay': { agent: 'setup', secure: true, run: (_, { extras }) => extras.network.meeting.state() },
   'remote.newCompanyId': {

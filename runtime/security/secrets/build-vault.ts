@@ -1,3 +1,4 @@
+import type { AppToken } from '../../../common/app-token.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { personName } from '../../org/member-names.ts';
@@ -11,7 +12,7 @@ import { isStaleCipher } from './vault/load-secrets.ts';
 /** The vault enters the container only when it knows every value: nothing built after it can send one unmasked. */
 export async function buildVault(
   services: Services,
-  { launchToken, personToken }: { launchToken: string; personToken?: string },
+  { launchToken, personToken }: { launchToken: AppToken; personToken?: AppToken },
 ): Promise<SecretVault> {
   const { db, kv, host, clock, log, paths } = services;
   const vault = new SecretVault({

@@ -1,11 +1,13 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { newToken } from '../../../machine/companies/new-token.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { newToken } from '../../new-token.ts';
+import { newPortToken } from '../../calls/audio-port/audio-port-token.ts';
 import type { Services } from '../../services.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
 import { PersonTokens } from '../../storage/devices/person-tokens.ts';
 import { Yes } from '../gate/yes.ts';
+import { McpServer } from '../../tools/mcp/mcp-server.ts';
 import { SecretVault } from './secret-vault.ts';
 import type { SecretUser } from './vault/use-secret.ts';
 
@@ -200,19 +202,31 @@ test('a generated password makes a login, and replaces one only when told to', a
   expect([await secrets.holding(first), await secrets.holding(second)]).toEqual([[], [made.id]]);
 });
 
-test('whatever opens a company reaches no model, wherever it was read', async () => {
-  const { db, clock, secrets } = await testServices();
+test('whatever opens a company reaches no model of any company on the PC', async () => {
+  const services = await testServices();
+  const { db, clock, secrets } = services;
+  const other = await testServices();
   const device = new DeviceTokens(db, clock);
   const person = new PersonTokens(db, clock);
+  const lease = new McpServer(services, { baseUrl: () => '', version: '' }).lease({ id: 'ag_1' } as never, []);
+  onTestFinished(() => lease.release());
+  const tokens = [
+    newToken('runtime'),
+    device.issueDevice('phone'),
+    person.issue('noor', 'Laptop').token,
+    await newPortToken(services),
+    lease.token,
+  ];
   const older = 'a'.repeat(43);
   db.run("INSERT INTO tokens (id, kind, hash, scope, created_at) VALUES ('old', 'device', ?, '[]', 0)", [
     sha256Hex(older),
   ]);
-  const tokens = [newToken(), device.issueDevice('phone'), person.issue('noor', 'Laptop').token, older];
-  for (const token of tokens) {
+  for (const [vault, token] of [...tokens.map((token) => [other.secrets, token] as const), [secrets, older] as const]) {
     const address = `http://127.0.0.1:4711/#token=${token}`;
-    expect(secrets.redact(address)).toBe('http://127.0.0.1:4711/#token=‹secret:runtime-token›');
-    expect(secrets.redactUnfinished(`${address} ${newToken().slice(0, 30)}`)).toMatch(/=‹secret:runtime-token› $/);
+    expect(vault.redact(address)).toBe('http://127.0.0.1:4711/#token=‹secret:runtime-token›');
+    expect(vault.redactUnfinished(`${address} ${newToken('runtime').slice(0, 30)}`)).toMatch(
+      /=‹secret:runtime-token› $/,
+    );
   }
   const digest = 'b'.repeat(43);
   expect(secrets.redact(digest)).toBe(digest);

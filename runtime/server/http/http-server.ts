@@ -1,5 +1,6 @@
 import { createServer, type Server } from 'node:http';
 import type { Socket } from 'node:net';
+import type { AppToken } from '../../../common/app-token.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
@@ -26,8 +27,8 @@ export interface HttpServerOptions {
   services: Services;
   rpc: RpcHub;
   ui: StaticUi;
-  launchToken: string;
-  personToken: string;
+  launchToken: AppToken;
+  personToken: AppToken;
   /** Read at the start, and again whenever the settings change. */
   bind(): Address;
   peerMode(): PeerMode;

@@ -1,3 +1,4 @@
+import type { AppToken } from '../../../common/app-token.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { PwaService } from '../../devices/web-app/pwa-service.ts';
@@ -10,8 +11,8 @@ interface TokenSources {
   services: Services;
   pwa: Pick<PwaService, 'authenticate' | 'revoked'>;
   externals: ExternalAgentAuth;
-  launchToken: string;
-  personToken: string;
+  launchToken: AppToken;
+  personToken: AppToken;
 }
 
 export type TokenOrigin = Pick<RequestFacts, 'loopback' | 'secure'>;

@@ -1,14 +1,12 @@
-import { randomBytes } from 'node:crypto';
+import type { TokenKind } from '../../../common/app-token.ts';
 import { jsonObject, orNull, toJson } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
+import { newToken } from '../../../machine/companies/new-token.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Database } from '../database.ts';
 
-type TokenKind = 'device' | 'person' | 'external-agent';
-
-/** By these the texts for models and chats are kept free of tokens, those of other companies too (`app-tokens.ts`). */
-const prefixes: Record<TokenKind, string> = { device: 'otd_', person: 'otp_', 'external-agent': 'otx_' };
+type StoredKind = Exclude<TokenKind, 'runtime'>;
 
 export interface TokenRow {
   id: string;
@@ -25,9 +23,9 @@ export interface TokenRow {
 /** Stores only the hash: the returned text exists nowhere else. */
 export function insertToken(
   db: Database,
-  { kind, deviceId, scope, name, at }: { kind: TokenKind; deviceId: string; scope: object; name?: string; at: number },
+  { kind, deviceId, scope, name, at }: { kind: StoredKind; deviceId: string; scope: object; name?: string; at: number },
 ): { token: string; tokenId: string } {
-  const token = `${prefixes[kind]}${toBase64Url(randomBytes(32))}`;
+  const token = newToken(kind);
   const tokenId = newId('tok', at);
   db.run(
     `INSERT INTO tokens (id, device_id, kind, hash, scope, name, created_at)
@@ -38,7 +36,7 @@ export function insertToken(
 }
 
 /** The row of a presented token, revoked or not. */
-export function findToken(db: Database, kind: TokenKind, token: unknown): TokenRow | undefined {
+export function findToken(db: Database, kind: StoredKind, token: unknown): TokenRow | undefined {
   if (typeof token !== 'string' || token.length < 20 || token.length > 200) return undefined;
   return db.get<TokenRow>('SELECT * FROM tokens WHERE hash = ? AND kind = ?', [sha256Hex(token), kind]);
 }
@@ -48,7 +46,7 @@ export function isIssuedToken(db: Database, token: string): boolean {
   return db.get('SELECT 1 FROM tokens WHERE hash = ?', [sha256Hex(token)]) !== undefined;
 }
 
-export function tokenById(db: Database, kind: TokenKind, id: string): TokenRow | undefined {
+export function tokenById(db: Database, kind: StoredKind, id: string): TokenRow | undefined {
   return db.get<TokenRow>('SELECT * FROM tokens WHERE id = ? AND kind = ?', [id, kind]);
 }
 

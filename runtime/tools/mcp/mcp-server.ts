@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { newToken } from '../../../machine/companies/new-token.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
 import type { ToolCaller } from '../tool-context.ts';
@@ -32,7 +32,7 @@ export class McpServer {
 
   /** `hubTools` are the tools it lists. Whatever is called runs as `caller`, through the registry's pipeline. */
   lease(caller: ToolCaller, hubTools: readonly string[]): McpLease {
-    const token = randomBytes(32).toString('base64url');
+    const token = newToken('runtime');
     const url = `${this.options.baseUrl()}/mcp/${token}`;
     const session = new McpSession(this.services, { caller, hubTools, version: this.options.version });
     this.#sessions.set(sha256Hex(token), session);

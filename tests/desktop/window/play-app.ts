@@ -16,7 +16,7 @@ const personToken = 'the-person-at-this-test';
 /** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
 export async function playApp(
   display: string,
-  { data = tempFolder(), home = join(data, '.home'), bubble = false } = {},
+  { data = tempFolder(), home = join(data, '.home'), bubble = false, env = {} as Record<string, string> } = {},
 ) {
   const heard: [event: string, text: string][] = [];
   let looks = 0;
@@ -30,6 +30,7 @@ export async function playApp(
       OSTREL_FAKE_ENGINE: '1',
       OSTREL_PERSON_TOKEN: personToken,
       OSTREL_WORKSPACE: join(data, 'workspace'),
+      ...env,
     }),
   });
   const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));

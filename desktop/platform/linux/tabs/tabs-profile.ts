@@ -1,7 +1,7 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { attempt } from '../../../../common/attempt.ts';
-import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { asObject } from '../../../../common/json.ts';
+import { changeSettings, merged } from '../../chromium/profile.ts';
 
 const refused = 2;
 
@@ -30,25 +30,21 @@ const neverAsked = [
 ];
 
 const settings = {
-  // What the app has itself: secrets, downloads, and the language of the person.
-  credentials_enable_service: false,
+  // What the app has itself: downloads, and the language of the person.
   translate: { enabled: false },
   download_bubble: { partial_view_enabled: false },
   profile: {
-    password_manager_enabled: false,
     default_content_setting_values: Object.fromEntries(neverAsked.map((name) => [name, refused])),
   },
 };
 
-/** Before the browser starts, which then keeps its settings in the same file. */
+/** Before the browser starts. */
 export function settleProfile(profile: string): void {
-  const folder = join(profile, 'Default');
-  const file = join(folder, 'Preferences');
-  mkdirSync(folder, { recursive: true });
-  const before = asObject(tryParseJson(attempt(() => readFileSync(file, 'utf8')) ?? ''));
-  // Found again, our extension would load twice, and the second time closes the pages of the first.
-  const extensions = { ...asObject(before.extensions), settings: {} };
-  writeFileSync(file, JSON.stringify(merged({ ...before, extensions }, settings)));
+  changeSettings(profile, (before) => {
+    // Found again, our extension would load twice, and the second time closes the pages of the first.
+    const extensions = { ...asObject(before.extensions), settings: {} };
+    return merged({ ...before, extensions }, settings);
+  });
 }
 
 /**
@@ -66,12 +62,4 @@ export function writeHomePage(profile: string, websiteScript: string): string {
   writeFileSync(join(folder, 'home.html'), '<!doctype html><title>Tamsel</title>');
   writeFileSync(join(folder, 'website.js'), websiteScript);
   return folder;
-}
-
-function merged(before: JsonObject, more: JsonObject): JsonObject {
-  const changes = Object.entries(more).map(([key, value]) => {
-    const isGroup = typeof value === 'object' && value !== null;
-    return [key, isGroup ? merged(asObject(before[key]), value as JsonObject) : value];
-  });
-  return { ...before, ...Object.fromEntries(changes) };
 }

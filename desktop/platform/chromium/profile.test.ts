@@ -1,0 +1,28 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { findChromium, startChromium } from './start-chromium.ts';
+
+test('a secret that the browser once saved for the window is gone, and it offers to save none', async () => {
+  const profile = tempFolder();
+  const folder = join(profile, 'Default');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'Preferences'), '{"credentials_enable_service":true,"zoom":1}');
+  const saved = ['Login Data', 'Login Data-journal', 'Web Data'];
+  for (const file of saved) writeFileSync(join(folder, file), 'the PIN is 4711');
+
+  const env = { PATH: '/usr/bin:/bin', HOME: profile, LANG: 'C.UTF-8' };
+  const browser = startChromium({ program: findChromium(env) ?? '', profile, env, args: ['--headless=new'] });
+  onTestFinished(() => browser.close());
+  await browser.call('Target.createTarget', { url: 'about:blank' });
+  await browser.close();
+
+  const left = readdirSync(folder).filter((name) => saved.includes(name));
+  for (const file of left) expect(readFileSync(join(folder, file), 'latin1')).not.toContain('4711');
+  expect(JSON.parse(readFileSync(join(folder, 'Preferences'), 'utf8'))).toMatchObject({
+    credentials_enable_service: false,
+    profile: { password_manager_enabled: false },
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+  });
+});

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { loopbackAddress } from '../../devices/two-pcs.ts';
+import { playApp } from './play-app.ts';
+import { playScreen } from './play-screen.ts';
+
+/** The app of a PC, whose company is set up. */
+async function pc(name: string, targets: string[]) {
+  const screen = await playScreen();
+  const app = await playApp(screen.display, { env: { OSTREL_DISCOVERY_TARGETS: targets.join() } });
+  const profile = { name, company: `${name}'s firm` };
+  await app.call('settings.update', {
+    onboarding: { completed: true, step: 'done' },
+    profile,
+    devices: { peerPort: 0 },
+  });
+  await expect.poll(async () => (await app.call('remote.state')).self.findable).toBe(true);
+  return { app, screen };
+}
+
+test('the window of a PC that joins a company goes on in that company', async () => {
+  const [one, other] = [loopbackAddress(), loopbackAddress()];
+  const [{ app: home }, { app: laptop, screen }] = await Promise.all([
+    pc('Dana', [one, other]),
+    pc('Ann', [other, one]),
+  ]);
+  const { myId } = (await home.call('remote.state')).self;
+  await laptop.call('remote.connect', { code: myId, name: 'Laptop' });
+  const [request] = (await home.call('remote.state')).incoming;
+  await home.call('remote.decide', { id: request?.id, accept: true, name: 'Laptop' });
+  const asked = async () => (await laptop.call('remote.state').catch(() => undefined))?.outgoing?.status;
+  await expect.poll(asked).toBe('compare');
+  await laptop.call('remote.confirm');
+  await expect.poll(asked, { timeout: 30_000 }).toBe('accepted');
+
+  // What is written in the window reaches the company, and so the runtime.
+  const { id } = (await home.call('chats.list')).find(({ settings }) => settings.direct)!;
+  await laptop.sees('atChat', id);
+  screen.hands('type', 'written on the laptop');
+  await laptop.sees('typed', 'written on the laptop');
+  screen.hands('key', 'Return');
+  const atHome = async () => (await home.call('messages.list', { conversationId: id })).map(({ body }) => body);
+  await expect.poll(atHome, { timeout: 30_000 }).toContain('written on the laptop');
+}, 240_000);
