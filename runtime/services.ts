@@ -96,7 +96,7 @@ import type { WorkPresence } from './turns/presence/work-presence.ts';
 import type { RamGate } from './turns/ram-gate/ram-gate.ts';
 import type { RunningTurns } from './turns/running-turns.ts';
 import type { SessionSweeper } from './turns/sessions/session-sweeper.ts';
-import type { WorkStopSwitch } from './turns/work-stop-switch.ts';
+import type { WorkStopSwitch } from './work-stop/work-stop-switch.ts';
 
 /**
  * Every service of the runtime, in the order of building. A service keeps the container and looks its

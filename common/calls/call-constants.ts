@@ -33,3 +33,15 @@ export const workStopHoldMs = 10 * minuteMs;
 /** Why a device ends its part of a call that another holds now; no failure. */
 export const callMovedReason = 'The call goes on on another device.';
 export const aiVoiceLabel = 'AI voice (machine-generated)';
+
+/** The settings `calls.stopWords` and `calls.resumeWords`. An empty list would switch its command off. */
+export function callWords({
+  stopWords,
+  resumeWords,
+}: {
+  stopWords?: readonly string[];
+  resumeWords?: readonly string[];
+}) {
+  const orBuiltIn = (words: readonly string[] = [], builtIn: readonly string[]) => (words.length > 0 ? words : builtIn);
+  return { stop: orBuiltIn(stopWords, builtInStopWords), resume: orBuiltIn(resumeWords, builtInResumeWords) };
+}

@@ -1,14 +1,21 @@
-/** The switch that stops all agent work on this PC. */
+/** The switch that stops all agent work on the person's PCs, as it stands on this one. */
 export interface WorkState {
   stopped: boolean;
-  /** When it was last thrown. */
+  /** When it last changed here. */
   at: number;
   /** The name of the device that stopped the work; absent for this PC. */
   stoppedFrom?: string;
   /** How many runs the stop ended. */
   stoppedRuns?: number;
+  /** The names of the person's other PCs that have yet to hear of the stop. */
+  unreached?: string[];
   /** The PC was removed from the company: no agent works here again. */
   removed?: true;
   /** Turns are running or held. */
   working: boolean;
+}
+
+/** Says on which PCs agents may work on; empty when the stop holds everywhere. */
+export function unreachedText({ unreached = [] }: Pick<WorkState, 'unreached'>): string {
+  return unreached.length > 0 ? `Not reached yet: ${unreached.join(', ')}` : '';
 }

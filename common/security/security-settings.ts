@@ -9,6 +9,9 @@ export const permissionCategories = [
 
 export type PermissionCategory = (typeof permissionCategories)[number];
 
+/** Those whose switch counts in Trust AI mode too. */
+export const trustSwitches = ['money', 'publish', 'message'] as const satisfies PermissionCategory[];
+
 /** What a step can need of the gate. */
 export type GateCapability = PermissionCategory | 'otherPcs' | 'feedback';
 

@@ -1,12 +1,14 @@
 import { readFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { attempt } from '../../common/attempt.ts';
 import { asNumber, asObject, asText } from '../../common/json.ts';
-import { secondMs } from '../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import type { ProcessLease } from './process-lease.ts';
 import type { ProcessSystem } from './process-system.ts';
 import { processStarts } from './process-tree.ts';
 
 const namespace = 'running-processes';
+const leftNamespace = 'left-processes';
 /** The system tells a start in whole seconds. */
 const slackMs = 3 * secondMs;
 
@@ -16,6 +18,13 @@ interface Recorded {
   /** The runtime that started it. */
   runtime: number;
   birth: string;
+}
+
+/** A command that has ended, and may have left programs running in its process group. */
+export interface EndedCommand {
+  pid: number;
+  startedAt: number;
+  endedAt: number;
 }
 
 /** Where the record is kept: entries by namespace and key. */
@@ -43,6 +52,28 @@ export class RunningRecord {
 
   ended({ pid }: Pick<ProcessLease, 'pid'>): void {
     if (pid) attempt(() => this.kv.delete(namespace, String(pid)));
+  }
+
+  /** What it left running goes on after this runtime, too. */
+  left({ pid, startedAt, endedAt }: EndedCommand): void {
+    attempt(() =>
+      this.kv.set(leftNamespace, String(pid), { startedAt, endedAt, folder: this.folder, boot: bootAt() }, endedAt),
+    );
+  }
+
+  forgetLeft(pid: number): void {
+    attempt(() => this.kv.delete(leftNamespace, String(pid)));
+  }
+
+  leftByCommands(): EndedCommand[] {
+    return this.kv.list(leftNamespace).flatMap(({ key, value }) => {
+      const { startedAt, endedAt, folder, boot } = asObject(value);
+      if (folder !== this.folder) return [];
+      if (Math.abs((asNumber(boot) ?? 0) - bootAt()) < minuteMs)
+        return { pid: Number(key), startedAt: asNumber(startedAt) ?? 0, endedAt: asNumber(endedAt) ?? 0 };
+      this.forgetLeft(Number(key));
+      return [];
+    });
   }
 
   list(): Recorded[] {
@@ -82,6 +113,10 @@ async function leftByTime(system: ProcessSystem): Promise<(recorded: Recorded) =
     const parent = seen.parent === runtime ? running.get(runtime) : undefined;
     return !parent || parent.start > seen.start;
   };
+}
+
+function bootAt(): number {
+  return Date.now() - uptime() * secondMs;
 }
 
 /** Which boot and which tick of it a process began in: no other has these with its id, however the clock is set. */

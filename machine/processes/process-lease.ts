@@ -20,6 +20,8 @@ export interface LeaseOptions {
   onIdle?(): void;
   /** It carries an agent's turn: what it leaves behind is ended too. */
   turn?: boolean;
+  /** What it leaves behind goes on, until `endBackground`. */
+  background?: boolean;
 }
 
 export interface LeaseSupervision {
@@ -36,6 +38,7 @@ export class ProcessLease {
   readonly owner: string;
   readonly kind: 'light' | 'heavy';
   readonly group?: string;
+  readonly background: boolean;
   readonly pid: number | undefined;
   readonly startedAt: number;
   lastActiveAt: number;
@@ -58,6 +61,7 @@ export class ProcessLease {
     this.owner = options.owner;
     this.kind = options.kind ?? 'heavy';
     this.group = options.group;
+    this.background = options.background ?? false;
     this.pid = child.pid;
     this.startedAt = this.lastActiveAt = supervision.clock.now();
     this.#turn = options.turn ?? false;

@@ -100,6 +100,24 @@ test.each([
   expect(living(spared)).toEqual(spared);
 });
 
+test('what a finished command left running goes on until it is to end, and is found by the next runtime', async () => {
+  const kv = new KvStore(databaseAt());
+  const supervise = (folder: string) => new ProcessSupervisor({ record: new RunningRecord(kv, folder) });
+  const first = supervise('/company');
+  const shell = { command: 'sh', args: ['-c', 'sleep 60 & echo $!'], owner: 'test', background: true };
+  const lease = first.spawn(shell);
+  const { value } = await createInterface(lease.child.stdout!)[Symbol.asyncIterator]().next();
+  await lease.exited;
+  const running = first.spawn({ ...sleeper, background: true });
+  onTestFinished(() => first.killAll(0));
+  const ofNobody = ['NO_SUCH_MARK='] as const;
+
+  await supervise('/copy').endBackground(ofNobody);
+  expect(living([Number(value)])).toHaveLength(1);
+  expect(await supervise('/company').endBackground(ofNobody)).toBe(1);
+  expect(living([Number(value), running.pid!])).toEqual([running.pid]);
+});
+
 test("what a turn's process leaves behind is ended", async () => {
   const { log, shell } = supervise();
   const { lease, pids } = await shell(`${stubbornTree} read line; exit 7`, { turn: true });

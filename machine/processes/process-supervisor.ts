@@ -1,6 +1,7 @@
 import { type Clock, systemClock } from '../../common/time/clock.ts';
 import type { Log } from '../log/log.ts';
-import { leftRunning, type RunningRecord } from './left-running.ts';
+import { type EndedCommand, leftRunning, type RunningRecord } from './left-running.ts';
+import { type Marks, processesWith } from './marked-processes.ts';
 import { type LeaseOptions, type LeaseSupervision, ProcessLease } from './process-lease.ts';
 import { type ProcessSystem, thisSystem } from './process-system.ts';
 import { killGraceMs, TreeKiller } from './tree-killer.ts';
@@ -68,6 +69,26 @@ export class ProcessSupervisor {
     if (left.length > 0) log?.info('ended what the last runtime left running', { count: left.length });
   }
 
+  /**
+   * Ends what finished commands have left running. Where the system tells a process's variables, all goes that has these
+   * texts among them, wherever it went. Gives how much it found.
+   */
+  async endBackground(marks: Marks): Promise<number> {
+    const { record, log } = this.options;
+    const { killer } = this.#supervision;
+    const left = this.#left();
+    let count = 0;
+    if (this.#system.platform === 'win32') {
+      for (const command of left) count += await killer.reap({ ...command, spareBrowsers: true });
+    } else {
+      const own = new Set([process.pid, ...[...this.#active].flatMap(({ pid }) => pid ?? [])]);
+      count = await killer.endEach([...left.map(({ pid }) => pid), ...(await processesWith(marks))], own);
+    }
+    for (const { pid } of left) record?.forgetLeft(pid);
+    if (count > 0) log?.info('ended what commands had left running', { count });
+    return count;
+  }
+
   /** Waits until no other process of the group runs. */
   async spawnAlone(options: LeaseOptions & { group: string }): Promise<ProcessLease> {
     for (;;) {
@@ -98,9 +119,25 @@ export class ProcessSupervisor {
     while (this.#killing.size > 0) await Promise.all(this.#killing);
   }
 
+  /** The ended commands that may have something running. An id that is in use again is another program's. */
+  #left(): EndedCommand[] {
+    const { record } = this.options;
+    const commands = record?.leftByCommands() ?? [];
+    if (this.#system.platform === 'win32') return commands;
+    const isLeft = ({ pid }: EndedCommand) => !this.#system.signal(pid, 0) && this.#system.signal(-pid, 0);
+    for (const command of commands) if (!isLeft(command)) record?.forgetLeft(command.pid);
+    return commands.filter(isLeft);
+  }
+
   #ended(lease: ProcessLease): void {
     this.#active.delete(lease);
-    this.options.record?.ended(lease);
+    const { record, clock = systemClock } = this.options;
+    record?.ended(lease);
+    const { pid, startedAt } = lease;
+    if (lease.background && pid) {
+      record?.left({ pid, startedAt, endedAt: clock.now() });
+      this.#left();
+    }
     for (const listener of this.#endListeners) {
       try {
         listener(lease);

@@ -42,6 +42,20 @@ export class TreeKiller {
     return 1;
   }
 
+  /**
+   * Ends these processes, the groups that ended ones have left, and what descends from either; no browser, and nothing in
+   * the groups to spare. Not for Windows.
+   */
+  async endEach(roots: readonly number[], spared: ReadonlySet<number>): Promise<number> {
+    const list = await listProcesses(this.system);
+    const groups = new Map(list.map(({ pid, group }) => [pid, group]));
+    const found = new Set(roots.flatMap((root) => treeWithoutBrowsers(list, root)));
+    const isSpared = (pid: number) => spared.has(pid) || spared.has(groups.get(pid) ?? 0);
+    const targets = [...found].filter((pid) => groups.has(pid) && !isSpared(pid));
+    await this.#terminate(targets);
+    return targets.length;
+  }
+
   /** No grace, running or still to come, lasts beyond this time from now. */
   endGraceWithin(ms: number): void {
     this.#lastGraceAt = performance.now() + ms;

@@ -13,6 +13,7 @@ import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import { givenText } from '../tools/given-text.ts';
 import type { Need } from '../tools/tool-definition.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
+import { workStopped } from '../work-stop/work-stop-switch.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
 import { companiesToolRefusal, personOnlyRefusal } from './call-refusals.ts';
@@ -45,6 +46,8 @@ export async function agentCallCheck(
   for (const { id } of work.tasks) checkNoRequestTodo(services, id);
   checkPrivateWork(services, work);
   const need = needOfWork(services, work, declared, agentId);
+  // What an agent left running speaks in its name.
+  if (need !== 'person' && method !== 'work.state' && services.workStop.holds('commands')) forbid(workStopped);
   if (need === 'open') return;
   const taken = takenTaskNoteFor(services, agentId);
   if (taken) forbid(`Refused: ot ${method} is an outside step. ${taken}`);

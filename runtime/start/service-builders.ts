@@ -94,7 +94,7 @@ import { WorkPresence } from '../turns/presence/work-presence.ts';
 import { buildRamGate } from '../turns/ram-gate/build-ram-gate.ts';
 import { RunningTurns } from '../turns/running-turns.ts';
 import { SessionSweeper } from '../turns/sessions/session-sweeper.ts';
-import { WorkStopSwitch } from '../turns/work-stop-switch.ts';
+import { WorkStopSwitch } from '../work-stop/work-stop-switch.ts';
 import type { BuildOptions } from './build-services.ts';
 
 /** What stands before the first service is built. */

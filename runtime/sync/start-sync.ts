@@ -24,7 +24,13 @@ export function startSync(services: Services): () => void {
     clearStoredHomes(services),
     new CatchUp(services, sync.gates as CompanyGates).attach(),
   );
-  stops.push(sync.ledger.start(), sync.moves.start(), startFar(services), followDevices(services));
+  stops.push(
+    sync.ledger.start(),
+    sync.moves.start(),
+    startFar(services),
+    services.workStop.start(),
+    followDevices(services),
+  );
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };

@@ -54,7 +54,7 @@ export async function callAsGuest(
   { held = {}, ...rights }: GuestRights = {},
 ): Promise<ToolCallResult> {
   const { tools, runs, modes, log, bus, workStop } = services;
-  if (workStop.stopped) throw workStopped();
+  if (workStop.holds('guests')) throw workStopped();
   const { args, callId = newId('call') } = request;
   const name = toolNameOf(tools, request.name);
   const isModeHere = modes.list().some(({ key }) => key === request.mode);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { ownPcs } from '../devices/two-pcs.ts';
+import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { openPage } from './browser.ts';
@@ -36,6 +37,38 @@ test('work on the person’s other PC shows here with its PC, and Stop reaches i
   await page.getByRole('option', { name: /^This PC/ }).click();
   await expect.poll(async () => (await agentOn(home))?.deviceId).toBe(undefined);
   await expect.poll(async () => (await agentOn(laptop))?.deviceId).toBe(here);
+});
+
+test('a Stop holds on all of the person’s PCs, and one that was off stops as it comes back', async () => {
+  const [home, laptop] = await ownPcs();
+  const { id: agentId } = await laptop.call('agents.create', { name: 'Mara' });
+  const { id: conversationId } = await laptop.call('chats.direct', { memberId: agentId });
+  await laptop.call('messages.send', { conversationId, body: '[[hang:shell]]' });
+  await expect.poll(() => laptop.call('agents.activity')).toMatchObject([{ agentId }]);
+  const chats = async () => (await home.call('chats.list')).map(({ id }) => id);
+  await expect.poll(chats).toContain(conversationId);
+  const page = await openPage(home, { route: `/chat/${conversationId}` });
+  const notice = (text: string) => page.locator('[data-notice] > span').getByText(text, { exact: true }).waitFor();
+  await page.getByRole('status', { name: 'Working now' }).getByText('on Laptop').waitFor();
+  await page.keyboard.press('Control+k');
+  const palette = page.getByRole('dialog');
+  await palette.getByRole('combobox').fill('stop all agent');
+  await palette.getByText('Stop all agent work').click();
+  await notice('Agent work stopped');
+  const stopped = { stopped: true, working: false, stoppedFrom: expect.any(String) };
+  await expect.poll(() => laptop.call('work.state')).toMatchObject(stopped);
+  await button(page, 'Resume').click();
+  await expect.poll(() => laptop.call('work.state')).toMatchObject({ stopped: false });
+
+  await laptop.stop('SIGKILL');
+  await expect
+    .poll(async () => (await home.call('devices.list')).some(({ status }) => status === 'offline'))
+    .toBe(true);
+  expect(await home.call('work.stop')).toMatchObject({ stopped: true, unreached: ['Laptop'] });
+  await notice('Agent work stopped. Not reached yet: Laptop');
+  const again = await launchRuntime({ data: laptop.data, peer: 'lan' });
+  await notice('Agent work stopped');
+  expect(await again.call('work.state')).toMatchObject(stopped);
 });
 
 test('a file opened on another PC is read and saved there, and both PCs show the same place of it', async () => {

@@ -61,6 +61,8 @@ test('a stop of all work stands above the toasts until it is lifted, and an olde
   await page.getByRole('button', { name: 'Resume' }).click();
   await expect.poll(notices).toEqual(['Agent work stopped from Phone', 'Agent work was not resumed · Not now.']);
 
+  link.push('work.state', { stopped: true, at, unreached: ['Laptop', 'Tower'] });
+  await expect.poll(notices).toContain('Agent work stopped. Not reached yet: Laptop, Tower');
   link.push('work.state', { stopped: false, at: at + 1 });
   await page.getByRole('button', { name: 'Dismiss' }).click();
   await expect.poll(notices).toEqual([]);

@@ -102,9 +102,12 @@ test('a stop is said in the tray and in a notice, and older news changes nothing
   expect(notices).toEqual([
     'Agent work stopped: 2 running turns were ended. Nothing runs until you press Resume (tray or window).',
   ]);
+  answers['work.stop'] = { stopped: true, working: false, at: 6, unreached: ['Laptop'] };
+  await workStop.stop();
+  expect(notices[1]).toMatch(/: Not reached yet: Laptop\. Nothing else runs until you press Resume/);
   answers['work.stop'] = new Error('gone');
   await workStop.stop();
-  expect(notices[1]).toMatch(/^Agent work was not stopped: /);
+  expect(notices[2]).toMatch(/^Agent work was not stopped: /);
 });
 
 test('a stop that another company does not follow is no success, and holds up nothing here', async () => {

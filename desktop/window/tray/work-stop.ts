@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
-import type { WorkState } from '../../../common/records/work-state.ts';
+import { unreachedText, type WorkState } from '../../../common/records/work-state.ts';
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -82,7 +82,9 @@ export class WorkStop {
       if (failure) throw failure;
       const ended = state.stoppedRuns ?? 0;
       const runs = ended > 0 ? `${countOf(ended, 'running turn')} ${ended === 1 ? 'was' : 'were'} ended. ` : '';
-      notify('Agent work stopped', `${runs}Nothing runs until you press Resume (tray or window).`);
+      const unreached = unreachedText(state);
+      const nothing = unreached ? `${unreached}. Nothing else` : 'Nothing';
+      notify('Agent work stopped', `${runs}${nothing} runs until you press Resume (tray or window).`);
     } catch (error) {
       log(`agent work not stopped: ${reasonOf(error)}`);
       notify('Agent work was not stopped', 'Try again from the tray, or use Stop all agent work in the window.');

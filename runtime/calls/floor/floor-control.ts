@@ -9,6 +9,8 @@ interface FloorNeeds {
   timers: Timers;
   /** The setting `calls.floor.mode`. */
   isOn(): boolean;
+  /** All agent work is stopped. */
+  isHeld(): boolean;
   /** It is this agent's turn. */
   grant(call: LiveCall, wish: FloorWish): void;
 }
@@ -28,9 +30,11 @@ export class FloorControl {
     call.change({ floor: isOn ? emptyFloor : undefined });
   }
 
-  step(call: LiveCall, event: FloorEvent): void {
+  /** While the work is stopped, there or everywhere, nobody gets in line: who is next goes to work. */
+  step(call: LiveCall, happened: FloorEvent): void {
     const before = call.state.floor;
     if (!before) return;
+    const event: FloorEvent = call.state.stop || this.needs.isHeld() ? { type: 'stopped' } : happened;
     const { speaking } = call.mouths;
     const taken = call.person.hasWord || speaking !== undefined;
     const floor = floorStep(before, event, { now: this.needs.clock.now(), taken, speaking });

@@ -46,7 +46,7 @@ export class CallHub {
   constructor(readonly needs: HubNeeds) {
     const { log, clock, timers } = needs;
     this.floor = new FloorControl({
-      ...{ clock, timers, isOn: needs.isFloorOn },
+      ...{ clock, timers, isOn: needs.isFloorOn, isHeld: needs.isHeld },
       grant: (call, { agentId, why, about }) => {
         const isIn = call.agent(agentId)?.role === 'in';
         if (!isIn) this.setRole(call, { agentId, role: 'in', by: 'gate', why: about || 'given the floor' });

@@ -33,6 +33,8 @@ export interface HubNeeds {
   /** Asks the device that holds the call to open the agent's own voice. */
   openVoice(callId: string, agentId: string): void;
   isFloorOn(): boolean;
+  /** All agent work is stopped. */
+  isHeld(): boolean;
   commandWords(): CommandWords;
   warn(message: string, callId: string, error: unknown): void;
 }

@@ -1,4 +1,4 @@
-import { builtInResumeWords, builtInStopWords } from '../../../common/calls/call-constants.ts';
+import { callWords } from '../../../common/calls/call-constants.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -123,11 +123,8 @@ export class LiveParts {
           bus.emit('calls.voiceControl', { callId, event: { type: 'tamsel.mouth', agentId, open: true } });
       },
       isFloorOn: () => settings.get().calls?.floor?.mode === 'on',
-      commandWords() {
-        const { stopWords: stop = builtInStopWords, resumeWords: resume = builtInResumeWords } =
-          settings.get().calls ?? {};
-        return { stop, resume };
-      },
+      isHeld: () => services.workStop.holds('calls'),
+      commandWords: () => callWords(settings.get().calls ?? {}),
       warn: (message, callId, error) => log.warn(message, { callId, error }),
     });
   }

@@ -1,9 +1,11 @@
+import { OstrelError } from '../../../common/errors.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
+import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { isNightNow } from './ring-alert.ts';
@@ -41,6 +43,7 @@ export interface RingResult {
 
 /** An agent wants to ring the person. In a call it knocks; beside another ring it rings along or waits. */
 export async function ringPerson(services: Services, wanted: RingWanted): Promise<RingResult> {
+  if (services.workStop.holds('rings')) throw new OstrelError('cancelled', workStopped);
   const { calls, settings, clock } = services;
   const { rings, live } = calls;
   const { agentId, conversationId, whose, why, devices, alert, urgent } = wanted;
@@ -103,8 +106,8 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
 /** The ring of now is over: rings for those that waited, and tells an agent that may not ring after all. */
 export function ringWaiting(services: Services): void {
   const { log, clock, workStop } = services;
+  if (workStop.holds('rings')) return;
   for (const { wanted, since } of takeWaiting(services)) {
-    if (workStop.isRemoved) continue;
     const isOld = clock.now() - since > waitsMs;
     void guardedAsync(log, 'queued ring failed', async () => {
       const { state, note } = isOld ? tooLate : await ringPerson(services, wanted);

@@ -54,6 +54,8 @@ export class Rings {
       bus.on('message.updated', follow),
       bus.on('message.removed', ({ id }) => this.#forget(id)),
       bus.on('device.upserted', () => this.emit()),
+      // Who waited for the end of a Stop rings now.
+      bus.on('work.state', ({ stopped }) => !stopped && !this.ringing() && ringWaiting(services)),
     ];
     calls.current = (chatId) => this.current(chatId);
   }
@@ -123,6 +125,13 @@ export class Rings {
       record.ring ? { ...record, endedAt: at, ring: { ...record.ring, declined: { at, name } } } : record;
     if (found && this.calls.rows.update(found.row.id, declined)) return;
     throw new OstrelError('conflict', 'This call no longer rings.', { details: { callId } });
+  }
+
+  /** The rings that agents of this PC began. */
+  endOwn(): void {
+    const { clock, pcs } = this.services;
+    for (const { row, record } of this.#inState('ringing'))
+      if (pcs.isThisPc(record.pc)) this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
   }
 
   /** After an answer: posts what the agent says first, and gives it. */

@@ -55,6 +55,18 @@ test.each([
   },
 );
 
+test('work that is stopped as the call moves to another PC stays so, and the chat says how it goes on', async () => {
+  const { stops, call, explain, lines, attempts, ben } = await stoppedCall();
+  explain('In euros, please');
+  expect(stops.ended(call, false)).toEqual([ben]);
+  await settled();
+  expect([lines(), attempts, call.state.stop]).toEqual([
+    ['The call moved to another PC: the work stays stopped – Continue in the chat.'],
+    [],
+    undefined,
+  ]);
+});
+
 test('a hold that nobody lifts ends after ten minutes, and starts nothing', async () => {
   const { timers, lines, attempts, call, say, room, next } = await stoppedCall();
   await timers.pass(10 * 60_000);

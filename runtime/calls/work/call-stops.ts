@@ -22,6 +22,7 @@ export const stoppedRules =
   'My work is stopped. My whole answer is one word, "Stopped." ("Gestoppt." in German) – nothing else – and I listen until they have explained.';
 const saidElsewhere = 'All this was said in the call of another chat: I go by it here, and repeat none of it.';
 const holdEnded = 'Hold ended after 10 min – the stopped work stays paused until someone continues it.';
+const movedWhileStopped = 'The call moved to another PC: the work stays stopped – Continue in the chat.';
 
 interface StopsNeeds {
   calls: LiveCalls;
@@ -123,7 +124,8 @@ export class CallStops {
 
   /** The call closes; not `ended`: it goes on on another PC. Gives the agents whose stopped work is taken care of. */
   ended(call: CallAtWork, ended: boolean): string[] {
-    if (!ended) this.#lift(call);
+    // The other PC knows nothing of the stop: there, it is continued in the chat.
+    if (!ended) return this.#giveUp(call, movedWhileStopped);
     if (call.linesAfterStop === 0) return this.#giveUp(call, endedWhileStopped);
     const own = call.lines.filter(({ who, source }) => who === 'person' && source !== undefined);
     const explained = own.slice(-call.linesAfterStop).map(({ text }) => text);

@@ -55,6 +55,7 @@ export const peerRights = {
   'sync.ledger': ownPcs,
   'sync.live': ownPcs,
   'sync.live.cancel': ownPcs,
+  'work.press': ownPcs,
   'agents.handover': ['ceo', 'employee'],
   'agents.models': ownPcs,
   'logins.renew': ['ceo', 'employee'],

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { OwnNumbers } from '../../../common/records/numbers.ts';
+import type { SecurityMode } from '../../../common/security/security-settings.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import type { KeyGrant } from '../company/company-key.ts';
@@ -25,7 +26,7 @@ const shortRemovals = 20;
 /** What a new device is given to be one of the company's. */
 export interface CompanyAnswer {
   v: 1;
-  company: { key: KeyGrant; name: string };
+  company: { key: KeyGrant; name: string; security: SecurityMode };
   cert: DeviceCert;
   row: SignedDeviceRow;
   me: OwnNumbers;
@@ -43,10 +44,11 @@ export interface BrowserAnswer extends Pick<CompanyAnswer, 'v' | 'me'> {
 
 /** `isShort`: it has to pass through the relay, whose answers are small. The newcomer hears of the others by sync. */
 export function buildCompanyAnswer(
-  { numbers, pcs }: Pick<Services, 'numbers' | 'pcs'>,
+  services: Pick<Services, 'numbers' | 'pcs' | 'security'>,
   island: CompanyIsland,
   { publicKey, companyName, isShort = false }: { publicKey: string; companyName: string; isShort?: boolean },
 ): CompanyAnswer {
+  const { numbers, pcs, security } = services;
   const device = liveDevice(numbers, publicKey);
   const key = island.keys.grant();
   const row = island.rowFor(publicKey);
@@ -60,7 +62,7 @@ export function buildCompanyAnswer(
   const users = numbers.users().filter(({ n, role }) => !isShort || needed.has(n) || role === 'ceo');
   const answer: CompanyAnswer = {
     v: 1,
-    company: { key, name: companyName.slice(0, maxNameChars) },
+    company: { key, name: companyName.slice(0, maxNameChars), security: security.current().mode },
     cert: island.certFor(me.device, me.user, publicKey),
     row,
     me,
@@ -75,5 +77,5 @@ export function buildCompanyAnswer(
       .map(({ kept: _, keptSig: __, ...removal }) => removal),
   };
   const fits = isShort || Buffer.byteLength(JSON.stringify(answer)) <= maxAnswerBytes;
-  return fits ? answer : buildCompanyAnswer({ numbers, pcs }, island, { publicKey, companyName, isShort: true });
+  return fits ? answer : buildCompanyAnswer(services, island, { publicKey, companyName, isShort: true });
 }

@@ -7,6 +7,7 @@ import { settleDeviceRows } from '../company/relations.ts';
 import { type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
 import { dropUnusedManager } from './drop-unused-manager.ts';
 import { type ReadAnswer, readCompanyAnswer } from './read-company-answer.ts';
+import { takeSecureMode } from './take-secure-mode.ts';
 
 /** A company that has taken this device in, as long as this device has taken nothing of it. */
 export interface JoinOffer {
@@ -89,6 +90,9 @@ export class CompanyJoining {
       users: users.map((user) => ({ ...user, status: 'active' as const })),
       devices: devices.map(({ device }) => ({ ...device, commOnly: device.commOnly === true })),
     };
+    // Before any agent of the company can work here.
+    if (company.isSecure) takeSecureMode(services);
+    services.workStop.joined();
     // Before the key: with it alone, this PC would answer for a company that it does not know.
     await numbers.join(lists, me);
     guarded(log, "this PC's unused Manager came along", () => dropUnusedManager(services));

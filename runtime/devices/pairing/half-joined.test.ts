@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { SettingsPatch } from '../../../common/settings/settings.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { CompanyIsland } from '../company/company-island.ts';
@@ -14,8 +15,9 @@ async function pc() {
 }
 
 /** A laptop that a company has taken in, and the answer that it was given. */
-async function accepted() {
+async function accepted(settings: SettingsPatch = {}) {
   const [home, laptop] = [await pc(), await pc()];
+  home.services.settings.update(settings);
   await home.island.keys.make();
   const newcomers = new Newcomers(home.services);
   const parts = { island: home.island, newcomers, companyName: () => 'Acme', createPerson: () => expect.fail() };
@@ -78,3 +80,22 @@ test.each([
   const left = [org.list(), org.spaces.list(), chats.list().filter(({ id }) => id !== 'ch_default_company_room')];
   expect(left.map(({ length }) => length)).toEqual(has ? [1, 1, 1] : [0, 0, 0]);
 });
+
+test.each([
+  ['secure', 'trust', 'secure'],
+  ['trust', 'secure', 'secure'],
+  ['trust', 'trust', 'trust'],
+] as const)(
+  'a company in %s mode is joined by a PC in %s mode: it is in %s mode, and says so if that is new',
+  async (companys, own, taken) => {
+    const { home, laptop, answer } = await accepted({ security: { mode: companys } });
+    const { services, island } = laptop;
+    services.settings.update({ security: { mode: own } });
+    const notices: string[] = [];
+    services.bus.on('notify', ({ title }) => void notices.push(title));
+    const joining = new CompanyJoining({ services, island, joinedCompany: () => {} });
+    await joining.offer({ answer, from: home.info }).take();
+    expect(services.security.current()).toMatchObject({ mode: taken, commands: taken === 'secure' ? 'ask' : 'yes' });
+    expect(notices.includes('This PC is now in Secure mode')).toBe(taken !== own);
+  },
+);

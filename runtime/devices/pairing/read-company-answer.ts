@@ -22,7 +22,7 @@ export interface ReadAnswer {
   me: OwnNumbers;
   /** The person whose device this one becomes. */
   person: string;
-  company: { name: string; key: unknown };
+  company: { name: string; key: unknown; isSecure: boolean };
   row: SignedDeviceRow;
   users: UserRow[];
   devices: { device: DeviceRow; addresses: string[] }[];
@@ -56,7 +56,15 @@ export function readCompanyAnswer(value: unknown, from: DeviceInfo, self: { key:
   if (readGrant(company.key)?.pub !== companyKey) refuse('the company key does not open');
   const person = users.find(({ n }) => n === me.user)?.name ?? '';
   const name = firstChars(asText(company.name).trim(), maxNameChars);
-  return { me, person, company: { name, key: company.key }, row, users, devices, removed: answer };
+  return {
+    me,
+    person,
+    company: { name, key: company.key, isSecure: company.security === 'secure' },
+    row,
+    users,
+    devices,
+    removed: answer,
+  };
 }
 
 function refuse(reason: string): never {

@@ -75,7 +75,7 @@ test('a page that would send or pay here is held back as on the PC where the age
 test('the stop of all agent work ends what agents of other PCs do here, and they begin nothing until it is lifted', async () => {
   let serve: Serve | undefined;
   const { services } = await testCompany({
-    devices: { register: (_: string, handler: Serve) => void (serve = handler) } as never,
+    devices: { register: (_: string, handler: Serve) => void (serve = handler), isOnline: () => false } as never,
   });
   services.pcs.store.upsert(testDevice('laptop'));
   services.settings.update({ security: { mode: 'trust', otherPcs: 'yes' } });

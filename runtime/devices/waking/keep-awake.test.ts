@@ -82,7 +82,7 @@ test('a laptop does not stay awake all night for work that the person has stoppe
   workIn(11.5);
   await pass(12);
   expect(isAwake()).toBe(true);
-  const stopped = vi.spyOn(workStop, 'stopped', 'get').mockReturnValue(true);
+  const stopped = vi.spyOn(workStop, 'holds').mockReturnValue(true);
   bus.emit('work.state', { stopped: true, at: 1, working: false });
   await pass(0);
   expect(isAwake()).toBe(false);

@@ -98,7 +98,7 @@ export class KeepAwake {
   /** What waits for the person's Resume, for a paused agent or for another PC would wait all night. */
   #hasWorkBefore(end: number): boolean {
     const { wakes, org, pcs, workStop } = this.services;
-    return !workStop.stopped && wakes.dueAgents(end - 1).some((id) => isSwitchedOn({ pcs }, org.get(id)));
+    return !workStop.holds('turns') && wakes.dueAgents(end - 1).some((id) => isSwitchedOn({ pcs }, org.get(id)));
   }
 
   #hold(why: Why | undefined): void {

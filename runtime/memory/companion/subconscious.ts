@@ -152,16 +152,19 @@ export class Subconscious {
 
   #chatOpener(agentId: string, bound?: WordsBound): ConversationOpener | undefined {
     const { opener, runner } = this.deps;
-    if (opener === 'off' || runner === 'off') return undefined;
+    if (opener === 'off' || runner === 'off' || this.services.workStop.holds('companion')) return undefined;
     if (opener || runner) return opener ?? (runner && replayConversation(runner));
     return this.#connected() ? callVoiceText(this.services, { ...this.#runnerDeps(agentId), bound }) : undefined;
   }
 
   #decisionRunner(agentId: string): StructuredRunner | undefined {
+    const { services } = this;
     const { runner } = this.deps;
-    if (runner) return runner === 'off' ? undefined : runner;
-    const options = () => ({ ...this.#runnerDeps(agentId), bound: boundWords(this.services, agentId) });
-    return this.#connected() ? structuredRunner(this.services, options()) : undefined;
+    if (runner === 'off' || services.workStop.holds('companion') || (!runner && !this.#connected())) return undefined;
+    const options = () => ({ ...this.#runnerDeps(agentId), bound: boundWords(services, agentId) });
+    const run = runner ?? structuredRunner(services, options());
+    const stop = services.workStop.untilStop('companion');
+    return (request) => run({ ...request, signal: request.signal ? AbortSignal.any([request.signal, stop]) : stop });
   }
 
   #connected(): boolean {

@@ -6,8 +6,8 @@ import { newPortToken } from '../../calls/audio-port/audio-port-token.ts';
 import type { Services } from '../../services.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
 import { PersonTokens } from '../../storage/devices/person-tokens.ts';
-import { Yes } from '../gate/yes.ts';
 import { McpServer } from '../../tools/mcp/mcp-server.ts';
+import { Yes } from '../gate/yes.ts';
 import { SecretVault } from './secret-vault.ts';
 import type { SecretUser } from './vault/use-secret.ts';
 

@@ -99,7 +99,7 @@ export class AgentLeases {
   #check(agent: Agent, pc: Device, awayMs: number): void {
     const { db, kv, clock, org, log } = this.services;
     const isRemoved = pc.revokedAt !== undefined;
-    if (this.services.workStop.stopped || (!isRemoved && isWorkStopped(pc))) return;
+    if (this.services.workStop.holds('moves') || (!isRemoved && isWorkStopped(pc))) return;
     if (!takesOver(this.services, agent, { awayMs, isRemoved })) return;
     const { id: agentId, homes } = agent;
     const others = homes?.filter((id) => id !== pc.id);

@@ -118,7 +118,7 @@ export class AgentMoves {
   /** Before this PC quits: its agents go on on another one. */
   async handOverAll(): Promise<void> {
     const { org, pcs, log, workStop } = this.services;
-    for (const agent of workStop.stopped ? [] : org.list()) {
+    for (const agent of workStop.holds('moves') ? [] : org.list()) {
       const target = pcs.agentElsewhere(agent.id) ? undefined : handOverTarget(this.services, agent);
       const move = () => target && org.update(agent.id, { deviceId: target.id });
       guarded(log, 'agent not handed over', move, { agentId: agent.id });

@@ -197,7 +197,7 @@ export class PlayedPc {
         register: (name: string, handler: never) => handlers.set(name, handler),
       },
       delivery: { recover() {} },
-      workStop: { stopped: false },
+      workStop: { holds: () => false },
       splits: { leave() {} },
       security: { letGo: () => [], takeUp() {} },
       settings: { get: () => ({ profile: { timezone: 'UTC' } }) },

@@ -119,7 +119,7 @@ export class DueSchedules {
     if (owner?.archivedAt !== undefined) return 'Its agent is archived';
     if (!isReminder && isInGap(this.services, plannedAt)) return 'It may have been sent before a backup was restored';
     if (!owner || isReminder) return undefined;
-    if (this.services.workStop.stopped) return 'All agent work was stopped';
+    if (this.services.workStop.holds('schedules')) return 'All agent work was stopped';
     return owner.status === 'paused' ? 'Its agent is paused' : undefined;
   }
 

@@ -2,6 +2,7 @@ import { errorText, fsErrorData, OstrelError, throwBadRequest } from '../../../c
 import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { personName } from '../../org/member-names.ts';
+import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { isToolAvailable, whyToolUnavailable } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
 import type { ToolContext, ToolRun } from '../tool-context.ts';
@@ -42,6 +43,7 @@ export async function runPipeline(call: ToolCall): Promise<ToolCallResult> {
 async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallResult> {
   const { name, tool, context } = call;
   const { services } = context;
+  if (services.workStop.holds('steps')) refuse(workStopped);
   if (!tool) refuse(`Unknown tool "${cutText(name, 100)}". tools.find finds the tools I have.`);
   if (!isToolAvailable(services, tool, services.modes.get(context.mode))) refuse(whyToolUnavailable(services, tool));
 

@@ -31,6 +31,7 @@ export class ShellJob {
       stdio: [stdin, 'pipe', 'pipe'],
       owner: 'shell',
       kind: 'light',
+      background: true,
     });
     const { stdout, stderr } = this.#lease.child;
     for (const stream of [stdout, stderr]) stream?.on('data', (chunk: Buffer) => this.output.add(chunk));

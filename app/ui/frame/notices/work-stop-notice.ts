@@ -1,3 +1,4 @@
+import { unreachedText } from '../../../../common/records/work-state.ts';
 import { noticePriority, type StatusNotice } from '../../controls/notices/notices.ts';
 import { resumeAllWork, workState } from '../../data/work-state.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -12,11 +13,12 @@ export function workStopNotice(): StatusNotice | undefined {
       priority: noticePriority.workStop,
       text: 'This PC was removed from the company. No agent works here any more; you can still read and export everything.',
     };
+  const from = state.stoppedFrom ? ` from ${state.stoppedFrom}` : '';
   return {
     id: 'work-stop',
     tone: 'warn',
     priority: noticePriority.workStop,
-    text: state.stoppedFrom ? `Agent work stopped from ${state.stoppedFrom}` : 'Agent work stopped',
+    text: [`Agent work stopped${from}`, unreachedText(state)].filter(Boolean).join('. '),
     actions: canCall('work.resume') ? [{ label: 'Resume', run: resumeAllWork }] : [],
   };
 }

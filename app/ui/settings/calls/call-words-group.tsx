@@ -1,4 +1,4 @@
-import { builtInResumeWords, builtInStopWords } from '../../../../common/calls/call-constants.ts';
+import { callWords } from '../../../../common/calls/call-constants.ts';
 import { SettingsInput } from '../../controls/fields/settings-input.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
@@ -11,7 +11,8 @@ interface CallWords {
 }
 
 /** What stops the agents' work by voice, and lets it go on. */
-export function CallWordsGroup({ stopWords = builtInStopWords, resumeWords = builtInResumeWords }: CallWords) {
+export function CallWordsGroup(chosen: CallWords) {
+  const { stop, resume } = callWords(chosen);
   const field = (label: string, words: readonly string[], save: (words: string[] | null) => unknown) => (
     <SettingsInput
       class="wide"
@@ -27,14 +28,14 @@ export function CallWordsGroup({ stopWords = builtInStopWords, resumeWords = bui
       hint="Say one of these in a call, on its own, and the agents' work stops. Then explain; a continue word lets them go on."
     >
       <SettingsRow stack label="Stop">
-        {field('Stop words', stopWords, (words) => saveCallSettings({ stopWords: words }))}
+        {field('Stop words', stop, (words) => saveCallSettings({ stopWords: words }))}
       </SettingsRow>
       <SettingsRow
         stack
         label="Continue"
         below={<small>Separate words with commas. Empty: the built-in German and English words again.</small>}
       >
-        {field('Continue words', resumeWords, (words) => saveCallSettings({ resumeWords: words }))}
+        {field('Continue words', resume, (words) => saveCallSettings({ resumeWords: words }))}
       </SettingsRow>
     </SettingsGroup>
   );

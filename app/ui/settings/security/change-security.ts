@@ -2,6 +2,7 @@ import { findDirectChat } from '../../../../common/chats/find-direct-chat.ts';
 import { newId } from '../../../../common/ids.ts';
 import { topManager } from '../../../../common/org/top-manager.ts';
 import type { SecurityMode, SecuritySettings } from '../../../../common/security/security-settings.ts';
+import { switchMode } from '../../../../common/security/switch-mode.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
@@ -9,7 +10,6 @@ import { activeAgentList } from '../../data/organisation.ts';
 import { settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { switchMode } from './rules/switch-mode.ts';
 
 const automaticMessages: Record<SecurityMode, string> = {
   trust:

@@ -1,5 +1,5 @@
 import { shownPcName } from '../../../../common/records/system-info.ts';
-import { permissionCategories } from '../../../../common/security/security-settings.ts';
+import { permissionCategories, trustSwitches } from '../../../../common/security/security-settings.ts';
 import { trustAgreements } from '../../../../common/security/security-topics.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
@@ -14,7 +14,6 @@ import { LibrarySharing } from './library-sharing.tsx';
 import { ModeRow } from './mode-row.tsx';
 import { WaitingRequests } from './requests/waiting-requests.tsx';
 import { secureAgreements } from './rules/agreements.ts';
-import { trustSwitches } from './rules/switches.ts';
 import { SwitchRow } from './switch-row.tsx';
 import { TopicNote, TopicRow } from './topic-editor.tsx';
 import type { TopicTexts } from './use-topic-texts.ts';

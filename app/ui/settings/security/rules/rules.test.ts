@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { SecuritySettings } from '../../../../../common/security/security-settings.ts';
 import { defaultSecurity } from '../../../../../common/security/security-settings.ts';
+import { switchMode } from '../../../../../common/security/switch-mode.ts';
 import { topicTextToSave } from './agreements.ts';
 import { addToList, normalizeApp, normalizeFolder, normalizeSite } from './chosen-lists.ts';
-import { switchMode } from './switch-mode.ts';
 
 test.each([
   [normalizeFolder, ' "D:\\Work\\" ', 'D:\\Work'],

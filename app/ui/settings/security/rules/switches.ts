@@ -1,7 +1,6 @@
 import { feedbackPermission, otherPcsPermission } from '../../../../../common/security/effective-security.ts';
 import type {
   GateCapability,
-  PermissionCategory,
   SecurityMode,
   SecuritySettings,
 } from '../../../../../common/security/security-settings.ts';
@@ -79,6 +78,3 @@ export function switchValue(section: SecuritySettings, key: SwitchKey): string {
 export function pcUseChoice({ pcUse }: SecuritySettings): 'shared' | 'team' {
   return pcUse === 'team' ? 'team' : 'shared';
 }
-
-/** The capabilities whose switch counts in Trust AI mode too. */
-export const trustSwitches = ['money', 'publish', 'message'] as const satisfies PermissionCategory[];

@@ -1,7 +1,12 @@
-import type { SecurityMode, SecuritySettings } from '../../../../../common/security/security-settings.ts';
-import { defaultSecurity, permissionCategories } from '../../../../../common/security/security-settings.ts';
-import { chosenLists } from './chosen-lists.ts';
-import { pcUseChoice, trustSwitches } from './switches.ts';
+import {
+  defaultSecurity,
+  permissionCategories,
+  type SecurityMode,
+  type SecuritySettings,
+  trustSwitches,
+} from './security-settings.ts';
+
+const chosenLists = ['readFolders', 'writeFolders', 'computerApps', 'webDomains'] as const;
 
 /**
  * The keys that a change of the mode writes. Secure starts from its defaults, unless the person has set up a Secure
@@ -9,14 +14,11 @@ import { pcUseChoice, trustSwitches } from './switches.ts';
  */
 export function switchMode(section: SecuritySettings, mode: SecurityMode): Partial<SecuritySettings> {
   if (mode === 'trust' || hasSecureChoices(section)) return { mode };
-  return { ...defaultSecurity('secure'), ...(pcUseChoice(section) === 'team' && { pcUse: 'shared' }) };
+  return { ...defaultSecurity('secure'), ...(section.pcUse === 'team' && { pcUse: 'shared' }) };
 }
 
 function hasSecureChoices(section: SecuritySettings): boolean {
   const trust = defaultSecurity('trust');
   const secureOnly = permissionCategories.filter((key) => !trustSwitches.some((other) => other === key));
-  return (
-    secureOnly.some((key) => section[key] !== trust[key]) ||
-    Object.values(chosenLists).some(({ field }) => section[field]?.length)
-  );
+  return secureOnly.some((key) => section[key] !== trust[key]) || chosenLists.some((list) => section[list]?.length);
 }

@@ -1,0 +1,35 @@
+import type { Services } from '../services.ts';
+import { endCommands } from './end-commands.ts';
+
+type Ending = (services: Services, why: string) => unknown;
+
+/** It hears of the Stop by `work.state` or by the signal of `untilStop`, or only ever begins. */
+const endsItself: Ending = () => {};
+
+/**
+ * All that agents do by themselves, in the order in which the person's Stop ends it. Whatever begins, goes on or speaks for
+ * an agent asks the switch by its name here, and `agent-work.test.ts` has each of them meet a Stop.
+ */
+export const agentWork = {
+  turns: ({ turns }, why) => Promise.all(turns.activity().map(({ runId }) => turns.cancelRun(runId, why))),
+  /** Split work. */
+  parts: endsItself,
+  /** Calls of tools, those at the screen, in browsers and on phones among them. */
+  steps: ({ computer }) => computer.activity.cut(),
+  /** Calls of tools here for agents of other PCs and companies. */
+  guests: endsItself,
+  rings: ({ calls }) => calls.rings.endOwn(),
+  /** Voices, and who is given the word in a call. */
+  calls({ calls: { live } }) {
+    for (const call of live.hub.all()) live.hub.silence(call);
+  },
+  companion: endsItself,
+  /** Lines that an agent has planned. */
+  schedules: endsItself,
+  /** An agent goes on on another PC. */
+  moves: endsItself,
+  /** Programs that agents left running, and what these do here by `ot`. */
+  commands: endCommands,
+} satisfies Record<string, Ending>;
+
+export type AgentWork = keyof typeof agentWork;

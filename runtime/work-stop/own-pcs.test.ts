@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest';
+import { seededRandom } from '../../common/pointer/seeded-random.ts';
+import { ManualClock } from '../../tests/support/manual-clock.ts';
+import { testDevice } from '../../tests/support/numbered-pc.ts';
+import { testServices } from '../../tests/support/test-services.ts';
+import { settled } from '../../tests/support/test-turns.ts';
+import type { PeerHandler } from '../devices/link/peer-method-roles.ts';
+import type { Services } from '../services.ts';
+import { WorkStopSwitch } from './work-stop-switch.ts';
+
+const names = ['Home', 'Laptop', 'Tower'] as const;
+type Name = (typeof names)[number];
+
+/** Three PCs of one person, which the test links and parts. */
+async function threePcs() {
+  const clock = new ManualClock();
+  const handlers = new Map<string, PeerHandler>();
+  const away = new Set<string>();
+  const isLinked = (one: string, other: string) => !away.has(one) && !away.has(other);
+  const online = new Map<string, (id: string) => unknown>();
+  const start = async (name: Name) => {
+    const services: Services = await testServices({
+      supervisor: { endBackground: async () => 0 },
+      devices: {
+        register: (method: string, handler: PeerHandler) => void handlers.set(`${name} ${method}`, handler),
+        isOnline: (id: string) => isLinked(name, id),
+        async call(id: string, method: string, params: unknown) {
+          if (!isLinked(name, id)) throw new Error('The link dropped.');
+          return structuredClone(
+            await handlers.get(`${id} ${method}`)?.(structuredClone(params), name, new AbortController().signal),
+          );
+        },
+      },
+    });
+    services.clock = clock;
+    services.sync.links = {
+      join: (part: { online(id: string): unknown }) => {
+        online.set(name, part.online);
+        return () => online.delete(name);
+      },
+    } as never;
+    services.pcs.store.patch(services.pcs.self()?.id ?? '', { name });
+    for (const other of names) if (other !== name) services.pcs.store.upsert(testDevice(other));
+    services.workStop.start();
+    return services;
+  };
+  const pcs = { Home: await start('Home'), Laptop: await start('Laptop'), Tower: await start('Tower') };
+  return {
+    pcs,
+    clock,
+    async link(name: Name, isBack: boolean) {
+      if (!isBack) return void away.add(name);
+      away.delete(name);
+      for (const other of names) {
+        if (other === name || !isLinked(name, other)) continue;
+        online.get(name)?.(other);
+        online.get(other)?.(name);
+      }
+      await settled();
+    },
+    restart(name: Name) {
+      const services = pcs[name];
+      services.workStop = new WorkStopSwitch(services);
+      services.workStop.restore();
+      services.workStop.start();
+    },
+    stopped: () => names.filter((name) => pcs[name].workStop.stopped),
+  };
+}
+
+test('a Stop holds on all of the person’s PCs, and names those that hear of it only once they are back', async () => {
+  const { pcs, link, stopped, restart, clock } = await threePcs();
+  await link('Tower', false);
+  expect(await pcs.Home.workStop.stop('Phone')).toMatchObject({ stopped: true, unreached: ['Tower'] });
+  expect(pcs.Laptop.workStop.current()).toMatchObject({ stoppedFrom: 'Phone', unreached: ['Tower'] });
+  restart('Home');
+  expect(pcs.Home.workStop.current().unreached).toEqual(['Tower']);
+  await link('Tower', true);
+  expect([stopped(), pcs.Home.workStop.current().unreached]).toEqual([[...names], undefined]);
+
+  await link('Tower', false);
+  // The PC of another CEO keeps the same records, and neither hears of it nor ends it.
+  const ann = pcs.Home.people.save({ name: 'Ann', role: 'ceo' });
+  const user = pcs.Home.numbers.userOf(ann.id)?.n ?? 0;
+  pcs.Home.db.run("UPDATE devices SET user_n = ? WHERE id = 'Laptop'", [user]);
+  expect(pcs.Home.pcs.isOwn('Laptop')).toBe(true);
+  clock.advance(1);
+  expect(await pcs.Laptop.workStop.resume()).toMatchObject({ stopped: false });
+  expect(pcs.Home.workStop.stopped).toBe(true);
+});
+
+test('of Stop and Resume the later press holds everywhere, whoever was away or restarted meanwhile', async () => {
+  const { pcs, link, restart, stopped, clock } = await threePcs();
+  for (let seed = 1; seed <= 60; seed++) {
+    const random = seededRandom(seed);
+    const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)] as T;
+    let last = stopped().length > 0;
+    for (let step = 0; step < 12; step++) {
+      clock.advance(1000);
+      const name = pick(names);
+      const what = pick(['stop', 'resume', 'away', 'back', 'restart'] as const);
+      const { workStop } = pcs[name];
+      if (what === 'restart') restart(name);
+      else if (what === 'away' || what === 'back') await link(name, what === 'back');
+      else if (workStop.stopped !== (what === 'stop')) {
+        await workStop[what]();
+        last = what === 'stop';
+      }
+      await settled();
+    }
+    for (const name of names) await link(name, true);
+    expect(stopped(), `seed ${seed}`).toEqual(last ? names : []);
+  }
+});

@@ -1,0 +1,213 @@
+import { dropUndefined } from '../../common/columns.ts';
+import { OstrelError } from '../../common/errors.ts';
+import type { WorkState } from '../../common/records/work-state.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import type { Services } from '../services.ts';
+import { type AgentWork, agentWork } from './agent-work.ts';
+import { endCommands } from './end-commands.ts';
+import { OwnPcs } from './own-pcs.ts';
+import type { Press } from './press.ts';
+
+/** Why a step is refused meanwhile. */
+export const workStopped = 'All agent work was stopped by the person.';
+const byPerson = {
+  reason: workStopped,
+  logged: 'all agent work stopped by the person',
+};
+const byRemoval = {
+  reason: 'This PC was removed from the company.',
+  logged: 'all agent work stopped: this PC was removed from the company',
+};
+const place = ['work', 'stop'] as const;
+/** When Resume was last pressed: a Stop from before it, told later by another PC, is over. */
+const resumedPlace = ['work', 'resumed'] as const;
+/** Holds this PC's own key: whoever gets a backup of it is another PC. */
+const removedPlace = ['work', 'removed'] as const;
+
+type Stop = Pick<WorkState, 'at' | 'stoppedFrom' | 'stoppedRuns'>;
+
+/**
+ * The person's emergency stop of all agent work, on all their PCs: of Stop and Resume, the later press holds everywhere. It
+ * outlasts a restart; for a PC that was removed from the company, it is for good.
+ */
+export class WorkStopSwitch {
+  #stop?: Stop;
+  #resumedAt = 0;
+  #isRemoved = false;
+  /** Grows with each change here. The page takes no state that is older than the one it has. */
+  #at: number;
+  #announced?: string;
+  #untilStop = new AbortController();
+  readonly #pcs: OwnPcs;
+
+  constructor(private readonly services: Services) {
+    this.#at = services.clock.now();
+    this.#pcs = new OwnPcs(services, {
+      last: () => this.#lastPress(),
+      take: (press) => this.#take(press),
+      changed: () => this.#announce(),
+    });
+  }
+
+  get stopped(): boolean {
+    return this.#stop !== undefined || this.isRemoved;
+  }
+
+  /** The company goes on without this PC, whose person reads and exports what is here. */
+  get isRemoved(): boolean {
+    return this.#isRemoved;
+  }
+
+  /** Whether work of this kind may neither begin nor go on now. */
+  holds(_work: AgentWork): boolean {
+    return this.stopped;
+  }
+
+  /** For work that goes on by itself: aborted once the person stops it. */
+  untilStop(_work: AgentWork): AbortSignal {
+    return this.#untilStop.signal;
+  }
+
+  /** Before the dispatcher starts. */
+  restore(): void {
+    const { kv, bus, identity } = this.services;
+    this.#stop = kv.get<Stop>(...place);
+    this.#resumedAt = kv.get<number>(...resumedPlace) ?? 0;
+    this.#isRemoved = kv.get(...removedPlace) === identity.fingerprint;
+    this.#at = Math.max(this.#at, this.#stop?.at ?? 0);
+    if (this.stopped) this.#untilStop.abort(stopError(byPerson.reason));
+    bus.on('agent.activity', () => this.#announce());
+  }
+
+  /** Once the other PCs can be heard. Gives what ends that. */
+  start(): () => void {
+    // A kill may have come between the Stop and the end of what it was to end.
+    if (this.stopped) void guardedAsync(this.services.log, 'left commands not ended', () => endCommands(this.services));
+    return this.#pcs.attach();
+  }
+
+  current(): WorkState {
+    const { dispatcher, turns } = this.services;
+    const unreached = this.#stop && !this.isRemoved ? this.#pcs.unreached() : [];
+    return {
+      stopped: this.stopped,
+      ...this.#stop,
+      ...(this.isRemoved && { removed: true }),
+      ...(unreached.length > 0 && { unreached }),
+      at: this.#at,
+      working: turns.activity().length > 0 || dispatcher.holdsWork(),
+    };
+  }
+
+  /** `from`: the name of the device that asked, when it is not this PC. Pressed again, it tries the PCs it didn't reach. */
+  async stop(from?: string): Promise<WorkState> {
+    if (this.isRemoved) return this.current();
+    const ending = this.#stop ? undefined : this.#end(byPerson, { at: this.#pressedAt(), from });
+    await Promise.all([ending, this.#pcs.tell()]);
+    return this.#announce();
+  }
+
+  async resume(from?: string): Promise<WorkState> {
+    if (this.isRemoved) throw new OstrelError('conflict', `${byRemoval.reason} Its agents work on the other PCs.`);
+    if (!this.#stop) return this.current();
+    this.#lift({ at: this.#pressedAt(), from });
+    await this.#pcs.tell();
+    return this.current();
+  }
+
+  /** Others do the work of its agents now, so it must not go on here as well. */
+  async remove(): Promise<void> {
+    const { kv, identity } = this.services;
+    if (this.isRemoved) return;
+    this.#isRemoved = true;
+    const ending = this.#end(byRemoval, { at: this.#pressedAt() });
+    kv.set(...removedPlace, identity.fingerprint, this.#at);
+    await ending;
+  }
+
+  /** This PC has become one of a company's: what was resumed here before says nothing of the others' Stop. */
+  joined(): void {
+    this.#resumedAt = 0;
+    this.services.kv.delete(...resumedPlace);
+  }
+
+  async #end({ reason, logged }: typeof byPerson, { at, from }: Omit<Press, 'stopped'>): Promise<void> {
+    const { services } = this;
+    const { turns, kv, log } = services;
+    const runs = turns.activity().length;
+    this.#stop = dropUndefined({ at, stoppedFrom: from, stoppedRuns: runs });
+    this.#untilStop.abort(stopError(reason));
+    // All of it is told first: a disk that is full must not keep it running.
+    const { commands, ...others } = agentWork;
+    const end = (ending: (typeof agentWork)[AgentWork]) =>
+      guardedAsync(log, 'agent work not ended', async () => ending(services, reason));
+    const endings = Object.values(others).map(end);
+    // Split work hears of it by the event, before the end of one part starts the next.
+    this.#changed();
+    try {
+      kv.set(...place, this.#stop, at);
+    } finally {
+      log.info(logged, { runs, from: from ?? 'this PC' });
+      await Promise.all(endings);
+      await end(commands);
+      this.#announce();
+    }
+  }
+
+  #lift({ at, from }: Omit<Press, 'stopped'>): void {
+    const { dispatcher, kv, log } = this.services;
+    kv.set(...resumedPlace, at, at);
+    kv.delete(...place);
+    this.#resumedAt = at;
+    this.#stop = undefined;
+    this.#untilStop = new AbortController();
+    log.info('agent work resumed by the person', { from: from ?? 'this PC' });
+    dispatcher.takeUpAll();
+    this.#changed();
+  }
+
+  /** Of another PC of the person. */
+  #take({ stopped, at, from }: Press): void {
+    const last = this.#lastPress();
+    const isLater = at > last.at || (at === last.at && stopped && !last.stopped);
+    if (!isLater || this.isRemoved) return;
+    if (stopped && !this.#stop)
+      void guardedAsync(this.services.log, 'agent work not ended', () => this.#end(byPerson, { at, from }));
+    else if (!stopped && this.#stop) this.#lift({ at, from });
+    else guarded(this.services.log, 'press of Stop or Resume not kept', () => this.#keepTime(at));
+  }
+
+  /** It stands as it did, by a later press. */
+  #keepTime(at: number): void {
+    const { kv } = this.services;
+    if (this.#stop) kv.set(...place, Object.assign(this.#stop, { at }), at);
+    else kv.set(...resumedPlace, (this.#resumedAt = at), at);
+  }
+
+  #lastPress(): Press {
+    const { at = this.#resumedAt, stoppedFrom } = this.#stop ?? {};
+    return dropUndefined({ stopped: this.#stop !== undefined, at, from: stoppedFrom });
+  }
+
+  /** Later than all presses that this PC has heard of, however the clocks of the PCs differ. */
+  #pressedAt(): number {
+    return Math.max(this.#lastPress().at + 1, this.services.clock.now());
+  }
+
+  #changed(): void {
+    this.#at = Math.max(this.#at + 1, this.services.clock.now());
+    this.#announce();
+  }
+
+  #announce(): WorkState {
+    const state = this.current();
+    const text = JSON.stringify(state);
+    if (text !== this.#announced) this.services.bus.emit('work.state', state);
+    this.#announced = text;
+    return state;
+  }
+}
+
+function stopError(reason: string): OstrelError {
+  return new OstrelError('cancelled', reason);
+}
