@@ -104,7 +104,8 @@ test('a stolen phone brings in no PC that would outlast its removal', async () =
 test('a device that the owner accepts as a colleague’s is a stranger to that colleague’s PC until they say it is theirs', async () => {
   const [home, anns] = (await pcsOfOneNetwork(['Dana', 'Ann'])) as [RuntimeProcess, RuntimeProcess];
   await joinAs('member', home, anns, 'Ann');
-  const ofAnn = async (pc: RuntimeProcess) => (await pc.call('devices.list')).filter(({ userName }) => userName === 'Ann');
+  const ofAnn = async (pc: RuntimeProcess) =>
+    (await pc.call('devices.list')).filter(({ userName }) => userName === 'Ann');
   const laptop = (await company(home)).pc();
   await join(home, laptop, (await ofAnn(home))[0]?.user ?? 0);
 
