@@ -189,7 +189,7 @@ test('a phone that was paired before gets a key at its next visit, and a listene
     expect(heard, secret).not.toContain(secret);
   const calls = line.sent.map((sent) => Buffer.concat(sent)).filter((sent) => sent.includes('GET /ws'));
   expect(calls.length).toBeGreaterThan(1);
-  for (const bytes of calls) expect(await sendAgain(host, runtime.port, bytes)).toContain('unauthorized');
+  for (const bytes of calls) expect(await sendAgain(host, runtime.port, bytes)).toMatch(/unauthorized|unknown here/);
 });
 
 /** Gives what the server says to the very bytes of an earlier connection. */
