@@ -3,6 +3,7 @@ import { asNumber, asObjects, asText, type JsonObject } from '../../../common/js
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
+import { others } from '../parts/part-times.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { CompanyRecords } from './company-records.ts';
@@ -92,15 +93,18 @@ function dropOwnVersion(
   records.units.put(k, id, { ...unit, v: received.v, at: received.at });
 }
 
+/** The company's word stands, whatever was changed here meanwhile. */
 function mergedState({ k, at, s }: SyncUnitWire, here: JsonObject | undefined, from: SyncPeer): JsonObject | null {
   if (!here) return s;
   // An agent that is gone from the member's sight works elsewhere. Its name stays with what it said.
   if (!s) return k === 'agents' ? { ...here, archived_at: at, device_id: from.id } : null;
-  if (k !== 'conversations') return { ...here, ...s };
+  const times = { [others]: at };
+  if (k !== 'conversations') return { times, ...here, ...s };
   const members = asObjects(here.members);
-  if (!isFarewell(s)) return { ...here, ...s, members: settledMembers(members, asObjects(s.members)) };
+  if (!isFarewell(s)) return { times, ...here, ...s, members: settledMembers(members, asObjects(s.members)) };
   const [own] = asObjects(s.members);
   return {
+    times,
     ...here,
     members: members.map((member) => (member.member_id === own?.member_id ? { ...member, ...own } : member)),
   };

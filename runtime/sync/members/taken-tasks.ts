@@ -3,6 +3,7 @@ import { asNumber, asObject, asText, type JsonObject } from '../../../common/jso
 import { taskPatchField } from '../../../common/methods/task-fields.ts';
 import { chatOrigin, originChatId } from '../../../common/origin.ts';
 import type { Person } from '../../../common/records/person.ts';
+import { columnsThat } from '../../../common/records/shared-columns.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
@@ -10,14 +11,7 @@ import { personChatAccess } from '../../visibility/chat-access.ts';
 import { finishAsPerson, personTask, updateAsPerson } from '../../visibility/person-tasks.ts';
 
 /** The columns whose changes a member's PC hands over, and what the page calls them. */
-export const changeable = {
-  title: 'title',
-  notes: 'notes',
-  at: 'at',
-  minutes: 'minutes',
-  priority: 'priority',
-  done_when: 'doneWhen',
-} as const;
+export const changeable = columnsThat('tasks', { member: 'change' });
 
 /** A task that the member made for themselves in a chat that they read. */
 export function takenTask(services: Services, id: string, state: JsonObject, person: Person): JsonObject | undefined {
