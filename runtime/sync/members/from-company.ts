@@ -11,6 +11,7 @@ import { isFarewell } from './given-records.ts';
 import { formsForMembers } from './record-for-member.ts';
 import { moveApart } from './settled-unit.ts';
 import { idApart } from './taken-lines.ts';
+import { timesOfChangeable } from './taken-tasks.ts';
 import { isTaskWithCompany, isWithCompany } from './to-company.ts';
 
 /** On a member's PC: a record of the company. What it leaves out, such as a chat's pin, is this PC's own and stays. */
@@ -98,7 +99,8 @@ function mergedState({ k, at, s }: SyncUnitWire, here: JsonObject | undefined, f
   if (!here) return s;
   // An agent that is gone from the member's sight works elsewhere. Its name stays with what it said.
   if (!s) return k === 'agents' ? { ...here, archived_at: at, device_id: from.id } : null;
-  const times = { [others]: at };
+  // Of what the member may change too, the later stays.
+  const times = { ...(k === 'tasks' && timesOfChangeable(s)), [others]: at };
   if (k !== 'conversations') return { times, ...here, ...s };
   const members = asObjects(here.members);
   if (!isFarewell(s)) return { times, ...here, ...s, members: settledMembers(members, asObjects(s.members)) };

@@ -70,6 +70,7 @@ function taskForm(services: Services, state: JsonObject, { person }: Reader): Js
     waiting_on: shown.waitingOn ? toJson(shown.waitingOn) : null,
     ledger: toJson(pick({ ...shown.ledger }, shownToMembers(sharedColumns.tasks.ledger.fields))),
     source_label: isFromChat ? null : orNull(shown.origin?.label),
+    times: state.times,
   };
 }
 

@@ -17,6 +17,8 @@ export const others = '';
 const editStep = 10;
 
 const undated = new WeakSet<Database>();
+/** When what is written now was changed on another PC. */
+const changedAt = new WeakMap<Database, number>();
 
 /**
  * From now on each change of a part is dated within the write itself: when the record is stamped, or a PC links up, may be
@@ -24,9 +26,9 @@ const undated = new WeakSet<Database>();
  */
 export function datingTriggers(db: Database, now: () => number, tables: readonly string[]): string[] {
   db.raw.function('sync_dates', { directOnly: false }, () => (undated.has(db) ? 0 : 1));
-  db.raw.function('sync_dated', { directOnly: false }, (table, times, changedAt, before, after) => {
+  db.raw.function('sync_dated', { directOnly: false }, (table, times, recordAt, before, after) => {
     const parts = RowParts.of(table as RecordTable);
-    const had = parseJsonOr<Times>(times, { [others]: Number(changedAt ?? 0) });
+    const had = parseJsonOr<Times>(times, { [others]: Number(recordAt ?? 0) });
     const [old, current] = [
       parts?.in(asObject(JSON.parse(String(before)))),
       parts?.in(asObject(JSON.parse(String(after)))),
@@ -34,7 +36,8 @@ export function datingTriggers(db: Database, now: () => number, tables: readonly
     const dated = { ...had };
     for (const name of new Set([...(old?.keys() ?? []), ...(current?.keys() ?? [])])) {
       if (old?.get(name) === current?.get(name)) continue;
-      dated[name] = Math.max(1, Math.floor(now()), (had[name] ?? had[others] ?? 0) + editStep);
+      const at = changedAt.get(db) ?? now();
+      dated[name] = Math.max(1, Math.floor(at), (had[name] ?? had[others] ?? 0) + editStep);
     }
     return toJson(dated);
   });
@@ -63,6 +66,16 @@ export function withoutDating<Result>(db: Database, work: () => Result): Result 
     return work();
   } finally {
     undated.delete(db);
+  }
+}
+
+/** For a change that is made here once more as it was made on a member's PC: it keeps the time that it has there. */
+export function datedAt<Result>(db: Database, at: number, work: () => Result): Result {
+  changedAt.set(db, at);
+  try {
+    return work();
+  } finally {
+    changedAt.delete(db);
   }
 }
 

@@ -53,6 +53,11 @@ export class RowParts {
     return [...this.#columns.keys()];
   }
 
+  /** The part to which the column belongs. */
+  nameOf(column: string): string {
+    return this.names.find((name) => this.#columns.get(name)?.includes(column)) ?? column;
+  }
+
   /** The columns that belong to parts. */
   get columns(): string[] {
     return [...[...this.#columns.values()].flat(), ...this.#fields.map(({ column }) => column)];
