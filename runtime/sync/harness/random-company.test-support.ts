@@ -78,7 +78,8 @@ export class RandomCompany {
   /** The fault, if there is one. */
   async play({ pcs, steps, looks }: Script): Promise<string | undefined> {
     this.story = [];
-    this.#time = 1_000_000;
+    // A clock that is hours behind still shows a time.
+    this.#time = 100 * hourMs;
     this.#offsets.clear();
     this.#saved.clear();
     const playing = this.#all.slice(0, pcs);

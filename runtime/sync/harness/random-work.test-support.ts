@@ -219,8 +219,15 @@ export class RandomWork {
         if (this.#mayBeGone(pc, record, words)) continue;
         return { fault: `lost: ${table} gone, though nobody removed it`, story: `  ${record} is nowhere` };
       }
-      if (now.startsWith('same')) continue;
-      const next = kept.find(({ over }) => over === now);
+      // What was removed and brought back is as it was where nobody had heard of the removal.
+      const wasRemoved = byRecord.get(recordOf(record))?.some(({ word }) => word === removed);
+      if (now.startsWith('same') || (beside && wasRemoved)) continue;
+      // Who changed something else of it later had not heard of the removal, and brings it back.
+      const isBack = ({ word, time }: Word) =>
+        word === removed &&
+        (this.#misdated.has(record) ||
+          this.#words.some((each) => recordOf(each.record) === record && each.time > time));
+      const next = kept.find((each) => each.over === now && !isBack(each));
       if (!next) {
         const later = this.#later(record, words, now);
         if (!later) continue;
