@@ -16,6 +16,8 @@ import { type DeviceKey, newSealedKey, openSealedKey } from './sealed-key.ts';
 
 const namespace = 'device';
 const identityKey = 'identity';
+/** Where the data file keeps the sealed key of its PC. */
+export const deviceIdentityPlace = [namespace, identityKey] as const;
 const replacedKey = 'identity-before-recovery';
 
 interface LoadOptions {

@@ -1,5 +1,5 @@
 import { guarded } from '../../machine/log/log.ts';
-import { askToRetireOldPc } from '../backup/restore/moved-company.ts';
+import { askAfterRestore } from '../backup/restore/after-restore.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
 import { watchFirstAnswer } from '../prompts/onboarding/watch-first-answer.ts';
@@ -35,7 +35,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   onStop(watchGitHubSignIn(services));
   if (!fakeEngine) onStop(startCompanyPicture(services, pictureModel(services)));
   takeUpAndTell(services, version, leftOpen);
-  askToRetireOldPc(services);
+  askAfterRestore(services);
   onStop(services.ownership.start());
 }
 

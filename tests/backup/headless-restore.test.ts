@@ -10,6 +10,8 @@ test('without a window, a damaged company names its newest backup, and starts fr
   const { chatId } = await firstChat(runtime);
   await runtime.call('messages.send', { conversationId: chatId, body: 'before' });
   const { path } = await runtime.call('system.backup');
+  const identity = async (of: typeof runtime) => (await of.call('devices.list')).find(({ self }) => self)?.fingerprint;
+  const before = await identity(runtime);
   await runtime.stop();
   for (const ending of ['-wal', '-shm']) rmSync(databaseFile({ data }) + ending, { force: true });
   writeFileSync(databaseFile({ data }), 'no database'.repeat(1000));
@@ -17,6 +19,10 @@ test('without a window, a damaged company names its newest backup, and starts fr
   await expect(launchRuntime({ data })).rejects.toThrow(`${path}\nStart with --restore`);
   const restored = await launchRuntime({ data, more: ['--restore'] });
   expect(await storedBodies(restored, chatId)).toEqual(['before']);
+  // Its other devices know this PC by its key.
+  expect(await identity(restored)).toBe(before);
+  const tasks = await restored.call('tasks.list', {});
+  expect(tasks.map(({ title }) => title)).toEqual(['Check who may use this company']);
   await restored.call('messages.send', { conversationId: chatId, body: 'after' });
   await restored.stop();
   // A service's command line keeps the flag.

@@ -6,7 +6,7 @@ import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { copyFolder, exchange, undoExchange } from './exchange.ts';
-import { prepareCopy } from './prepare-copy.ts';
+import { type OpensKey, prepareCopy } from './prepare-copy.ts';
 import {
   type ExchangePlan,
   hasStagedRestore,
@@ -24,7 +24,11 @@ export class HalfRestored extends Error {}
  * start that was cut off is carried on by the next one. Says whether a restore was applied. A failure leaves the old
  * company, or throws `HalfRestored`.
  */
-export async function applyStagedRestore(paths: DataPaths, log: Log, now = Date.now()): Promise<boolean> {
+export async function applyStagedRestore(
+  paths: DataPaths,
+  log: Log,
+  { now = Date.now(), opensKey = async () => false }: { now?: number; opensKey?: OpensKey } = {},
+): Promise<boolean> {
   const dataDir = paths.data;
   if (!hasStagedRestore(dataDir)) {
     // Of a restore that was given up, when its cleaning up was cut off.
@@ -36,7 +40,7 @@ export async function applyStagedRestore(paths: DataPaths, log: Log, now = Date.
   try {
     const marker = readMarker(dataDir);
     from = marker.path;
-    plan = marker.exchange ?? (await prepareCopy(paths, from, now, log));
+    plan = marker.exchange ?? (await prepareCopy(paths, from, { now, log, opensKey }));
     if (!marker.exchange) writeMarker(dataDir, { ...marker, exchange: plan });
     exchange(paths, plan);
   } catch (error) {

@@ -11,7 +11,7 @@ test('agents that would order a second time are told what their restored records
   const paths = writtenCompany('x');
   stageRestore(paths.data, (await backUp(paths)).path, 1);
   const restoredAt = Date.now() + 2 * dayMs;
-  await applyStagedRestore(paths, memoryLog(), restoredAt);
+  await applyStagedRestore(paths, memoryLog(), { now: restoredAt });
   const told = (now: number) =>
     withDatabase(paths, (db) => gapLine({ kv: new KvStore(db), clock: { now: () => now } }, 'UTC'));
   expect(told(restoredAt)).toMatch(/what happened between .+ and .+ may be missing .+ I check outside/);

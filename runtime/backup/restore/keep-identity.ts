@@ -1,6 +1,6 @@
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
-import { movedHere } from './moved-company.ts';
+import { accessOfThen, movedHere } from './after-restore.ts';
 
 /** The company's key is sealed for its PC. A company without one gets a new one, under which its devices find it again. */
 const identityRows = `(ns, key) IN (VALUES
@@ -52,6 +52,14 @@ function keepOut(db: Database): void {
       UPDATE main.${table} SET status = 'revoked', revoked_at = kept.revoked_at FROM previous.${table} AS kept
         WHERE kept.id = ${table}.id AND kept.revoked_at IS NOT NULL AND ${table}.revoked_at IS NULL`);
   }
+}
+
+/**
+ * The restored company goes on as the PC of the backup, which is this one. Who has lost access since stood in the damaged
+ * data alone.
+ */
+export function keepIdentityOfBackup(db: Database): void {
+  new KvStore(db).set(...accessOfThen, true, Date.now());
 }
 
 /** The restored company gets a new identity when the runtime starts. */

@@ -4,13 +4,17 @@ import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
+import { asObject, type JsonObject } from '../../../common/json.ts';
 import type { Log } from '../../../machine/log/log.ts';
+import { deviceIdentityPlace } from '../../devices/device-identity.ts';
 import { Blobs } from '../../media/store/blobs.ts';
 import { countOn } from '../../numbers/stores/given-before.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
 import { checkBackup, innerLink } from '../check-backup.ts';
+import { companyBackups } from '../company-backups.ts';
 import type { ListedLinks } from '../contents.ts';
 import { copyTree } from '../copy/copy-tree.ts';
 import { innerLinkText } from '../copy/link-text.ts';
@@ -19,15 +23,28 @@ import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.t
 import { unusedPath } from '../unused-path.ts';
 import { copyFolder } from './exchange.ts';
 import { noteGap } from './gap-in-records.ts';
-import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
+import { carryOverIdentity, forgetIdentity, keepIdentityOfBackup } from './keep-identity.ts';
 import { keptPrefix } from './kept-copy.ts';
 import type { ExchangePlan } from './restore-marker.ts';
 
 /** These go even when the backup has none, or the restored company would begin with another one's. */
 const alwaysGone = ['ostrel.db-wal', 'ostrel.db-shm', 'settings.json', 'theme.css', 'agents', 'memory'];
 
+/** Whether this PC opens the sealed key of a device. */
+export type OpensKey = (record: JsonObject) => Promise<boolean>;
+
+interface Preparing {
+  now: number;
+  log: Log;
+  opensKey: OpensKey;
+}
+
 /** Makes the company of the backup, whole and with this PC's identity, beside the one in place. */
-export async function prepareCopy(paths: DataPaths, backup: string, now: number, log: Log): Promise<ExchangePlan> {
+export async function prepareCopy(
+  paths: DataPaths,
+  backup: string,
+  { now, log, opensKey }: Preparing,
+): Promise<ExchangePlan> {
   const { createdAt, links } = await checkBackup(paths, backup);
   const copy = copyFolder(paths);
   rmSync(copy, { recursive: true, force: true });
@@ -41,7 +58,9 @@ export async function prepareCopy(paths: DataPaths, backup: string, now: number,
     });
   }
   relink(paths, copy, links);
-  fitDatabase(paths, copy, { from: createdAt, to: now }, log);
+  const isOwn = companyBackups(paths.data).some(({ path }) => path === backup);
+  const isOfThisPc = isOwn && (await opensKey(identityIn(copy)));
+  fitDatabase(paths, copy, { gap: { from: createdAt, to: now }, isOfThisPc, log });
   const missingFiles = attempt(() => countMissing(copy)) ?? 0;
   if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
@@ -80,7 +99,22 @@ function countMissing(copy: string): number {
   }
 }
 
-function fitDatabase(paths: DataPaths, copy: string, gap: { from: number; to: number }, log: Log): void {
+function identityIn(copy: string): JsonObject {
+  const db = new Database(databaseFile({ data: copy }), { readonly: true });
+  try {
+    return asObject(new KvStore(db).get(...deviceIdentityPlace));
+  } finally {
+    db.close();
+  }
+}
+
+interface Fitting {
+  gap: { from: number; to: number };
+  isOfThisPc: boolean;
+  log: Log;
+}
+
+function fitDatabase(paths: DataPaths, copy: string, { gap, isOfThisPc, log }: Fitting): void {
   const previous = databaseFile(paths);
   const db = new Database(databaseFile({ data: copy }));
   // These agents keep their conversations outside of the company, where they have gone on since the backup. Other
@@ -88,13 +122,14 @@ function fitDatabase(paths: DataPaths, copy: string, gap: { from: number; to: nu
   attempt(() => db.run("DELETE FROM engine_sessions WHERE engine = 'acp'"));
   countOn(db, previous, gap.to);
   noteGap(db, gap);
+  // With the identity of another PC's backup, two PCs would be one and the same.
+  const withoutPrevious = isOfThisPc ? keepIdentityOfBackup : forgetIdentity;
   try {
     if (existsSync(previous)) carryOverIdentity(db, previous);
-    else forgetIdentity(db);
+    else withoutPrevious(db);
   } catch (error) {
     log.warn('restore: keys of this PC not carried over', { error: errorText(error) });
-    // With those of the backup, two PCs would be one and the same.
-    forgetIdentity(db);
+    withoutPrevious(db);
   } finally {
     db.close();
   }

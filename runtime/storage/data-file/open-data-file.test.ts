@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../../machine/companies/data-copies.ts';
@@ -96,6 +105,21 @@ test('an upgrade that fails half-way leaves usable data, and the next start goes
 
   expect(titles(open())).toEqual({ t: 'Pay the rent' });
   expect(listPreUpgradeCopies(dataDir)).toMatchObject([{ schema: 91, migratedAt: 7 }]);
+});
+
+test('data that was worked on since an upgrade gets a copy of its own before the next one', () => {
+  const { dataDir, file, open } = folderAt(134);
+  open().close();
+  // The person went back to the copy, and worked on in it.
+  const id = '2.0_b-s134';
+  copyFileSync(preUpgradeCopyPath(dataDir, id)!, file);
+  const back = new Database(file);
+  back.exec("UPDATE tasks SET title = 'Pay the tax'");
+  back.close();
+
+  open();
+  const copy = closedLater(new Database(preUpgradeCopyPath(dataDir, id)!, { readonly: true }));
+  expect([schemaVersionOf(copy), titles(copy)]).toEqual([134, { t: 'Pay the tax' }]);
 });
 
 test('without a copy nothing is upgraded', () => {

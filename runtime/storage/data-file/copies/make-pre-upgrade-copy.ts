@@ -21,14 +21,19 @@ interface CopyOptions {
   keep?: number;
 }
 
-/** One copy per app version: after a failed upgrade a second one would hold half-upgraded data. */
+/**
+ * The data as it is before this upgrade. After an upgrade that broke off halfway, its copy still serves: a second one would
+ * hold half-upgraded data.
+ */
 export function makePreUpgradeCopy(db: Database, options: CopyOptions): DataCopy {
   const { dataDir, file, version, from, now = Date.now, keep = 2 } = options;
   const folder = copiesDir(dataDir);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const id = `${version.replace(/[^\w.-]/g, '_').slice(0, 40) || 'unknown'}-s${from}`;
-  const earlier = listPreUpgradeCopies(dataDir);
-  const made = earlier.find((copy) => copy.appVersion === version || copy.id === id);
+  const listed = listPreUpgradeCopies(dataDir);
+  const ofHalf = ({ appVersion, schema, migratedAt }: DataCopy) =>
+    appVersion === version && schema < from && migratedAt === undefined;
+  const made = listed.find(ofHalf);
   if (made) return made;
 
   for (const name of readdirSync(folder)) if (name.endsWith('.part')) rmSync(join(folder, name), { force: true });
@@ -37,7 +42,8 @@ export function makePreUpgradeCopy(db: Database, options: CopyOptions): DataCopy
   copyDatabase(db, target);
 
   const copy: DataCopy = { id, appVersion: version, schema: from, bytes: sizeOf(target), createdAt: now() };
-  if (earlier[0] && earlier[0].migratedAt === undefined) copy.partial = true;
+  const earlier = listed.find((other) => other.id !== id);
+  if (earlier && earlier.migratedAt === undefined) copy.partial = true;
   writeCopyManifest(dataDir, copy);
   prunePreUpgradeCopies(dataDir, keep, id);
   return copy;
@@ -45,7 +51,6 @@ export function makePreUpgradeCopy(db: Database, options: CopyOptions): DataCopy
 
 function copyDatabase(db: Database, target: string): void {
   const part = `${target}.part`;
-  rmSync(target, { force: true });
   try {
     db.run('VACUUM INTO ?', [part]);
     moveIntoPlace(part, target);

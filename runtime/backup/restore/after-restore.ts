@@ -1,0 +1,45 @@
+import { humanId, systemId } from '../../../common/ids.ts';
+import { origins } from '../../../common/origin.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+
+/** Set by the restore that brings a company to another PC. */
+export const movedHere = ['restore', 'moved-here'] as const;
+/** Set by a restore in place of damaged data, which could not tell who had lost access since the backup. */
+export const accessOfThen = ['restore', 'access-of-then'] as const;
+
+const todos: { mark: readonly [ns: string, key: string]; title: string; notes: string }[] = [
+  {
+    mark: movedHere,
+    // The PC where the company ran may go on with all its work, and neither of the two would know of the other.
+    title: 'Retire this company where it ran before',
+    notes:
+      'It runs on this PC now. Remove it where it came from, or keep it closed there: both would do the same work, and send and pay for everything twice. Your other PCs and your colleagues join it here anew, with the codes in Settings › Devices.',
+  },
+  {
+    mark: accessOfThen,
+    title: 'Check who may use this company',
+    notes:
+      'Its data was damaged, so a backup is in place. Whoever you removed since that backup may have access again: look through the people and Settings › Devices, and remove them once more.',
+  },
+];
+
+/** What a restore leaves to the person. */
+export function askAfterRestore({ db, kv, tasks, log }: Pick<Services, 'db' | 'kv' | 'tasks' | 'log'>): void {
+  for (const { mark, title, notes } of todos) {
+    if (!kv.has(...mark)) continue;
+    const ask = () => {
+      tasks.create({
+        title,
+        notes,
+        assigneeKind: 'human',
+        assigneeId: humanId,
+        createdBy: systemId,
+        priority: 1,
+        origin: origins.system,
+      });
+      kv.delete(...mark);
+    };
+    guarded(log, 'to-do after the restore not made', () => db.tx(ask));
+  }
+}
