@@ -7,7 +7,7 @@ interface Field {
    * of the whole. Without it, it is changed by itself, and of two PCs' changes the later stays.
    */
   with?: string;
-  /** Each person's own: on a member's PC theirs stands, whatever the company's record says. Else it is the company's. */
+  /** Each person's own: the company's record has the owner's. Else it is the company's. */
   own?: true;
   /** What a member's device gets, if their page shows the record at all. "change": a change of theirs is one of the company's. */
   member?: 'read' | 'change';

@@ -41,7 +41,10 @@ export function fromCompany(
   const wire = { ...unit, s: mergedState(unit, here, from) };
   const instructions = k === 'agents' ? unit.s?.instructions : undefined;
   if (typeof instructions !== 'string') return { wire };
-  return { wire, arrived: () => services.agentCore.created(services.org.require(id), instructions) };
+  const arrived = () => services.agentCore.created(services.org.require(id), instructions);
+  // Another PC of the company may have sent the same version before it had the instructions itself.
+  if (here && instructions && !services.org.instructions(id)) services.db.afterCommit(arrived);
+  return { wire, arrived };
 }
 
 /** A private chat whose name a task of the company bore would be the room of that task, and a later one of this PC too. */

@@ -188,6 +188,23 @@ test('both PCs say the same of what was read, though a long time apart placed a 
   expect(readsOn(laptop)).toEqual(readsOn(home));
 });
 
+test('a read mark goes along from line to line, though the ids of some do not sort by time', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Welcome', agentIds: [mara], createdBy: humanId }).id;
+  for (let n = 1; n <= 8; n++) {
+    home.clock.advance(secondMs);
+    home.chats.send({ conversationId, authorId: mara, body: `Step ${n}`, clientId: `welcome:${n}`, deliver: false });
+  }
+  await meet();
+  const readOn = ({ chats }: Services) => chats.members(conversationId).find((it) => it.memberId === humanId)?.readSeq;
+  for (let seq = 1; seq <= 8; seq++) {
+    home.chats.markRead(conversationId, humanId, seq);
+    await meet();
+    expect([readOn(home), readOn(laptop)]).toEqual([seq, seq]);
+  }
+});
+
 test('a record keeps the name of another one that comes later, and fills it in then', async () => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
   const boss = home.org.create({ name: 'Mara', createdBy: humanId }).id;
