@@ -82,6 +82,7 @@ test('a file from a backup that was made right after its edit is no newer than w
   await exchange();
   expect([home, laptop].map(textOn)).toEqual(['Newer', 'Newer']);
 
+  clock.advance(5000);
   for (const [table, rows] of known) {
     db.run(`DELETE FROM ${table}`);
     insertRows(db, table, ...rows);
