@@ -1,3 +1,4 @@
+import { columnsThat } from './shared-columns.ts';
 import type { Task } from './task.ts';
 
 /** What a task remembers beyond its columns. */
@@ -45,21 +46,7 @@ export interface ChecklistItem {
 }
 
 /** What an undo can bring back. */
-export const trackedFields = [
-  'title',
-  'status',
-  'waitingOn',
-  'result',
-  'completedAt',
-  'at',
-  'minutes',
-  'priority',
-  'doneWhen',
-  'assigneeKind',
-  'assigneeId',
-  'parentId',
-  'kind',
-] as const;
+export const trackedFields = Object.values(columnsThat('tasks', { undo: true }));
 
 /** Only the fields that changed; null stands for absent. */
 export type TrackedValues = { [Field in (typeof trackedFields)[number]]?: NonNullable<Task[Field]> | null };

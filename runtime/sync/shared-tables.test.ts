@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { type SharedColumn, sharedColumns } from '../../common/records/shared-columns.ts';
 import { databaseAt } from '../../tests/support/database-at.ts';
-import { type SharedTable, sharedTables } from './shared-tables.ts';
+import { isRecordTable, type SharedTable, sharedTables } from './shared-tables.ts';
 
 /** These travel by kinds of their own. */
 const otherwise = 'devices push_subscriptions secret_groups secrets settings users';
@@ -18,4 +19,20 @@ test('each table is shared with the other PCs, or known to stay', () => {
     WHERE schema = 'main' AND type IN ('table', 'virtual') AND name NOT GLOB 'sqlite_*'`);
   const known = new Set([...shared, ...`${otherwise} ${local}`.split(/\s+/)]);
   expect(new Set(tables.map(({ name }) => name))).toEqual(known);
+});
+
+test('each shared column says with what it is merged, whose it is and who gets it', () => {
+  const db = databaseAt();
+  const shared = Object.entries<SharedTable>(sharedTables).flatMap(([table, { local = [] }]) =>
+    db
+      .all<{ name: string }>('SELECT name FROM pragma_table_info(?)', [isRecordTable(table) ? table : ''])
+      .flatMap(({ name }) => (local.includes(name) ? [] : `${table}.${name}`)),
+  );
+  const entries = Object.entries<Record<string, SharedColumn>>(sharedColumns);
+  const known = entries.flatMap(([table, columns]) => Object.keys(columns).map((name) => `${table}.${name}`));
+  expect(known.sort()).toEqual(shared.sort());
+  // What is quiet is told of by nobody, so it can only come with something else.
+  for (const [table, columns] of entries)
+    for (const column of (sharedTables as Record<string, SharedTable>)[table]?.quiet ?? [])
+      expect([table, column, columns[column]?.with]).toEqual([table, column, 'record']);
 });

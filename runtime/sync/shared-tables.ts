@@ -42,3 +42,7 @@ export const sharedTables = {
 } as const satisfies Record<string, SharedTable>;
 
 export type RecordTable = Exclude<keyof typeof sharedTables, 'reads'>;
+
+export function isRecordTable(name: string): name is RecordTable {
+  return name in sharedTables && name !== 'reads';
+}

@@ -1,6 +1,7 @@
 import { orderedPair } from '../../common/chats/direct-pair.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import type { ChatSettings, ChatSummary, Member } from '../../common/records/conversation.ts';
+import { sharedColumns, shownToMembers } from '../../common/records/shared-columns.ts';
 import type { Services } from '../services.ts';
 import { type ChatAccess, personChatAccess, personUnread } from './chat-access.ts';
 import { messageForPerson } from './message-for-person.ts';
@@ -41,9 +42,10 @@ export function settingsForPerson(
   personId: string,
   settings: ChatSettings,
 ): ChatSettings {
-  const { system, room, defaultRoom, direct, directPair: pair, peopleChat, image, history, parentId } = settings;
-  return dropUndefined({
-    ...{ system, room, defaultRoom, direct, peopleChat, image, history },
+  const { directPair: pair, parentId } = settings;
+  const shown = shownToMembers(sharedColumns.conversations.settings.fields);
+  return dropUndefined<ChatSettings>({
+    ...Object.fromEntries(Object.entries(settings).filter(([name]) => shown.includes(name))),
     directPair: pair && orderedPair(idForPerson(personId, pair[0]), idForPerson(personId, pair[1])),
     parentId: parentId && personChatAccess(db, personId, parentId)?.chat.id,
   });

@@ -11,6 +11,8 @@ const freeText = new Set(
    version cli_version`.split(/\s+/),
 );
 
+const ofAgentsWork = "assignee_kind <> 'human'";
+const ofAgentsPlan = "owner_id <> 'human'";
 /**
  * What an agent is told or reminded of in its turns. It acts on the ids in it, so there they follow wherever they stand:
  * else it would write into a chat that is somebody else's now. By column, the rows that are meant.
@@ -18,7 +20,13 @@ const freeText = new Set(
 const agentsTexts: Record<string, string> = {
   'context_items.title': '1',
   'context_items.condensed': '1',
+  'schedules.payload': ofAgentsPlan,
+  'schedules.title': ofAgentsPlan,
   'splits.brief': '1',
+  'tasks.done_when': ofAgentsWork,
+  'tasks.ledger': ofAgentsWork,
+  'tasks.notes': ofAgentsWork,
+  'tasks.title': ofAgentsWork,
   'wakes.note': '1',
   'kv.value': "ns IN ('context-wording', 'repair_notes', 'split-notes', 'subconscious_hints', 'subconscious_trace')",
   'run_items.data': `kind = 'note' OR ${['agents', 'calendar', 'chat', 'context', 'people', 'spaces', 'tasks']

@@ -40,7 +40,7 @@ function company(first: number, second: number): Database {
       insertRows(db, 'messages', { id: name, conversation_id: chat, author_id: agent, mentions: [colleague] });
       insertRows(db, 'messages_fts', { message_id: name, conversation_id: chat, text: name });
       insertRows(db, 'tasks', { id: task, title: name, conversation_id: chat, source: `chat:${chat}` });
-      insertRows(db, 'schedules', { id: schedule, title: name, payload: { [task]: `run:${schedule}:17` } });
+      insertRows(db, 'schedules', { id: schedule, title: name, payload: { of: [task, `run:${schedule}:17`] } });
       insertRows(db, 'schedule_runs', { schedule_id: schedule, status: 'sent', reason: name });
       insertRows(db, 'wakes', { id: name, agent_id: agent, source: `schedule:${schedule}` });
       insertRows(db, 'split_groups', {
@@ -155,6 +155,16 @@ test('in what an agent is told, an id follows wherever it stands', () => {
   for (const [key, value] of Object.entries(wordings('2.1.1', '2.1.1')))
     insertRows(db, 'kv', { ns: 'context-wording', key, value });
   insertRows(db, 'wakes', { id: 'wake', note: 'I look into 2.1.1 (task 2.1.1).' });
+  const plan = { note: 'I report to 2.1.1.' };
+  insertRows(db, 'schedules', { id: 'plan', owner_id: 'ag_mia', title: 'Report to 2.1.1', payload: plan });
+  insertRows(db, 'schedules', {
+    id: 'own',
+    owner_id: 'human',
+    title: 'Release 2.1.1',
+    payload: { body: 'Is 2.1.1 out?' },
+  });
+  const asked = { title: 'Tell 2.1.1', notes: 'In 2.1.1', ledger: { facts: ['Asked in 2.1.1.'] } };
+  insertRows(db, 'tasks', { id: 'given', assignee_kind: 'agent', ...asked });
   insertRows(db, 'messages', { id: 'said', conversation_id: '2.1.1', body: 'see 2.1.1' });
   insertRows(db, 'engine_sessions', { agent_id: 'ag_mia', session_ref: 'has read 2.1.1' });
   restampIds(db, swap, new Map());
@@ -163,6 +173,13 @@ test('in what an agent is told, an id follows wherever it stands', () => {
     JSON.parse(JSON.stringify(wordings('3.1.1'))),
   );
   expect(lookUp(db, 'SELECT id, note FROM wakes')).toEqual({ wake: 'I look into 3.1.1 (task 3.1.1).' });
+  expect(lookUp(db, 'SELECT id, title, payload FROM schedules')).toEqual({
+    plan: ['Report to 3.1.1', { note: 'I report to 3.1.1.' }],
+    own: ['Release 2.1.1', { body: 'Is 2.1.1 out?' }],
+  });
+  expect(lookUp(db, 'SELECT id, title, notes, ledger FROM tasks')).toEqual({
+    given: ['Tell 3.1.1', 'In 3.1.1', { facts: ['Asked in 3.1.1.'] }],
+  });
   expect(lookUp(db, 'SELECT conversation_id, body FROM messages')).toEqual({ '3.1.1': 'see 2.1.1' });
   expect(db.all('SELECT * FROM engine_sessions')).toEqual([]);
 });

@@ -78,7 +78,8 @@ export class RandomCompany {
   /** The fault, if there is one. */
   async play({ pcs, steps, looks }: Script): Promise<string | undefined> {
     this.story = [];
-    this.#time = 1_000_000;
+    // A clock that is hours behind still shows a time.
+    this.#time = 100 * hourMs;
     this.#offsets.clear();
     this.#saved.clear();
     const playing = this.#all.slice(0, pcs);
@@ -98,8 +99,11 @@ export class RandomCompany {
   }
 
   async #step([act, who, a, b, c]: Step): Promise<void> {
-    this.#time += 1 + (c % 50);
+    // People take longer than the least time between two edits.
+    this.#time += 100 + (c % 50);
     const pc = at(this.#network.pcs, who);
+    this.#work.time = this.#time;
+    this.#work.isClockWrong = (this.#offsets.get(pc) ?? 0) !== 0;
     const told = await this.#act(act, pc, a, b, c);
     if (told !== undefined) this.story.push(`${pc.name}: ${act} ${told}`);
   }
@@ -163,8 +167,7 @@ export class RandomCompany {
     this.#saved.delete(pc);
     if (isRestore) pc.restore(saved.file);
     else pc.load(saved.file);
-    // Others may have some of what a restore takes back, so nobody can say what stands in the end.
-    this.#work.lose(isRestore ? undefined : pc, isRestore ? 0 : saved.written);
+    this.#work.lose(pc, saved.written);
     this.#network.join(pc);
     return 'to what was saved';
   }

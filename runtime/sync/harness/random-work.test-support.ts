@@ -12,6 +12,8 @@ interface Word {
   /** The one that its writer saw. */
   over: string;
   pc: PlayedPc;
+  /** By the one true clock, whatever that of the PC says. */
+  time: number;
   isLost?: boolean;
 }
 
@@ -32,6 +34,12 @@ const wordColumns = {
   chat_notes: 'text',
 } as const;
 type Table = keyof typeof wordColumns;
+/** Changed by themselves, beside the word of the record: in a column, or in a field of one. */
+const besides: Partial<Record<Table, readonly string[]>> = {
+  tasks: ['notes', 'done_when', 'ledger.askedIn'],
+  agents: ['role'],
+  conversations: ['settings.namedBy', 'settings.image'],
+};
 
 /**
  * What people do on the PCs. Each write puts a new word over the one it saw. Ids move when PCs agree on their numbers, so a
@@ -51,12 +59,18 @@ export class RandomWork {
     'change boss': 2,
     task: 3,
     'edit task': 3,
+    'edit beside': 8,
     'say the same': 3,
     'remove task': 1,
     notes: 2,
   };
   /** How much was written. */
   count = 0;
+  /** The true time, and whether the clock of the PC that works now says another one. */
+  time = 0;
+  isClockWrong = false;
+  /** The records of which nobody can say what was changed last, since a clock was wrong then. */
+  readonly #misdated = new Set<string>();
   readonly #words: Word[] = [];
   readonly #memberships: Membership[] = [];
   readonly #chatOf = new Map<string, string>();
@@ -96,6 +110,8 @@ export class RandomWork {
         return this.#edit(pc, 'conversations', this.#pick(pc, 'conversations', a));
       case 'edit task':
         return this.#edit(pc, 'tasks', this.#pick(pc, 'tasks', a));
+      case 'edit beside':
+        return this.#editBeside(pc, a, b, c);
       case 'remove line': {
         const line = this.#pick(pc, 'messages', a);
         if (!line) return undefined;
@@ -150,7 +166,8 @@ export class RandomWork {
         const [task, word] = [this.#pick(pc, 'tasks', a), `same${b % 2}`];
         if (!task || task.title === word) return undefined;
         // Where two write the same, nobody can say whose word it is.
-        this.#words.push({ record: `tasks/${task.created_at}`, word, over: String(task.title), pc, isLost: true });
+        const [record, { time }] = [`tasks/${task.created_at}`, this];
+        this.#words.push({ record, word, over: String(task.title), pc, time, isLost: true });
         db.run('UPDATE tasks SET title = ? WHERE id = ?', [word, String(task.id)]);
         return `${task.id}: ${word} over ${task.title}`;
       }
@@ -195,23 +212,46 @@ export class RandomWork {
     const byRecord = grouped(this.#words, ({ record }) => record);
     for (const [record, words] of byRecord) {
       const [table, born] = record.split('/') as [Table, string];
-      const now = this.#wordNow(pc, table, Number(born));
+      const [at = '', beside] = born.split('#');
+      const now = this.#wordNow(pc, table, Number(at), beside);
       const kept = words.filter(({ isLost }) => !isLost);
       if (now === undefined) {
         if (this.#mayBeGone(pc, record, words)) continue;
         return { fault: `lost: ${table} gone, though nobody removed it`, story: `  ${record} is nowhere` };
       }
-      const next = now.startsWith('same') ? undefined : kept.find(({ over }) => over === now);
-      if (!next) continue;
+      // What was removed and brought back is as it was where nobody had heard of the removal.
+      const wasRemoved = byRecord.get(recordOf(record))?.some(({ word }) => word === removed);
+      if (now.startsWith('same') || (beside && wasRemoved)) continue;
+      // Who changed something else of it later had not heard of the removal, and brings it back.
+      const isBack = ({ word, time }: Word) =>
+        word === removed &&
+        (this.#misdated.has(record) ||
+          this.#words.some((each) => recordOf(each.record) === record && each.time > time));
+      const next = kept.find((each) => each.over === now && !isBack(each));
+      if (!next) {
+        const later = this.#later(record, words, now);
+        if (!later) continue;
+        const fault = `lost: ${table} has an older word than the last`;
+        return { fault, story: `  ${record} is ${now}, though ${later.pc.name} wrote ${later.word} later` };
+      }
       const fault = `lost: ${table} ${next.word === removed ? 'removed, but back' : 'edit undone by what it replaced'}`;
       return { fault, story: `  ${record} is ${now}, though ${next.pc.name} wrote ${next.word} over it` };
     }
     return this.#lostMember(pc);
   }
 
+  /** What was written after the word that stands, with clocks that were right. */
+  #later(record: string, words: readonly Word[], now: string): Word | undefined {
+    const stands = words.find(({ word }) => word === now);
+    if (!stands || this.#misdated.has(recordOf(record)) || words.some(({ word }) => word.startsWith('same')))
+      return undefined;
+    return words.find(({ isLost, word, time }) => !isLost && word !== removed && time > stands.time);
+  }
+
   #mayBeGone(pc: PlayedPc, record: string, words: Word[]): boolean {
     if (words.some(({ isLost, word }) => isLost || word === removed)) return true;
     const [table, born] = record.split('/') as [Table, string];
+    if (record.includes('#')) return true;
     const chat = table === 'chat_notes' ? `conversations/${born}` : this.#chatOf.get(record);
     if (chat) return this.#wordNow(pc, 'conversations', Number(chat.split('/')[1])) === undefined;
     // A part of a removed task goes with it.
@@ -239,7 +279,11 @@ export class RandomWork {
     return undefined;
   }
 
-  #wordNow({ db }: PlayedPc, table: Table, born: number): string | undefined {
+  #wordNow({ db }: PlayedPc, table: Table, born: number, beside?: string): string | undefined {
+    if (beside) {
+      const row = db.get(`SELECT ${cellOf(beside)} AS word FROM ${table} WHERE created_at = ?`, [born]);
+      return row && String(row.word ?? '');
+    }
     const sql =
       table === 'chat_notes'
         ? 'SELECT text AS word FROM chat_notes JOIN conversations c ON c.id = conversation_id WHERE c.created_at = ?'
@@ -277,14 +321,31 @@ export class RandomWork {
     return `${row.id}: ${word} over ${row[column]}`;
   }
 
+  #editBeside(pc: PlayedPc, a: number, b: number, c: number): string | undefined {
+    const tables = Object.keys(besides) as Exclude<Table, 'chat_notes'>[];
+    const table = tables[b % tables.length] as Exclude<Table, 'chat_notes'>;
+    const [row, names] = [this.#pick(pc, table, a), besides[table] ?? []];
+    const name = names[c % names.length];
+    if (!row || !name) return undefined;
+    const id = String(row.id);
+    const old = pc.db.get(`SELECT ${cellOf(name)} AS word FROM ${table} WHERE id = ?`, [id])?.word ?? '';
+    const word = this.#write(pc, `${table}/${row.created_at}#${name}`, String(old));
+    const [column = '', field] = name.split('.');
+    const cell = field ? `json_set(${column}, '$.${field}', ?)` : '?';
+    pc.db.run(`UPDATE ${table} SET ${column} = ${cell} WHERE id = ?`, [word, id]);
+    return `${id} ${name}: ${word} over ${old}`;
+  }
+
   #remove(pc: PlayedPc, table: Exclude<Table, 'chat_notes'>, row: Row): void {
-    const word = { record: `${table}/${row.created_at}`, word: removed, over: String(row[wordColumns[table]]), pc };
+    const [record, over] = [`${table}/${row.created_at}`, String(row[wordColumns[table]])];
+    const word = { record, word: removed, over, pc, time: this.time };
     this.#words.push(word);
     this.#at.set(word, this.count);
   }
 
   #write(pc: PlayedPc, record: string, over: string): string {
-    const entry = { record, word: `w${this.#words.length}`, over, pc };
+    const entry = { record, word: `w${this.#words.length}`, over, pc, time: this.time };
+    if (this.isClockWrong) this.#misdated.add(recordOf(record));
     this.#words.push(entry);
     this.#at.set(entry, this.count);
     return entry.word;
@@ -302,6 +363,15 @@ export class RandomWork {
     const rows = db.all(`SELECT * FROM ${table} ORDER BY created_at`);
     return rows[at % rows.length];
   }
+}
+
+function recordOf(record: string): string {
+  return record.split('#')[0] as string;
+}
+
+function cellOf(name: string): string {
+  const [column, field] = name.split('.');
+  return field ? `json_extract(${column}, '$.${field}')` : String(column);
 }
 
 function orNull(id: unknown): SqlValue {

@@ -13,6 +13,8 @@ export interface Arrival {
   person?: string;
   /** The version that was here before. */
   local?: Pick<SyncUnit, 'v' | 'at'>;
+  /** That one is newer, and only some parts of what came are later. */
+  isOlder?: true;
 }
 
 /**
@@ -70,6 +72,14 @@ export interface RecordKind extends KindBasics {
    */
   keys(): Iterable<string>;
   read(key: string): JsonObject | undefined;
+  /** The state as it travels, with what counts as no change of it. `changedAt`: the time of its version. */
+  dated?(key: string, state: JsonObject, changedAt: number): JsonObject;
+  /** The record gets another version: its time says nothing of parts that have not changed. */
+  keepTimes?(key: string): void;
+  /** The state that came is no news, but its parts may have been changed later there. */
+  takeTimes?(key: string, state: JsonObject, arrival: Arrival): void;
+  /** Whether a version that is older than the one here has parts that were changed later. */
+  hasLater?(key: string, state: JsonObject, arrival: Arrival): boolean;
   has(key: string): boolean;
   write(key: string, state: JsonObject, arrival: Arrival, existed: boolean): Written;
   /** Each record travels as it stands: its first stamp needs no look at it. */

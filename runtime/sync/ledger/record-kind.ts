@@ -1,4 +1,5 @@
 import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { forGood, refTarget } from '../../turns/ledger/context-item.ts';
 import { ThreadStore } from '../../turns/ledger/thread-store.ts';
@@ -6,6 +7,7 @@ import { dropSessionsWhenIdle } from '../../turns/sessions/drop-sessions.ts';
 import type { Arrival, RecordKind, Written } from '../kinds/sync-kind.ts';
 import { cameApart } from '../moves/came-apart.ts';
 import { branchLine, keepMoveLine } from '../moves/move-lines.ts';
+import { takeUpReading } from '../moves/take-up-reading.ts';
 import { rowKey, travels } from './mark-record-changes.ts';
 import { placeRow } from './place-row.ts';
 import { keyOfRow, readRow, rowAt, rowColumns } from './record-row.ts';
@@ -78,9 +80,20 @@ export class ContextRecordKind implements RecordKind {
     if (!services.org.get(agentId) || services.pcs.agentElsewhere(agentId)) return;
     if (!existed && cameApart(services.kv, agentId))
       keepMoveLine(services, agentId, branchLine(services.pcs.store.get(from.id)));
-    if (this.#arrived.size === 0) queueMicrotask(() => this.#arrived.clear());
+    if (this.#arrived.size === 0) queueMicrotask(() => this.#allArrived());
     if (!this.#arrived.has(agentId)) dropSessionsWhenIdle(services, agentId);
     this.#arrived.add(agentId);
+  }
+
+  /** After a restore, its lines come back from other PCs as new ones, though it has answered them. */
+  #allArrived(): void {
+    const { services } = this;
+    const isRestored = services.sync.records?.stamps.areIncomplete;
+    for (const agentId of isRestored ? this.#arrived : [])
+      guarded(services.log, 'an agent reads lines anew after the restore', () => takeUpReading(services, agentId), {
+        agentId,
+      });
+    this.#arrived.clear();
   }
 
   #row(key: string, what: string) {

@@ -3,6 +3,7 @@ import { asNumber, asObjects, asText, type JsonObject } from '../../../common/js
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
+import { others } from '../parts/part-times.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { CompanyRecords } from './company-records.ts';
@@ -10,6 +11,7 @@ import { isFarewell } from './given-records.ts';
 import { formsForMembers } from './record-for-member.ts';
 import { moveApart } from './settled-unit.ts';
 import { idApart } from './taken-lines.ts';
+import { timesOfChangeable } from './taken-tasks.ts';
 import { isTaskWithCompany, isWithCompany } from './to-company.ts';
 
 /** On a member's PC: a record of the company. What it leaves out, such as a chat's pin, is this PC's own and stays. */
@@ -39,7 +41,10 @@ export function fromCompany(
   const wire = { ...unit, s: mergedState(unit, here, from) };
   const instructions = k === 'agents' ? unit.s?.instructions : undefined;
   if (typeof instructions !== 'string') return { wire };
-  return { wire, arrived: () => services.agentCore.created(services.org.require(id), instructions) };
+  const arrived = () => services.agentCore.created(services.org.require(id), instructions);
+  // Another PC of the company may have sent the same version before it had the instructions itself.
+  if (here && instructions && !services.org.instructions(id)) services.db.afterCommit(arrived);
+  return { wire, arrived };
 }
 
 /** A private chat whose name a task of the company bore would be the room of that task, and a later one of this PC too. */
@@ -92,15 +97,19 @@ function dropOwnVersion(
   records.units.put(k, id, { ...unit, v: received.v, at: received.at });
 }
 
+/** The company's word stands, whatever was changed here meanwhile. */
 function mergedState({ k, at, s }: SyncUnitWire, here: JsonObject | undefined, from: SyncPeer): JsonObject | null {
   if (!here) return s;
   // An agent that is gone from the member's sight works elsewhere. Its name stays with what it said.
   if (!s) return k === 'agents' ? { ...here, archived_at: at, device_id: from.id } : null;
-  if (k !== 'conversations') return { ...here, ...s };
+  // Of what the member may change too, the later stays.
+  const times = { ...(k === 'tasks' && timesOfChangeable(s)), [others]: at };
+  if (k !== 'conversations') return { times, ...here, ...s };
   const members = asObjects(here.members);
-  if (!isFarewell(s)) return { ...here, ...s, members: settledMembers(members, asObjects(s.members)) };
+  if (!isFarewell(s)) return { times, ...here, ...s, members: settledMembers(members, asObjects(s.members)) };
   const [own] = asObjects(s.members);
   return {
+    times,
     ...here,
     members: members.map((member) => (member.member_id === own?.member_id ? { ...member, ...own } : member)),
   };

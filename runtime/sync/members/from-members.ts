@@ -7,6 +7,7 @@ import { titleFromFirstLine } from '../../org/chats/lines/title-from-line.ts';
 import type { Services } from '../../services.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
+import { datedAt } from '../parts/part-times.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
@@ -16,7 +17,7 @@ import { FileUnproven, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
-import { changeTask, takenTask } from './taken-tasks.ts';
+import { changedLater, changeTask, takenTask } from './taken-tasks.ts';
 
 interface Offer {
   unit: SyncUnitWire & { s: JsonObject };
@@ -99,8 +100,13 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   const had = given.get(from, unit);
   const known = sync.records.units.get(unit.k, unit.id);
   if (!had && !personCanSeeTask(db, person.id, unit)) return;
-  if (known && known.at >= unit.at) return;
-  db.afterCommit(() => stepFor(services, person, () => changeTask(services, unit.id, unit.s, person, had?.status)));
+  const later = changedLater(services, unit);
+  if (!later && known && known.at >= unit.at) return;
+  const { state, at } = later ?? { state: unit.s, at: unit.at };
+  if (Object.keys(state).length > 0) {
+    const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status));
+    db.afterCommit(() => stepFor(services, person, change));
+  }
   stampAnew(services, unit, unit.at);
 }
 

@@ -10,6 +10,8 @@ import { pageOf } from './page-of-member.test-support.ts';
 import { type Hand, memberSteps, ownerSteps } from './steps-of-people.test-support.ts';
 
 const wordPattern = /\bw\d+x\b/g;
+/** Nobody can say which of two changes was the later one when so little lies between. */
+const closeMs = 50;
 
 type Parts = Awaited<ReturnType<typeof CompanyOfMembers.start>>;
 
@@ -23,6 +25,10 @@ export class MembersPlay {
   readonly #words = new Map<string, PlayedPc>();
   /** For nobody but the person who wrote them. */
   readonly #hidden = new Set<string>();
+  /** By task, what it was called, and when. */
+  readonly #titles = new Map<string, { word: string; at: number; by?: string }[]>();
+  /** Whoever had one of these may not call it anything any more. */
+  readonly #passedOn = new Set<string>();
   /** What the page has shown each member. */
   readonly #shown: Record<string, Set<string>>;
   readonly #random: (below: number) => number;
@@ -60,12 +66,38 @@ export class MembersPlay {
     try {
       const about = name in steps ? await steps[name]?.(this.#hand(pc)) : await this.#meddle(name, pc);
       if (about) this.story.push(`${pc.name}: ${name} ${about}`);
+      if (about) this.#noteTitle(name, String(about), pc);
     } catch (error) {
       // The page refuses some steps, and says so.
       if (!(error instanceof OstrelError)) throw error;
     }
     company.clock.advance(1 + this.#random(2000));
     if (this.#random(3) === 0) await company.settle(400);
+  }
+
+  #noteTitle(step: string, about: string, pc: PlayedPc): void {
+    const [id = ''] = about.split(' ');
+    if (step === 'give') this.#passedOn.add(id);
+    if (step !== 'word it') return;
+    const title = {
+      word: [...this.#words.keys()].at(-1) ?? '',
+      at: this.parts.company.clock.now(),
+      by: this.#personOf(pc),
+    };
+    this.#titles.set(id, [...(this.#titles.get(id) ?? []), title]);
+  }
+
+  /** Of two people who call one task something, the later is heard, whatever was linked meanwhile. */
+  #olderTitle(): string | undefined {
+    const { tasks } = this.parts.home.services;
+    for (const [id, titles] of this.#titles) {
+      const task = tasks.get(id);
+      const now = titles.find(({ word }) => word === task?.title);
+      const mayName = (by?: string) => by === undefined || (by === task?.assigneeId && !this.#passedOn.has(id));
+      const later = now && titles.find(({ at, by }) => at > now.at + closeMs && mayName(by));
+      if (later) return `task ${id} is ${now.word}, though ${later.by ?? 'the owner'} called it ${later.word} later`;
+    }
+    return undefined;
   }
 
   async #meddle(name: string, pc: PlayedPc): Promise<string> {
@@ -106,6 +138,8 @@ export class MembersPlay {
       const versions = [home, office].map(({ services }) => JSON.stringify(services.sync.records.units.get(kind, id)));
       return this.#blame(`the owner's PCs differ in ${key}: ${versions.join(' and ')}, ${a} and ${b}`);
     }
+    const older = this.#olderTitle();
+    if (older) return this.#blame(older);
     this.#look();
     // What a task said earlier stays with the company, and so does the title that its chat had then.
     // A quest shows its steps even to somebody who has left its room; those that they read are listed by themselves too.

@@ -3,6 +3,7 @@ import { asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
 import { messageFromRow } from '../../../common/records/message.ts';
+import { sharedColumns, shownToMembers } from '../../../common/records/shared-columns.ts';
 import { taskFromRow } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
 import { settingsForPerson } from '../../visibility/chat-for-person.ts';
@@ -20,21 +21,21 @@ export interface Reader {
 type Form = (services: Services, state: JsonObject, reader: Reader) => JsonObject;
 
 /**
- * The company's records as a member's device keeps them: in that member's naming, and with what their page shows. The
- * columns are listed, so that a new one stays here until somebody decides otherwise.
+ * The company's records as a member's device keeps them: in that member's naming, and with what their page shows. Which
+ * columns those are stands in `sharedColumns`.
  */
 export const formsForMembers: Record<string, Form> = {
   conversations: chatForm,
   agents: agentForm,
   tasks: taskForm,
   messages: lineForm,
-  accounts: (_, state) => pick(state, ['id', 'provider', 'label', 'auth', 'plan', 'email', 'created_at']),
+  accounts: (_, state) => pick(state, shownToMembers(sharedColumns.accounts)),
 };
 
 function chatForm(services: Services, state: JsonObject, { person }: Reader): JsonObject {
   const settings = jsonObject<ChatSettings>(state.settings) ?? {};
   return {
-    ...pick(state, ['id', 'title', 'title_named', 'created_at', 'updated_at', 'archived_at']),
+    ...pick(state, shownToMembers(sharedColumns.conversations)),
     created_by: idForPerson(person, asText(state.created_by)),
     settings: toJson(settingsForPerson(services, person, settings)),
     members: asObjects(state.members).map((member) => memberCells(member, person)),
@@ -48,79 +49,40 @@ export function memberCells({ member_id, kind, role, joined_at, left_at }: JsonO
 /** Of an agent that runs on the member's own PC, that PC needs all, its instructions too. */
 function agentForm({ org }: Services, state: JsonObject, { person, deviceId }: Reader): JsonObject {
   const view = (id: unknown) => (typeof id === 'string' ? idForPerson(person, id) : null);
-  const names = ['id', 'name', 'role', 'avatar', 'manager_id', 'team', 'mode', 'status', 'device_id'];
   return {
     ...(state.device_id === deviceId
       ? { ...state, instructions: org.instructions(asText(state.id)) }
-      : pick(state, [...names, 'created_at', 'updated_at', 'archived_at'])),
+      : pick(state, shownToMembers(sharedColumns.agents))),
     created_by: view(state.created_by),
     person_manager_id: view(state.person_manager_id),
   };
 }
 
-const taskColumns = [
-  ...[
-    'id',
-    'conversation_id',
-    'message_id',
-    'parent_id',
-    'kind',
-    'title',
-    'notes',
-    'status',
-    'assignee_kind',
-    'priority',
-  ],
-  ...[
-    'at',
-    'minutes',
-    'depends_on',
-    'done_when',
-    'widget',
-    'result',
-    'sort',
-    'created_at',
-    'updated_at',
-    'completed_at',
-  ],
-  ...['private', 'source', 'files'],
-];
-
 /** Neither the title that its chat once had, nor what the task itself said before. */
 function taskForm(services: Services, state: JsonObject, { person }: Reader): JsonObject {
   const shown = taskForPerson(services, person, taskFromRow(state));
-  const { changes: _, ...ledger } = shown.ledger;
   const isFromChat = originChatId(shown.origin) !== undefined;
   return {
-    ...pick(state, taskColumns),
+    ...pick(state, shownToMembers(sharedColumns.tasks)),
     assignee_id: orNull(shown.assigneeId),
     created_by: shown.createdBy,
     assigned_by: orNull(shown.assignedBy),
     waiting_on: shown.waitingOn ? toJson(shown.waitingOn) : null,
-    ledger: toJson(ledger),
+    ledger: toJson(pick({ ...shown.ledger }, shownToMembers(sharedColumns.tasks.ledger.fields))),
     source_label: isFromChat ? null : orNull(shown.origin?.label),
+    times: state.times,
   };
 }
 
-const lineColumns = [
-  ...[
-    'id',
-    'conversation_id',
-    'author_kind',
-    'kind',
-    'attachments',
-    'priority',
-    'reply_to',
-    'task_id',
-    'state',
-    'silent',
-  ],
-  ...['created_at', 'edited_at'],
-];
-
 function lineForm(services: Services, state: JsonObject, { person }: Reader): JsonObject {
   const { authorId, body, mentions, meta } = messageForPerson(services, person, messageFromRow(state));
-  return { ...pick(state, lineColumns), author_id: authorId, body, mentions: toJson(mentions), meta: toJson(meta) };
+  return {
+    ...pick(state, shownToMembers(sharedColumns.messages)),
+    author_id: authorId,
+    body,
+    mentions: toJson(mentions),
+    meta: toJson(meta),
+  };
 }
 
 export function pick(state: JsonObject, names: readonly string[]): JsonObject {

@@ -3,21 +3,44 @@ import { asNumber, asObject, asText, type JsonObject } from '../../../common/jso
 import { taskPatchField } from '../../../common/methods/task-fields.ts';
 import { chatOrigin, originChatId } from '../../../common/origin.ts';
 import type { Person } from '../../../common/records/person.ts';
+import { columnsThat } from '../../../common/records/shared-columns.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { finishAsPerson, personTask, updateAsPerson } from '../../visibility/person-tasks.ts';
+import { PartTimes, readTimes, timeOf } from '../parts/part-times.ts';
+import { RowParts } from '../parts/row-parts.ts';
+import { pick } from './record-for-member.ts';
 
 /** The columns whose changes a member's PC hands over, and what the page calls them. */
-export const changeable = {
-  title: 'title',
-  notes: 'notes',
-  at: 'at',
-  minutes: 'minutes',
-  priority: 'priority',
-  done_when: 'doneWhen',
-} as const;
+export const changeable = columnsThat('tasks', { member: 'change' });
+
+const taskParts = RowParts.of('tasks');
+const partOf = (column: string) => taskParts?.nameOf(column) ?? column;
+
+/** When the company has changed what the member may change, too. */
+export function timesOfChangeable({ times }: JsonObject): JsonObject {
+  return pick(asObject(times), Object.keys(changeable).map(partOf));
+}
+
+/**
+ * What the member changed later than the company did, and when that was. Nothing when an older version of the app sent it,
+ * which doesn't say.
+ */
+export function changedLater(
+  services: Services,
+  { id, s }: Pick<SyncUnitWire, 'id'> & { s: JsonObject },
+): { state: JsonObject; at: number } | undefined {
+  const theirs = readTimes(s.times);
+  if (!theirs) return undefined;
+  const ours = new PartTimes(services, 'tasks').of(id, services.sync.records.units.get('tasks', id)?.at ?? 0);
+  const columns = [...Object.keys(changeable), 'status'].filter((column) => s[column] !== undefined);
+  const later = columns.filter((column) => timeOf(theirs, partOf(column)) > timeOf(ours, partOf(column)));
+  const at = Math.max(0, ...later.map((column) => timeOf(theirs, partOf(column))));
+  return { state: pick(s, [...later, ...(later.includes('status') ? ['result'] : [])]), at };
+}
 
 /** A task that the member made for themselves in a chat that they read. */
 export function takenTask(services: Services, id: string, state: JsonObject, person: Person): JsonObject | undefined {

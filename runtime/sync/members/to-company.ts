@@ -89,7 +89,7 @@ const taskOf: Handed = (services, company, unit, to) => {
   }
   if (!company.goesThrough({ k, id }, to)) return undefined;
   const changed = Object.keys(cells).filter((name) => s[name] !== cells[name]);
-  return { id, ...pick(s, changed), ...(changed.includes('status') && pick(s, ['result'])) };
+  return { id, ...pick(s, [...changed, 'times']), ...(changed.includes('status') && pick(s, ['result'])) };
 };
 
 /** The member's own task, from a chat of the company or with it. */

@@ -6,6 +6,7 @@ import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
 import { HasChanged } from '../files/mirror/mirrored-tree.ts';
 import { smallFileBytes } from '../files/pieces/ask-together.ts';
 import { NotHereYet, type OutsideKind } from '../kinds/sync-kind.ts';
+import { withoutDating } from '../parts/part-times.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { announce, pauseForMany, sliceMs } from './announce.ts';
 import { claimFilter } from './claims.ts';
@@ -97,7 +98,7 @@ function takeSlice(
   /** So many of the next ones cannot be taken together. */
   let alone = 0;
   records.settle();
-  db.tx(() => {
+  const take = () => {
     while (waiting.length > 0 && otherNumbers === undefined && performance.now() < until) {
       const kind = records.kind((waiting[0] as SyncUnitWire).k);
       if (!kind || kind.isOutside) break;
@@ -119,7 +120,8 @@ function takeSlice(
       }
     }
     followConsequences(records);
-  });
+  };
+  db.tx(() => withoutDating(db, take));
   if (otherNumbers !== undefined) throw otherNumbers;
 }
 

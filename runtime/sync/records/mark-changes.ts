@@ -1,4 +1,5 @@
 import type { Database } from '../../storage/database.ts';
+import { datingTriggers } from '../parts/part-times.ts';
 import { type SharedTable, sharedTables } from '../shared-tables.ts';
 
 const addingUnmarked = new WeakSet<Database>();
@@ -14,7 +15,7 @@ export function markChanges(db: Database, now: () => number, tables: Record<stri
     ...triggersOf(db, { table, kind, key, quiet: [...local, ...quiet] }),
     ...Object.entries(parts).flatMap(([part, watched]) => triggersOf(db, { table: part, kind, ...watched })),
   ]);
-  db.exec(sql.join('\n'));
+  db.exec([...sql, ...datingTriggers(db, now, Object.keys(tables))].join('\n'));
 }
 
 /** For a new row that came from another device. */

@@ -3,6 +3,7 @@ import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-u
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { withoutDating } from '../parts/part-times.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 interface Written {
@@ -61,7 +62,9 @@ export class OtherVersions {
     db.tx(() => {
       this.#kv.set(...writtenBy, now, clock.now());
       if (!before) return;
-      for (const kind of records.kinds) if (!kind.isOutside) kind.updated?.();
+      withoutDating(db, () => {
+        for (const kind of records.kinds) if (!kind.isOutside) kind.updated?.();
+      });
       db.run('DELETE FROM sync_marks');
       // The others say by themselves what has changed.
       const marked = records.kinds.flatMap((kind) => (kind.isOutside || kind.listen ? [] : kind.name));

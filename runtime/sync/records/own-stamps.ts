@@ -1,4 +1,5 @@
 import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
+import { givenBefore } from '../../numbers/stores/given-before.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { Restored } from './restored.ts';
@@ -78,7 +79,10 @@ export class OwnStamps {
     const { numbers, clock } = this.services;
     const self = numbers.self();
     if (!self || !this.#restored.isOpen) return;
-    const pcs = numbers.devices().flatMap(({ n, kind, ref }) => (kind === 'pc' && n !== self.device ? ref : []));
+    const devices = numbers.devices();
+    const pcs = devices.flatMap(({ n, kind, ref }) => (kind === 'pc' && n !== self.device ? ref : []));
+    // A backup from before a PC joined doesn't know it yet, which may be the only one that has what came after.
+    if (devices.every(({ n }) => n < givenBefore(this.services.db).device)) return;
     if (this.#restored.hear(id, pcs, clock.now())) this.hold(`${self.user}.${self.device}.${numbers.counter()}`);
   }
 }

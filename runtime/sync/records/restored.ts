@@ -2,10 +2,18 @@ import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 
 const place = ['sync', 'restored'] as const;
+const lastTime = ['sync', 'restored-at'] as const;
 
 /** For a data file that an older state has replaced. */
 export function noteRestored(db: Database, now: number): void {
-  new KvStore(db).set(...place, [], now);
+  const kv = new KvStore(db);
+  kv.set(...place, [], now);
+  kv.set(...lastTime, now, now);
+}
+
+/** What has not been touched since then came with a backup, so it is no newer than that. */
+export function restoredAt(kv: Pick<KvStore, 'get'>): number {
+  return kv.get<number>(...lastTime) ?? 0;
 }
 
 /**

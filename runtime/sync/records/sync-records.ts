@@ -196,6 +196,8 @@ export class SyncRecords {
   stamp(version: Omit<SyncUnit, 'v'>): SyncUnit {
     const { db } = this.services;
     return db.tx(() => {
+      const kind = this.kind(version.kind);
+      if (!kind?.isOutside) kind?.keepTimes?.(version.key);
       const unit = { ...version, at: Math.min(version.at, latestTime), v: this.stamps.next() };
       this.units.put(unit.kind, unit.key, unit);
       db.afterCommit(() => this.onVersion(unit));
@@ -320,7 +322,9 @@ export class SyncRecords {
       this.changed(k, id);
       return undefined;
     }
-    return gone && kind.buries && state ? { k, id, v, at, s: null, r: state } : { k, id, v, at, s: state ?? null };
+    if (gone && kind.buries && state) return { k, id, v, at, s: null, r: state };
+    const dated = state && !kind.isOutside ? (kind.dated?.(id, state, at) ?? state) : state;
+    return { k, id, v, at, s: dated ?? null };
   }
 
   /** The parameters of "sync.units", as they came. The records of one device are taken in one call after the other. */

@@ -34,8 +34,8 @@ export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUni
     refuseOtherNumber(records.services.db, kind.name, admitted.wire.s);
   const { wire } = admitted;
   const local = records.units.get(kind.name, wire.id);
-  if (!isNews(records, kind, admitted, { from, local })) return [];
   const arrival = arrivalOf(admitted, { from, local });
+  if (!isNews(records, kind, admitted, { from, local }) && !isNewsInParts(records, kind, wire, arrival)) return [];
   const existed = kind.has(wire.id);
   let written: Written;
   if (wire.s) written = kind.write(wire.id, wire.s, arrival, existed);
@@ -85,8 +85,24 @@ function isNews(records: SyncRecords, kind: SyncKind, { wire, person }: Admitted
     : !local.gone && wire.s !== null && hashHere(records, kind, local) === records.hash(kind, wire.s);
   if (!isSame) return true;
   if (person) records.stamp({ ...local, at: wire.at + 1 });
-  else records.adopt({ ...local, v: wire.v, at: wire.at }, from);
+  else {
+    if (wire.s && !kind.isOutside) kind.takeTimes?.(wire.id, wire.s, arrivalOf({ wire }, { from, local }));
+    records.adopt({ ...local, v: wire.v, at: wire.at }, from);
+  }
   return false;
+}
+
+/** Two PCs that changed different parts while apart have one newer version between them, and each of them a later part. */
+function isNewsInParts(
+  { services, units }: SyncRecords,
+  kind: RecordKind,
+  wire: SyncUnitWire,
+  arrival: Arrival,
+): boolean {
+  const local = units.get(kind.name, wire.id);
+  if (!wire.s || !local || local.gone || compareForApply(services.numbers, wire, local) >= 0) return false;
+  arrival.isOlder = kind.hasLater?.(wire.id, wire.s, arrival) || undefined;
+  return arrival.isOlder === true;
 }
 
 /** The version is here now: those that it replaces will not be missed. */
@@ -122,7 +138,8 @@ function store(
   const state = here ?? (isOwn ? undefined : wire.s);
   const h = state ? records.hash(kind, state) : '';
   const version = { kind: kind.name, key: wire.id, at: wire.at, gone: isRemoved(kind, state), h };
-  if (person || isOwn) return records.stamp({ ...version, at: wire.at + 1 });
+  const latest = Math.max(wire.at, records.units.get(kind.name, wire.id)?.at ?? 0);
+  if (person || isOwn) return records.stamp({ ...version, at: latest + 1 });
   return records.adopt({ ...version, v: wire.v }, from);
 }
 

@@ -170,6 +170,13 @@ export class ScheduleStore {
     return (plannedAt) => this.db.get(sql, [id, plannedAt]) !== undefined;
   }
 
+  /** What a wrong clock has carried out, though it was planned for after that time, is still to come. */
+  uncountEarly(after: number): void {
+    const sql = `UPDATE schedule_runs SET status = 'skipped', reason = 'Came too early, by a wrong clock'
+      WHERE planned_at > ? AND status IN ('sent', 'wake-queued')`;
+    this.db.run(sql, [after]);
+  }
+
   /** Those that were carried out, ended or made at a time that is still to come; with `planned` all that have a next time. */
   setAhead(now: number, { planned }: { planned: boolean }): Schedule[] {
     const sql = `SELECT * FROM schedules

@@ -76,8 +76,8 @@ test('after a clock that was a month ahead for an hour, messages, jobs and what 
   clock.advance(-30 * dayMs);
   expect([posted().length, reminded()]).toEqual([1, 1]);
   await timers.pass(3 * dayMs);
-  // That of the first day has run.
-  expect([posted().length, reminded(), job.mock.calls.length > 70]).toEqual([3, 3, true]);
+  // A reminder that came a day early comes again at its time. A line stands once.
+  expect([posted().length, reminded(), job.mock.calls.length > 70]).toEqual([3, 4, true]);
 });
 
 test('a start after the clock was put right plans anew what the wrong one had put off', async () => {
@@ -89,7 +89,7 @@ test('a start after the clock was put right plans anew what the wrong one had pu
   clock.advance(-30 * dayMs);
   scheduler.start();
   await timers.pass(3 * dayMs);
-  expect(woken).toHaveLength(3);
+  expect(woken).toHaveLength(4);
 });
 
 test('an archived agent neither posts nor is reminded, and goes on when it is restored', async () => {

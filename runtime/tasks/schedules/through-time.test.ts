@@ -70,11 +70,12 @@ const cases: Case[] = [
   ['the clock set back before a run', { at: nine }, monday, [{ setBy: -day }, { awake: 2 * day }], ['03-02T09:00+01']],
   ['the clock days ahead for an hour', daily, monday,
     [{ setBy: 3 * day - minute }, { awake: hour + minute }, { setBy: minute - 3 * day }, { awake: 3 * day }],
-    ['03-02T09:00+01, 71 h late', '03-03T09:00+01: Only one missed run is replayed', '03-05T09:00+01',
-      '03-03T09:00+01', '03-04T09:00+01'], '03-06T09:00+01'],
+    ['03-02T09:00+01, 71 h late', '03-03T09:00+01: Only one missed run is replayed', '03-05T09:00+01: Came too early, by a wrong clock',
+      '03-03T09:00+01', '03-04T09:00+01', '03-05T09:00+01'], '03-06T09:00+01'],
   ['the clock ahead of an interval', { everyMs: hour }, monday,
     [{ setBy: day - minute }, { awake: hour + minute }, { setBy: minute - day }, { awake: hour }],
-    ['03-02T09:00+01, 23 h late', '03-02T10:00+01: Only one missed run is replayed', '03-03T09:00+01', '03-02T10:00+01'],
+    ['03-02T09:00+01, 23 h late', '03-02T10:00+01: Only one missed run is replayed',
+      '03-03T09:00+01: Came too early, by a wrong clock', '03-02T10:00+01'],
     '03-02T11:00+01'],
   ['the clock set forward, or a sleep nobody tells of', { at: nine }, monday,
     [{ setBy: 3 * hour - minute }, { awake: minute }], ['03-02T09:00+01, 2 h late']],
@@ -99,8 +100,9 @@ test.each(cases)('%s', async (...[, spec, from, steps, runs, next]) => {
   expect(recentRuns.toReversed().map(told)).toEqual(runs);
   expect([nextAt && local(nextAt), active]).toEqual([next, next !== undefined]);
   // Times replayed together wake the agent once.
-  const rings = new Set(recentRuns.filter(({ reason }) => !reason).map(({ handledAt }) => handledAt));
-  expect(woken.map(({ claimedAt }) => claimedAt)).toEqual([...rings].reverse());
+  const rung = recentRuns.filter(({ status }) => status !== 'missed');
+  const rings = new Map(rung.map(({ handledAt, status }) => [`${handledAt} ${status}`, handledAt]));
+  expect(woken.map(({ claimedAt }) => claimedAt)).toEqual([...rings.values()].reverse());
   expect(log.problems()).toEqual([]);
 });
 

@@ -43,8 +43,10 @@ export class ProviderEntries {
 
   add(fields: Pick<Account, 'provider' | 'label' | 'baseUrl' | 'secretId'>): Account {
     const { provider, label, baseUrl, secretId } = fields;
-    this.accounts.services.settings.fromDisk();
-    const id = freeEntryId(fields, (taken) => this.has(taken) || !!this.accounts.get(taken));
+    const { settings, secrets } = this.accounts.services;
+    settings.fromDisk();
+    const isTaken = (id: string) => this.has(id) || !!this.accounts.get(id);
+    const id = freeEntryId(fields, isTaken, secrets.store.pc);
     const entry = dropUndefined({
       name: label,
       protocol: isMediaProvider(provider) ? undefined : protocolFor(provider),

@@ -204,7 +204,7 @@ export class ConversationStore {
     const rows = this.db.all(
       `SELECT member_id, kind, role, joined_at, left_at, IIF(member_id = '${humanId}', coalesce(
          (SELECT id FROM messages m WHERE ${othersLine} AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq
-          ORDER BY id DESC LIMIT 1),
+          ORDER BY created_at DESC, id DESC LIMIT 1),
          (SELECT id FROM messages m WHERE ${othersLine} AND seq < reader.read_seq ORDER BY seq DESC LIMIT 1)), NULL) AS read_id
        FROM members reader WHERE conversation_id = ? ORDER BY member_id`,
       [id],

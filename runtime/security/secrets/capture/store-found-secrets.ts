@@ -43,7 +43,7 @@ export async function storeFoundSecrets(
     if (!id) {
       const [position] = wholeValuePositions(text, value);
       const known = position === undefined ? '' : masked(lineAt(text.slice(0, position), position));
-      id = newSecretId(secrets, groups, secretLabelAt(known, known.length, name));
+      id = newSecretId(vault.store, secrets, groups, secretLabelAt(known, known.length, name));
       secrets.push({ id });
       fresh.push({ ...candidate, id });
     }

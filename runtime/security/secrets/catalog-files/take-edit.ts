@@ -67,7 +67,7 @@ function withIds({ secrets: vault }: EditServices, sections: Section[]): Section
   const isUsable = (id: string) => vault.store.hasId(id) || (/^[\w-]{1,64}$/.test(id) && maskForFile(vault, id) === id);
   return sections.map((section) => {
     if (isUsable(section.id)) return section;
-    const id = freeSecretId((id) => inFile.has(id) || vault.store.hasId(id), section.name);
+    const id = freeSecretId(vault.store, (id) => inFile.has(id) || vault.store.hasId(id), section.name);
     inFile.add(id);
     return { ...section, id };
   });

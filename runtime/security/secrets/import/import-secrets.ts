@@ -135,7 +135,7 @@ class ImportRun {
     const withoutNew = withoutValues(
       values.map(({ kind, value }) => ({ id: 'new', kind, stored: storedForm(kind, value) })),
     );
-    return freeSecretId((id) => this.vault.store.hasId(id), this.vault.redact(withoutNew(label)));
+    return freeSecretId(this.vault.store, (id) => this.vault.store.hasId(id), this.vault.redact(withoutNew(label)));
   }
 
   #countNew(what: 'added' | 'cards' | 'keys', item: ImportItem): void {

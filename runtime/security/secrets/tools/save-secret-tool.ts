@@ -77,7 +77,7 @@ async function store(args: SaveArgs, { services: { secrets }, agent }: ToolConte
   const { name: label, description, value, username, route, tags } = args;
   const isFree = (text: string) => hideValue(text, value) === text;
   const wanted = args.id && isFree(args.id) && !args.id.includes('secret://') ? args.id : undefined;
-  const id = freeSecretId((taken) => secrets.store.hasId(taken), hideValue(label, value, ' '), wanted);
+  const id = freeSecretId(secrets.store, (taken) => secrets.store.hasId(taken), hideValue(label, value, ' '), wanted);
   const source = hideValue(args.source ?? '', value).trim() || undefined;
   const entry = { id, label, description, route, tags, source };
   if (username === undefined) {

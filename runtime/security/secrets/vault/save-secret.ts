@@ -90,7 +90,8 @@ function planRow(
   };
   const { store } = vault;
   const id =
-    request.id || newSecretId(store.ids('secrets'), store.ids('secret_groups'), cleanerFor('new')(label, Infinity));
+    request.id ||
+    newSecretId(store, store.ids('secrets'), store.ids('secret_groups'), cleanerFor('new')(label, Infinity));
   const clean = cleanerFor(id);
   const keptHint = value && existing && hintedKinds.includes(existing.kind) ? undefined : existing?.hint;
   return {

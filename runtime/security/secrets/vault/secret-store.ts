@@ -1,5 +1,6 @@
 import { jsonList } from '../../../../common/columns.ts';
 import type { GroupKind, SecretKind } from '../../../../common/records/secret.ts';
+import { ownNumbers } from '../../../numbers/stores/device-numbers.ts';
 import type { Database, SqlParams } from '../../../storage/database.ts';
 
 interface EntryRow {
@@ -69,6 +70,11 @@ export class SecretStore {
 
   groups(): GroupRow[] {
     return this.#rows(`${groupRows} ${byLabel}`);
+  }
+
+  /** The number of this PC in its company. */
+  get pc(): number {
+    return ownNumbers(this.db)?.device ?? 1;
   }
 
   ids(table: 'secrets' | 'secret_groups'): { id: string }[] {

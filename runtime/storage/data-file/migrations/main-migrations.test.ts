@@ -120,3 +120,17 @@ test('the owner’s to-dos lose the owner’s id without looking changed to othe
   expect(lookUp(db, 'SELECT id, assignee_id FROM tasks')).toEqual({ synced: null, unsent: null, anns: 'per_ann' });
   expect(lookUp(db, 'SELECT key, h FROM sync_units')).toEqual({ synced: hashOf('synced'), unsent: 'older' });
 });
+
+test('a change that no other PC had heard of before the update keeps its time', () => {
+  const db = databaseAt(139);
+  const print = (at: number, h: string) => ({ at, h });
+  insertRows(db, 'tasks', { id: 'ship', title: 'Ship it', notes: 'By train' });
+  insertRows(db, 'sync_units', { kind: 'tasks', key: 'ship', v: '1.1.5', src: '1.1', c: 5, at: 500, h: '' });
+  insertRows(db, 'sync_marks', { kind: 'tasks', key: 'ship', at: 900 });
+  const noted = { title: print(500, 'Ship'), notes: print(-3, 'By train') };
+  insertRows(db, 'kv', { ns: 'sync.row-times', key: 'tasks/ship', value: JSON.stringify(noted) });
+  migrateSchema(db);
+  expect(lookUp(db, "SELECT key, value FROM kv WHERE ns GLOB 'sync.*'")).toEqual({
+    'tasks/ship': { '': 500, title: 900, notes: 0 },
+  });
+});

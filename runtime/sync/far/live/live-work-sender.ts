@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { asObject, type JsonObject } from '../../../../common/json.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
@@ -86,7 +87,8 @@ export class LiveWorkSender {
     const hasEnded = [...this.#held.keys()].some((id) => !running.has(id));
     if (this.#timer && !hasEnded) return;
     this.timers.clear(this.#timer);
-    const wait = hasEnded ? 0 : Math.max(0, this.#sentAt + gapMs - this.services.clock.now());
+    // The clock may have been set back meanwhile.
+    const wait = hasEnded ? 0 : clamp(this.#sentAt + gapMs - this.services.clock.now(), 0, gapMs);
     this.#timer = this.timers.set(() => this.#flush(), wait);
   }
 

@@ -63,6 +63,9 @@ test('work shows on the person’s other PC with its PC, ends there at once, and
   expect(home.activity.elsewhere()).toEqual([shown]);
   expect(home.activity.of('launch')).toEqual([shown]);
 
+  // Its clock is set back, which holds nothing up.
+  const { clock } = laptop.services;
+  laptop.services.clock = { now: () => clock.now() - 7_200_000 };
   laptop.activity.set(run('r2'));
   await timers.pass(500);
   laptop.activity.drop('r1');

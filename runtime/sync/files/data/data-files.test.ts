@@ -16,9 +16,12 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { asObject } from '../../../../common/json.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { filesHolding, writeFiles } from '../../../../tests/support/folder-files.ts';
+import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { readTheme } from '../../../storage/custom/theme.ts';
+import type { SqlValue } from '../../../storage/database.ts';
 import { twoPcs } from '../../kinds/two-pcs.test-support.ts';
+import { noteRestored } from '../../records/restored.ts';
 import { SyncRecords } from '../../records/sync-records.ts';
 import { ownPcs } from '../harness/own-pcs.test-support.ts';
 import { serveFilePiece } from '../pieces/file-piece-servers.ts';
@@ -54,6 +57,40 @@ test('what was written on one PC takes effect on the other at once, and so does 
   rmSync(join(paths.data, 'theme.css'));
   await exchange();
   expect(existsSync(join(there.paths.data, 'theme.css'))).toBe(false);
+});
+
+test('a file from a backup that was made right after its edit is no newer than what others wrote since', async () => {
+  const { home, laptop, exchange } = await ownPcs();
+  const name = 'memory/company/rent.md';
+  const { paths, db, clock } = home.services;
+  const textOn = ({ services }: typeof home) => readFileSync(join(services.paths.data, name), 'utf8');
+  writeFiles(paths.data, { [name]: 'First' });
+  await exchange();
+
+  const edit = () => {
+    writeFiles(paths.data, { [name]: 'Older' });
+    utimesSync(join(paths.data, name), editedAt / 1000, editedAt / 1000);
+  };
+  const editedAt = clock.now() + 1000;
+  const known = ['kv', 'sync_units', 'sync_seen'].map(
+    (table) => [table, db.all<Record<string, SqlValue>>(`SELECT * FROM ${table}`)] as const,
+  );
+  edit();
+  for (const { services } of [home, laptop]) services.clock.advance(5000);
+  await exchange();
+  writeFiles(laptop.services.paths.data, { [name]: 'Newer' });
+  await exchange();
+  expect([home, laptop].map(textOn)).toEqual(['Newer', 'Newer']);
+
+  clock.advance(5000);
+  for (const [table, rows] of known) {
+    db.run(`DELETE FROM ${table}`);
+    insertRows(db, table, ...rows);
+  }
+  edit();
+  noteRestored(db, clock.now());
+  await exchange();
+  expect([home, laptop].map(textOn)).toEqual(['Newer', 'Newer']);
 });
 
 test('the skills that an agent has learned are on the PC to which it moves', async () => {

@@ -2,6 +2,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { safePathPart } from '../../../../machine/files/safe-file-name.ts';
 import type { Services } from '../../../services.ts';
+import { restoredAt } from '../../records/restored.ts';
 import type { MirrorHost } from './mirrored-tree.ts';
 
 /** What is the same for all mirrored files of this PC. */
@@ -10,13 +11,15 @@ export function mirrorHost({
   clock,
   log,
   sync,
-}: Pick<Services, 'numbers' | 'clock' | 'log' | 'sync'>): Pick<
+  kv,
+}: Pick<Services, 'numbers' | 'clock' | 'log' | 'sync' | 'kv'>): Pick<
   MirrorHost,
-  'self' | 'now' | 'numbering' | 'label' | 'kept' | 'failed'
+  'self' | 'now' | 'restoredAt' | 'numbering' | 'label' | 'kept' | 'failed'
 > {
   return {
     self: () => numbers.self()?.device ?? 0,
     now: () => clock.now(),
+    restoredAt: () => restoredAt(kv),
     numbering: () => sync.records.epoch,
     label: (pc) => deviceLabel({ numbers }, pc),
     kept: (path, copy) => log.warn('two PCs changed one file, so both versions are kept', { path, copy }),

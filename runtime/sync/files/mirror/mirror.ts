@@ -193,10 +193,16 @@ export class Mirror {
     if (twin) return twin;
     const agreed = known || !sha ? undefined : this.tree.agreed?.(path);
     const before = known ? mergeEdits(known.vv, known.seenHere ?? {}) : agreed ? { 0: 1 } : {};
-    const vv = agreed?.has(sha) ? before : addEdit(before, self, this.host.now());
+    const vv = agreed?.has(sha) ? before : addEdit(before, self, this.#editedAt(facts));
     const asked = this.host.asksHere?.(path) ? { asked: true as const } : {};
     if (!facts) return { ...gone, vv, ...asked };
     return { sha, size: facts.size, mtime: facts.mtime, vv, by: self, ...(run && { run }), ...asked };
+  }
+
+  /** A file that a backup brought back was edited when it says, or it would beat what others have written since. */
+  #editedAt(facts?: FileFacts): number {
+    const isRestored = facts !== undefined && facts.mtime <= (this.host.restoredAt?.() ?? 0);
+    return isRestored ? facts.mtime : this.host.now();
   }
 
   #settle(path: string, here: FileVersion, facts?: FileFacts, before?: MirrorEntry): void {

@@ -35,6 +35,8 @@ export interface MirrorHost {
   /** This PC's number. */
   self(): number;
   now(): number;
+  /** When a backup last took the place of the files here. */
+  restoredAt?(): number;
   /** Grows when PCs get other numbers: a version that was read before names others. */
   numbering?(): number;
   label(pc: number): string;

@@ -91,6 +91,24 @@ test('two secrets that had one id before the PCs met are both kept, and what was
   expect(isLoginAllowed(laptop, guests)).toBe(false);
 });
 
+test('two PCs that each save a secret or a key under one label while apart keep both', async () => {
+  const { home, laptop, meet } = await twoPcs();
+  await meet();
+  for (const [pc, of] of [
+    [home, 'office'],
+    [laptop, 'train'],
+  ] as const) {
+    await pc.secrets.save({ label: 'Wifi', kind: 'password', value: `${of}-wifi-1` });
+    await pc.accounts.add({ provider: 'openai', label: 'OpenAI', apiKey: `sk-${of}-0123456789` });
+  }
+  expect(await meet()).toEqual([]);
+  for (const pc of [home, laptop]) {
+    const values = await Promise.all(pc.secrets.list().map(({ id }) => plain(pc, id)));
+    expect(values.sort()).toEqual(['office-wifi-1', 'sk-office-0123456789', 'sk-train-0123456789', 'train-wifi-1']);
+    expect(new Set(pc.accounts.list().map(({ secretId }) => secretId)).size).toBe(2);
+  }
+});
+
 test('a secret is protected on the other PC as it is here, and tokens of this PC’s own sign-ins stay', async () => {
   const { home, laptop, meet } = await twoPcs(async (home, laptop) => {
     laptop.settings.update({ security: { mode: 'secure' } });

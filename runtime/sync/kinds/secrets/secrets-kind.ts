@@ -126,7 +126,7 @@ export class SecretsKind implements OutsideKind {
     const { store } = secrets;
     const own = await this.read(key);
     if (!own || valuesIn(own) === valuesIn(incoming)) return;
-    const copy = newSecretId(store.ids('secrets'), store.ids('secret_groups'), asText(own.label));
+    const copy = newSecretId(store, store.ids('secrets'), store.ids('secret_groups'), asText(own.label));
     await saveEntry(this.services, copy, { ...own, fields: asObjects(own.fields).map(({ id: _, ...field }) => field) });
     forgetLogins(this.services, key);
     log.info("own secret kept beside the linked device's", { id: key, copy });

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
+import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import type { Services } from '../../../services.ts';
 import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 
@@ -49,6 +50,16 @@ test('of one record each PC’s change stays, whichever part was changed later',
   const ben = home.org.create({ name: 'Ben', createdBy: humanId }).id;
   const chat = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
   const task = home.tasks.create({ title: 'Ship', createdBy: humanId }).id;
+  const given = home.tasks.create({ title: 'Pack', createdBy: humanId }).id;
+  const ann = home.people.save({ name: 'Ann' }).id;
+  const schedule = 'sch_1';
+  insertRows(home.db, 'schedules', {
+    id: schedule,
+    owner_id: ben,
+    kind: 'reminder',
+    title: 'Daily',
+    payload: '{"a":1}',
+  });
   await meet();
   const homeId = home.identity.deviceId;
   const changes: [(pc: Services) => unknown, (pc: Services) => unknown][] = [
@@ -59,22 +70,81 @@ test('of one record each PC’s change stays, whichever part was changed later',
     // Who takes an agent over, since its PC is away, knows nothing of its new name.
     [({ org }) => org.update(ben, { name: 'Benno' }), ({ org }) => org.update(ben, { deviceId: homeId })],
     [
+      ({ tasks }) => tasks.update(task, { private: true, doneWhen: 'It left', checklist: [{ text: 'Pack' }] }, humanId),
+      ({ tasks }) => tasks.update(task, { notes: 'By train' }, humanId),
+    ],
+    [({ tasks }) => tasks.give(given, ben, humanId), ({ tasks }) => tasks.update(given, { priority: 2 }, humanId)],
+    [
       ({ tasks }) => tasks.finish(task, { status: 'done', summary: 'Shipped' }, humanId),
       ({ tasks }) => tasks.update(task, { title: 'Ship it' }, humanId),
     ],
+    [
+      ({ chats }) => chats.update(chat, { settings: { notifications: 'off' } }, humanId),
+      ({ chats }) => chats.update(chat, { settings: { history: 'full' } }, humanId),
+    ],
+    [({ people }) => people.save({ id: ann, name: 'Anna' }), ({ people }) => people.save({ id: ann, title: 'Sales' })],
+    [
+      ({ db }) => db.run("UPDATE schedules SET payload = '{}' WHERE id = ?", [schedule]),
+      ({ db }) => db.run("UPDATE schedules SET title = 'Stand-up' WHERE id = ?", [schedule]),
+    ],
   ];
   for (const [first, later] of changes) {
-    first(home);
+    await first(home);
     for (const { clock } of [home, laptop]) clock.advance(secondMs);
-    later(laptop);
+    await later(laptop);
     await meet();
   }
-  for (const { chats, org, tasks } of [home, laptop]) {
+  for (const { chats, org, tasks, people, db } of [home, laptop]) {
     expect([chats.get(chat)?.title, chats.members(chat).length]).toEqual(['Lift-off', 2]);
     expect(org.get(ben)?.name).toBe('Benno');
-    expect(tasks.get(task)).toMatchObject({ title: 'Ship it', status: 'done' });
+    expect(tasks.get(task)).toMatchObject({
+      ...{ title: 'Ship it', status: 'done', private: true, doneWhen: 'It left', notes: 'By train' },
+      ledger: { checklist: [{ text: 'Pack' }] },
+    });
+    expect(tasks.get(given)).toMatchObject({ assigneeId: ben, priority: 2 });
+    expect(chats.get(chat)?.settings).toMatchObject({ notifications: 'off', history: 'full' });
+    expect(people.get(ann)).toMatchObject({ name: 'Anna', title: 'Sales' });
+    expect(db.get('SELECT title, payload FROM schedules WHERE id = ?', [schedule])).toEqual({
+      ...{ title: 'Stand-up', payload: '{}' },
+    });
   }
   expect(laptop.org.get(ben)?.deviceId).toBe(homeId);
+  expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
+});
+
+test('of two changes of one thing the later stays, whichever PC was off meanwhile and links up first', async () => {
+  const { home, laptop, carry, meet } = await twoOpenPcs();
+  const ben = home.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const task = home.tasks.create({ title: 'Ship', createdBy: humanId }).id;
+  await meet();
+  const pass = (ms: number) => {
+    for (const { clock } of [home, laptop]) clock.advance(ms);
+  };
+  let words = 0;
+  const change = ({ org, tasks }: Services, word: string) => {
+    tasks.update(task, { title: word }, humanId);
+    org.update(ben, { role: word });
+  };
+  for (const [earlier, later, first] of [
+    [home, laptop, home],
+    [home, laptop, laptop],
+    [laptop, home, home],
+    [laptop, home, laptop],
+  ] as const) {
+    const word = `word ${++words}`;
+    pass(secondMs);
+    change(earlier, 'An older word');
+    pass(secondMs);
+    change(later, word);
+    // Another part of the record is changed after both, and the PC stays away for long.
+    pass(secondMs);
+    earlier.tasks.update(task, { notes: word }, humanId);
+    pass(hourMs);
+    await carry(first, first === home ? laptop : home);
+    await meet();
+    for (const { org, tasks } of [home, laptop])
+      expect([tasks.get(task)?.title, tasks.get(task)?.notes, org.get(ben)?.role]).toEqual([word, word, word]);
+  }
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
 });
 
@@ -116,6 +186,23 @@ test('both PCs say the same of what was read, though a long time apart placed a 
   const readsOn = ({ sync }: Services) => sync.records.units.get('reads', conversationId);
   expect(readsOn(home)?.h).toBeDefined();
   expect(readsOn(laptop)).toEqual(readsOn(home));
+});
+
+test('a read mark goes along from line to line, though the ids of some do not sort by time', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Welcome', agentIds: [mara], createdBy: humanId }).id;
+  for (let n = 1; n <= 8; n++) {
+    home.clock.advance(secondMs);
+    home.chats.send({ conversationId, authorId: mara, body: `Step ${n}`, clientId: `welcome:${n}`, deliver: false });
+  }
+  await meet();
+  const readOn = ({ chats }: Services) => chats.members(conversationId).find((it) => it.memberId === humanId)?.readSeq;
+  for (let seq = 1; seq <= 8; seq++) {
+    home.chats.markRead(conversationId, humanId, seq);
+    await meet();
+    expect([readOn(home), readOn(laptop)]).toEqual([seq, seq]);
+  }
 });
 
 test('a record keeps the name of another one that comes later, and fills it in then', async () => {

@@ -40,7 +40,8 @@ export class TableColumns {
       'SELECT name, dflt_value AS empty FROM pragma_table_info(?)',
       [table],
     );
-    this.#known = new Set(all.map(({ name }) => name));
+    // The times of a record's parts go beside it.
+    this.#known = new Set([...all.map(({ name }) => name), 'times']);
     this.#kv = new KvStore(db);
     this.#hasNewer = this.#kv.keys(newer, `${table}/`).length > 0;
     const columns = all.filter(({ name }) => !local.includes(name));

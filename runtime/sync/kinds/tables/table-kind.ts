@@ -2,10 +2,10 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import type { SqlValue } from '../../../storage/database.ts';
+import { PartMerge } from '../../parts/part-merge.ts';
 import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
 import type { Arrival, NewRecord, RecordKind, Written } from '../sync-kind.ts';
 import { announceRecord } from './announce-record.ts';
-import { rowParts } from './row-parts.ts';
 import { type InsertWhole, TableColumns } from './table-columns.ts';
 import { type Namer, WaitingNames } from './waiting-names.ts';
 
@@ -39,7 +39,8 @@ export interface TableRules
 /** The kind of one shared table: each row is a record. */
 export function tableKind(services: Services, table: RecordTable, rules: TableRules): RecordKind {
   const { db, log } = services;
-  const [columns, waiting, parts] = [new TableColumns(db, table), new WaitingNames(db), rowParts(services, table)];
+  const [columns, waiting] = [new TableColumns(db, table), new WaitingNames(db)];
+  const parts = PartMerge.of(services, table);
   const { quiet = [] }: SharedTable = sharedTables[table];
   const { view = (row) => row, compared = (state) => state, write = storePlain } = rules;
   const { writeNew } = rules;
@@ -68,10 +69,17 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     readMany: rules.isPlain && ((ids) => columns.rows(ids)),
     keys: () => columns.ids(),
     has: (id) => !rules.drop || isHere(id),
-    read: (id) => {
-      const state = read(id);
-      return state && parts ? parts.withTimes(id, state) : state;
-    },
+    read,
+    dated: parts && ((id, state, changedAt) => parts.dated(id, state, changedAt)),
+    keepTimes: parts && ((id) => parts.times.keep(id)),
+    takeTimes:
+      parts && ((id, state, arrival) => parts.times.note(id, parts.withNewer(id, read(id), state, arrival).times)),
+    hasLater:
+      parts &&
+      ((id, state, arrival) => {
+        const here = read(id);
+        return here !== undefined && parts.withOlder(id, here, state, arrival).later.length > 0;
+      }),
     compared: ({ times: _, ...state }) => {
       const counting = { ...compared(state) };
       for (const column of quiet) delete counting[column];
@@ -79,27 +87,29 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     },
     write: (id, came, arrival, known) => {
       const existed = rules.drop ? known : isHere(id);
-      const merged = parts?.merge(id, existed ? read(id) : undefined, came, arrival.at);
+      const here = existed ? read(id) : undefined;
+      const merged =
+        here && arrival.isOlder ? parts?.withOlder(id, here, came, arrival) : parts?.withNewer(id, here, came, arrival);
       const state = waiting.setAside(table, id, merged?.state ?? came);
       const store = (cells: JsonObject, local?: Record<string, SqlValue>) =>
         existed ? columns.update(id, cells) : columns.insert(id, cells, local);
       const written = write({ id, state, existed, arrival, store });
       tell(waiting.arrived(table, id));
-      if (merged) parts?.note(id, read(id), merged.times);
-      return written ?? (merged?.isKept ? 'merged' : undefined);
+      if (merged) parts?.times.note(id, merged.times);
+      return written ?? (merged && merged.later.length > 0 ? 'merged' : undefined);
     },
     writeNew:
       writeNew &&
       ((records) => {
         if (columns.hasAny(records.map(({ key }) => key))) return false;
         const news = records.map(({ key, state: came, arrival }) => {
-          const { state, times } = parts?.merge(key, undefined, came, arrival.at) ?? { state: came, times: {} };
+          const { state, times } = parts?.withNewer(key, undefined, came, arrival) ?? { state: came, times: {} };
           return { key, state: waiting.setAside(table, key, state), arrival, times };
         });
         if (!writeNew(news, columns.insertWhole)) return false;
-        for (const { key, state, times } of news) {
+        for (const { key, arrival, times } of news) {
           tell(waiting.arrived(table, key));
-          parts?.note(key, state, times);
+          if (Object.values(times).some((at) => at !== arrival.at)) parts?.times.note(key, times);
         }
         return true;
       }),
@@ -107,10 +117,10 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       if (!rules.drop) return;
       tell(waiting.letGo(table, id));
       rules.drop(id);
-      parts?.forget(id);
+      parts?.times.forget(id);
       waiting.settle(table, id);
     },
-    forget: (id) => parts?.forget(id),
+    forget: (id) => parts?.times.forget(id),
     updated: () => columns.takeKept(),
     emit: (id, arrival, existed, state) => {
       if (existed || !arrival.first || !state || !rules.history?.(state))

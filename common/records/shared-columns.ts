@@ -1,0 +1,307 @@
+import type { ChatSettings } from './conversation.ts';
+import type { TaskLedger } from './task-ledger.ts';
+
+interface Field {
+  /**
+   * What it is changed together with: the first column or field of its part. "record": it comes with the latest version
+   * of the whole. Without it, it is changed by itself, and of two PCs' changes the later stays.
+   */
+  with?: string;
+  /** Each person's own: the company's record has the owner's. Else it is the company's. */
+  own?: true;
+  /** What a member's device gets, if their page shows the record at all. "change": a change of theirs is one of the company's. */
+  member?: 'read' | 'change';
+  /** An undo brings it back. */
+  undo?: true;
+}
+
+export interface SharedColumn extends Field {
+  /** Of a JSON object whose fields are changed by themselves. Those that a newer version has added are, too. */
+  fields?: Readonly<Record<string, Field>>;
+  /** The values that are shared: among all others each PC changes it by itself. */
+  values?: readonly string[];
+}
+
+const whole = { with: 'record' } as const;
+const wholeRead = { with: 'record', member: 'read' } as const;
+const read = { member: 'read' } as const;
+const own = { own: true } as const;
+const single = {} as const;
+
+const chatSettings = {
+  system: read,
+  room: read,
+  calls: single,
+  defaultRoom: read,
+  hiddenFromList: single,
+  direct: read,
+  directPair: { with: 'direct', member: 'read' },
+  wasDirect: { with: 'direct' },
+  peopleChat: read,
+  bridged: single,
+  parentId: { own: true, member: 'read' },
+  namedBy: single,
+  image: read,
+  replyModes: single,
+  notifications: own,
+  sound: own,
+  history: read,
+  models: single,
+  modelHints: { with: 'models' },
+  efforts: { with: 'models' },
+  temperatures: { with: 'models' },
+  suggestedAt: single,
+} as const satisfies Record<keyof ChatSettings, Field>;
+
+const taskLedger = {
+  movedAt: read,
+  plan: read,
+  checklist: { with: 'plan', member: 'read' },
+  item: read,
+  again: read,
+  team: read,
+  askedIn: read,
+  askedFor: read,
+  facts: read,
+  doneCount: read,
+  ringedAt: read,
+  changes: single,
+  givers: read,
+  behind: single,
+  passes: read,
+  routed: read,
+  escalated: read,
+} as const satisfies Record<keyof TaskLedger, Field>;
+
+/**
+ * Of every column that the company's devices share: with what it is merged, whose it is, and what a member gets of it. A
+ * column without an entry fails the test beside `shared-tables.ts`. The names of parts stand on the wire, so none may change.
+ */
+export const sharedColumns = {
+  files: {
+    id: whole,
+    name: whole,
+    mime: whole,
+    size: whole,
+    created_at: whole,
+    width: whole,
+    height: whole,
+    duration_ms: whole,
+  },
+  spaces: { id: whole, name: single, kind: whole, color: single, sort: single, created_at: whole, archived_at: single },
+  people: {
+    id: whole,
+    name: single,
+    title: single,
+    avatar: single,
+    manager_id: single,
+    scopes: {
+      fields: { role: single, since: { with: 'role' }, spaces: single, startChats: single, assignAgents: single },
+    },
+    status: single,
+    created_at: whole,
+    updated_at: whole,
+    joined_at: { with: 'status' },
+    revoked_at: { with: 'status' },
+  },
+  conversations: {
+    id: wholeRead,
+    title: read,
+    title_named: { with: 'title', member: 'read' },
+    space_id: single,
+    created_by: wholeRead,
+    pinned: own,
+    settings: { member: 'read', fields: chatSettings },
+    created_at: wholeRead,
+    updated_at: wholeRead,
+    archived_at: { own: true, member: 'read' },
+  },
+  // All of it goes to the PC on which the agent runs.
+  agents: {
+    id: wholeRead,
+    name: read,
+    role: read,
+    avatar: read,
+    look: { with: 'avatar' },
+    space_id: single,
+    manager_id: read,
+    person_manager_id: { with: 'manager_id', member: 'read' },
+    team: read,
+    mode: read,
+    skills: single,
+    model_policy: single,
+    permissions: single,
+    budget: single,
+    device_id: read,
+    homes: { with: 'device_id' },
+    status: { member: 'read', values: ['paused'] },
+    template: whole,
+    created_by: wholeRead,
+    created_at: wholeRead,
+    updated_at: wholeRead,
+    archived_at: read,
+    based_on: whole,
+    voice: single,
+    variant: single,
+  },
+  tasks: {
+    id: wholeRead,
+    conversation_id: read,
+    message_id: read,
+    parent_id: { member: 'read', undo: true },
+    kind: { member: 'read', undo: true },
+    title: { member: 'change', undo: true },
+    notes: { member: 'change' },
+    status: { member: 'read', undo: true },
+    waiting_on: { with: 'status', member: 'read', undo: true },
+    result: { with: 'status', member: 'read', undo: true },
+    completed_at: { with: 'status', member: 'read', undo: true },
+    assignee_kind: { member: 'read', undo: true },
+    assignee_id: { with: 'assignee_kind', member: 'read', undo: true },
+    assigned_by: { with: 'assignee_kind', member: 'read' },
+    created_by: wholeRead,
+    priority: { member: 'change', undo: true },
+    at: { member: 'change', undo: true },
+    minutes: { with: 'at', member: 'change', undo: true },
+    depends_on: read,
+    done_when: { member: 'change', undo: true },
+    widget: read,
+    ledger: { member: 'read', fields: taskLedger },
+    sort: read,
+    rev: whole,
+    client_id: whole,
+    created_at: wholeRead,
+    updated_at: wholeRead,
+    private: read,
+    space_id: single,
+    source: read,
+    source_label: { with: 'source', member: 'read' },
+    files: read,
+  },
+  schedules: {
+    id: whole,
+    owner_id: single,
+    conversation_id: single,
+    task_id: single,
+    kind: single,
+    title: single,
+    spec: single,
+    payload: single,
+    active: single,
+    created_at: whole,
+  },
+  accounts: {
+    id: wholeRead,
+    provider: wholeRead,
+    label: read,
+    auth: wholeRead,
+    home: whole,
+    base_url: single,
+    secret_id: { with: 'base_url' },
+    env_var: { with: 'base_url' },
+    plan: read,
+    email: { with: 'plan', member: 'read' },
+    credits: single,
+    extra_usage: single,
+    priority: single,
+    rotation: single,
+    enabled: single,
+    detected: whole,
+    created_at: wholeRead,
+    this_pc_only: whole,
+    hold: single,
+  },
+  messages: {
+    id: wholeRead,
+    conversation_id: wholeRead,
+    author_id: wholeRead,
+    author_kind: wholeRead,
+    kind: wholeRead,
+    body: wholeRead,
+    attachments: wholeRead,
+    mentions: wholeRead,
+    priority: wholeRead,
+    reply_to: wholeRead,
+    run_id: whole,
+    task_id: wholeRead,
+    state: wholeRead,
+    silent: wholeRead,
+    meta: wholeRead,
+    created_at: wholeRead,
+    edited_at: wholeRead,
+  },
+  chat_notes: { conversation_id: whole, text: whole, version: whole, updated_at: whole, updated_by: whole },
+  knowledge: {
+    id: whole,
+    scope: whole,
+    scope_id: whole,
+    kind: whole,
+    title: whole,
+    body: whole,
+    tags: whole,
+    source: whole,
+    confidence: whole,
+    pinned: whole,
+    valid_from: whole,
+    valid_to: whole,
+    recorded_at: whole,
+    expired_at: whole,
+    supersedes: whole,
+    created_by: whole,
+  },
+  calendar_events: {
+    id: whole,
+    owner_id: whole,
+    kind: whole,
+    task_id: single,
+    title: single,
+    notes: single,
+    start_at: single,
+    end_at: { with: 'start_at' },
+    all_day: { with: 'start_at' },
+    tz: { with: 'start_at' },
+    source_id: whole,
+    external_id: whole,
+    etag: whole,
+    set_by: whole,
+    state: single,
+    read_only: whole,
+    created_by: whole,
+    rev: whole,
+    created_at: whole,
+    updated_at: whole,
+    meeting: single,
+  },
+} as const satisfies Record<string, Readonly<Record<string, SharedColumn>>>;
+
+type Tables = typeof sharedColumns;
+type ColumnsThat<Table extends keyof Tables, Holds extends SharedColumn> = {
+  [Column in keyof Tables[Table]]: Tables[Table][Column] extends Holds ? Column : never;
+}[keyof Tables[Table]] &
+  string;
+
+/** The columns of a table of which that holds, with what the code calls each. */
+export function columnsThat<Table extends keyof Tables, const Holds extends SharedColumn>(
+  table: Table,
+  holds: Holds,
+): { [Column in ColumnsThat<Table, Holds>]: FieldOf<Column> } {
+  const columns = Object.entries<SharedColumn>(sharedColumns[table]);
+  const wanted = Object.entries(holds) as [keyof SharedColumn, unknown][];
+  const found = columns.filter(([, column]) => wanted.every(([name, value]) => column[name] === value));
+  return Object.fromEntries(found.map(([column]) => [column, fieldOf(column)])) as ReturnType<
+    typeof columnsThat<Table, Holds>
+  >;
+}
+
+/** What a member's device gets of a table's record, or of an object in one of its columns. */
+export function shownToMembers(entries: Readonly<Record<string, Field>>): string[] {
+  return Object.keys(entries).filter((name) => entries[name]?.member !== undefined);
+}
+
+type FieldOf<Column extends string> = Column extends `${infer First}_${infer Rest}`
+  ? `${First}${Capitalize<FieldOf<Rest>>}`
+  : Column;
+
+function fieldOf(column: string): string {
+  return column.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
+}
