@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { verifySignature } from '../../storage/devices/keys.ts';
 import { newEphemeral, sharedSecret } from './agreement.ts';
+import { linkProtocol } from './handshake.ts';
 import { linked, testDevice, wirePair } from './link.test-support.ts';
 import { acceptLink, dialLink } from './open-link.ts';
 
@@ -19,8 +20,8 @@ test('two devices prove themselves, and hear each other in order', async () => {
   ]);
   expect(trust).toHaveBeenCalledWith(alice.publicKey, 'dev_a', rows.slice(0, 3));
   expect([a.peer, b.peer]).toMatchObject([
-    { id: 'dev_b', version: { p: 3 } },
-    { id: 'as known here', version: { p: 3, app: '1.2.3' } },
+    { id: 'dev_b', version: { p: linkProtocol } },
+    { id: 'as known here', version: { p: linkProtocol, app: '1.2.3' } },
   ]);
 
   a.send('before anybody listens');

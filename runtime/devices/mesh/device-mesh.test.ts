@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { CompanyIsland } from '../company/company-island.ts';
+import { linkProtocol } from '../link/handshake.ts';
 import { socketWire } from '../link/link-wire.ts';
 import { readDeviceInfo } from './device-info.ts';
 import { know, type Pc, pc } from './mesh.test-support.ts';
@@ -142,7 +143,7 @@ test('a PC that somebody on the way made out to be older is linked again', async
   const homeId = know(laptop, home, { addresses: [] });
   let isForged = true;
   home.services.devices.hooks.meeting = tunnelTo(laptop, (frame) => {
-    const sent = isForged ? frame.replace('"p":3', '"p":1') : frame;
+    const sent = isForged ? frame.replace(`"p":${linkProtocol}`, '"p":1') : frame;
     isForged = false;
     return sent;
   });
