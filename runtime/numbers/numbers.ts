@@ -16,6 +16,7 @@ import {
   type PeerUser,
 } from './merge/peer-lists.ts';
 import { putDevice, putUser } from './merge/put-entry.ts';
+import { copyPeople } from './merge/take-numbers.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
 import { followMovedIds } from './restamp/follow-moved-ids.ts';
 import { claimDevice, isClaimed } from './stores/claimed-devices.ts';
@@ -150,6 +151,12 @@ export class Numbers {
   /** Takes over the company's lists as they stand. Whoever is known here alone makes way. */
   async follow(theirs: PeerLists): Promise<NumberingResult> {
     return this.#merger.merge(() => ({ lists: completeLists(theirs), follows: true }), taken);
+  }
+
+  /** Takes over what the company says of its people, and leaves all numbers as they were merged. */
+  copyPeople(theirs: PeerLists): void {
+    this.versions?.settle();
+    for (const n of copyPeople(this.db, completeLists(theirs))) announceNumber(this.db, 'users', n);
   }
 
   /** Replaces this PC's numbering by the joined company's, in which this PC has the numbers `me`. */

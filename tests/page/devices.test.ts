@@ -6,7 +6,8 @@ import { systemClock } from '../../common/time/clock.ts';
 import { PlayedMeetingServer } from '../../fakes/meeting-server/played-meeting-server.ts';
 import { DeviceStore } from '../../runtime/storage/devices/device-store.ts';
 import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
-import { twoPcs } from '../devices/two-pcs.ts';
+import { company, join } from '../devices/danas-company.ts';
+import { joinAs, twoPcs } from '../devices/two-pcs.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
@@ -49,6 +50,26 @@ test('two people compare four digits, and a PC joins the company as a new person
   await yes.tap();
   await there.getByText('Joined Dana').waitFor();
   await at.getByText(/^PC · Ann · Online/).waitFor();
+});
+
+test('a member says which device is theirs that a CEO added for them, and a CEO removes the other one', async () => {
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  const user = (await home.call('devices.list')).find(({ userName }) => userName === 'Ann')?.user ?? 0;
+  const { pc, phone } = await company(home);
+  const [laptop, strange] = [pc(), phone()];
+  for (const device of [laptop, strange]) await join(home, device, user);
+
+  const page = await openPage(anns, { route: '/settings/devices', profile: await newProfile(phoneScreen) });
+  const questions = page.getByText('If it is yours, say so here');
+  await expect.poll(() => questions.count()).toBe(2);
+  expect([...(await seriousProblems(page)), ...(await smallTouchTargets(page))]).toEqual([]);
+  const asked = questions.filter({ hasText: 'on that PC' });
+  await page.getByRole('button', { name: "It's mine" }).first().tap();
+  await page.getByText(/^Say the same on Scripted/).waitFor();
+  await expect.poll(() => asked.count()).toBe(0);
+  await home.call('devices.revoke', { id: strange.id, also: [] });
+  await expect.poll(() => questions.count()).toBe(0);
 });
 
 /** Nobody answers to it. */

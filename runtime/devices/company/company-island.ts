@@ -91,7 +91,10 @@ export class CompanyIsland {
         if (kind === 'pc' && !self && status === 'online') void this.linkUp(id);
       }),
       bus.on('settings.updated', () => void this.ensureKey()),
-      bus.on('numbers.changed', () => this.#applyRights()),
+      bus.on('numbers.changed', ({ list, n }) => {
+        if (list === 'devices') this.#vouchForAwaited(n);
+        this.#applyRights();
+      }),
       bus.on('person.upserted', () => this.#applyRights()),
     ];
     this.#applyRights();
@@ -169,6 +172,13 @@ export class CompanyIsland {
 
   isAwaited(key: string): boolean {
     return (this.#awaited.get(sha256Hex(fromBase64Url(key))) ?? 0) > this.services.clock.now();
+  }
+
+  /** It came in with the member's word, but it was a CEO who accepted it: that alone makes it none of the member's own. */
+  #vouchForAwaited(n: number): void {
+    const { numbers } = this.services;
+    const [self, device] = [ceoDevice(numbers, this.selfKey), numbers.device(n)];
+    if (self && device?.key && this.isAwaited(device.key)) numbers.setAddedBy([n], self.n);
   }
 
   relay(): RelaySummary {

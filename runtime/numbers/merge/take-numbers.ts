@@ -59,16 +59,25 @@ export function takeNumbers(
   return { users: [...users.myMoves], devices: [...devices.myMoves], added, restamped, ids };
 }
 
+/** Where the numbers are merged, but the company alone says who its people are. Gives the numbers of those who changed. */
+export function copyPeople(db: Database, theirs: NumbersLists): number[] {
+  return db.tx(() => {
+    const changed = copyUsers(db, { ...theirs, users: theirs.users.filter(({ kind }) => kind === 'human') });
+    markAsCopies(db, 'users', changed);
+    return changed.map(({ n }) => n);
+  });
+}
+
 /** Takes over what the company says of its people, and gives those of whom it says something else. Who was removed stays so. */
-function copyUsers(db: Database, { users }: NumbersLists): UserEntry[] {
-  const known = new Map(userRows(db).map(({ ref, facts }) => [ref, facts]));
+function copyUsers(db: Database, { users }: NumbersLists): Pick<UserEntry, 'n'>[] {
+  const known = new Map(userRows(db).map((row) => [row.ref, row]));
   return users.flatMap((user) => {
-    const facts = known.get(user.ref);
+    const { n = user.n, facts } = known.get(user.ref) ?? {};
     const status = facts?.status === 'removed' ? facts.status : user.status;
     const isSame = facts?.name === user.name && facts.role === user.role && facts.title === user.title;
     if (isSame && facts.status === status) return [];
     writeUserFacts(db, user.ref, { ...user, status });
-    return user;
+    return { n };
   });
 }
 

@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import { asObject, asObjects } from '../../../common/json.ts';
 import type { NumbersLists } from '../../../common/records/numbers.ts';
 import { ceoDevice } from '../../devices/company/company-rights.ts';
@@ -13,11 +14,12 @@ import { settleDeviceRows } from '../../devices/company/relations.ts';
 import { mergedAddresses } from '../../devices/mesh/device-info.ts';
 import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Services } from '../../services.ts';
+import { keepsCompany } from '../members/seat.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { awaitsPlace, mayPlaceThis, type Placement, placeOf, readPlacement } from './placement.ts';
 import { readLists } from './read-lists.ts';
 
-type Needs = Pick<Services, 'sync' | 'numbers' | 'pcs' | 'devices' | 'log' | 'clock'>;
+type Needs = Pick<Services, 'db' | 'sync' | 'numbers' | 'pcs' | 'devices' | 'log' | 'clock'>;
 type Ask = (ours: unknown) => Promise<unknown>;
 
 class Placed extends Error {
@@ -61,6 +63,7 @@ export class NumbersExchange {
         await hear(ours);
         return this.#read(id, answer);
       });
+      this.#copyPeople(id, answer);
     } else {
       await hear(numbers.lists());
       if (weight === 'followed') await numbers.follow(this.#read(id, answer));
@@ -79,9 +82,21 @@ export class NumbersExchange {
     const weight = this.#weightOf(caller);
     // Both must merge the same two lists.
     const before = weight === 'merged' ? (await numbers.answer(this.#read(caller, params))).ours : undefined;
+    if (before) this.#copyPeople(caller, params);
     if (weight === 'followed') await numbers.follow(this.#read(caller, params));
     this.#haveAgreed(caller, params, known);
     return this.#shownTo(caller, before ?? numbers.lists());
+  }
+
+  /**
+   * A PC that joined as a member's gets no records of people, also once its person leads the company: what it knows of them
+   * are the lists of the owner's PCs.
+   */
+  #copyPeople(id: string, lists: unknown): void {
+    const { numbers, db } = this.services;
+    const [self, sender] = [numbers.self(), numbers.deviceByKey(this.#keyOf(id))];
+    const isOwners = sender !== undefined && numbers.user(sender.user)?.ref === humanId;
+    if (self && isOwners && !keepsCompany(db, self.device)) numbers.copyPeople(this.#read(id, lists));
   }
 
   /** Whether that PC, which our own lists do not know, may know which place this one has. */

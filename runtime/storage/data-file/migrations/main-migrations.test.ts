@@ -134,3 +134,22 @@ test('a change that no other PC had heard of before the update keeps its time', 
     'tasks/ship': { '': 500, title: 900, notes: 0 },
   });
 });
+
+test('a member’s devices that were in use stay the member’s', () => {
+  const db = databaseAt(140);
+  const device = { kind: 'pc', user_n: 3, last_seen_at: 5 };
+  insertRows(
+    db,
+    'devices',
+    { ...device, id: 'this PC', self: 1, public_key: 'this', n: 1 },
+    { ...device, id: 'laptop', public_key: 'laptop', n: 2 },
+    { ...device, id: 'phone', kind: 'phone', public_key: 'phone', n: 3 },
+    { ...device, id: 'never met', public_key: 'new', n: 4, last_seen_at: null },
+    { ...device, id: 'sold', public_key: 'sold', n: 5, revoked_at: 6 },
+    { ...device, id: 'the owner’s', public_key: 'home', n: 6, user_n: 1, allow: { joinedAs: 'employee' } },
+  );
+  migrateSchema(db);
+  expect(db.all('SELECT ns, key, value FROM kv')).toEqual([
+    { ns: 'numbers', key: 'claimed', value: '["laptop","phone"]' },
+  ]);
+});

@@ -1,6 +1,7 @@
 import { giveNumbers } from '../../../numbers/give-numbers.ts';
 import type { Migration } from '../migration.ts';
 import { addColumns } from './add-columns.ts';
+import { devicesInUse } from './devices-in-use.ts';
 import { linkTokenDevices } from './link-token-devices.ts';
 import { managedPaths } from './managed-paths.ts';
 import { partTimes } from './part-times.ts';
@@ -106,4 +107,5 @@ export const mainMigrations: Migration[] = [
   { version: 138, name: 'wake-trips', sql: addColumns('wakes', 'trips TEXT') },
   { version: 139, name: 'wake-key', sql: addColumns('wakes', 'coalesce_key TEXT') },
   { version: 140, name: 'part-times', run: partTimes },
+  { version: 141, name: 'devices-in-use', sql: devicesInUse },
 ];

@@ -8,6 +8,7 @@ import { usePopover } from '../../../controls/layers/use-popover.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { Menu } from '../../../controls/menus/menu.tsx';
 import { sectionOf } from '../../../controls/menus/menu-sections.ts';
+import { showToast } from '../../../controls/notices/toasts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { deviceList } from '../../../data/devices.ts';
 import { peopleById } from '../../../data/organisation.ts';
@@ -56,7 +57,11 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       await call();
       await deviceList.reload();
     }, failure);
-  const claim = () => change(() => rpc.call('devices.claim', { id }), `${name} not changed`);
+  const claim = () =>
+    change(async () => {
+      await rpc.call('devices.claim', { id });
+      if (device.kind === 'pc') showToast({ title: `Say the same on ${name}, if you have not yet` });
+    }, `${name} not changed`);
   const limit = () => change(() => rpc.call('devices.commOnly', { id, on: !commOnly }), `${name} not changed`);
   const removes = mayRemove && canCall('devices.revoke');
   const actions = sectionOf([

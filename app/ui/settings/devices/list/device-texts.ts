@@ -27,8 +27,10 @@ interface HintFacts {
 }
 
 export function deviceHint(device: DeviceView, { person, version, now }: HintFacts): string {
-  if (device.unclaimed)
-    return 'Is this device yours? Until you say so here, and there of this one, it gets none of your own chats and files.';
+  if (device.unclaimed) {
+    const where = device.kind === 'pc' ? 'here and on that PC' : 'here';
+    return `A CEO added this as your device. If it is yours, say so ${where}: until then it gets none of your own chats and files. If not, ask a CEO to remove it.`;
+  }
   const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
   return [...parts, linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
 }

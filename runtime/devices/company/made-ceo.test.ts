@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { rememberSeat } from '../../sync/members/seat.ts';
+import { Company } from './liars/company.test-support.ts';
+
+test('the PC of a member who became a CEO goes on hearing what the company’s people are called and may do', async () => {
+  const company = new Company(tempFolder());
+  const [home, anns] = [await company.add('Home'), await company.add('Anns')];
+  const ann = await company.join(anns, home, { newName: 'Ann' });
+  const { people } = home.services;
+  const cleo = people.save({ name: 'Cleo' }).id;
+  await company.meetAll();
+  rememberSeat(anns.services);
+  people.save({ id: ann, role: 'ceo' });
+  await company.meetAll();
+  people.save({ id: cleo, name: 'Cleo Kim', role: 'ceo' });
+
+  // No version tells her PC of it, for on the company's own PCs the entry follows the person's record.
+  const ask = (ours: unknown) => company.call(home, anns.self.id, 'sync.lists', ours);
+  await home.services.sync.links.numbers.ask({ id: anns.self.id }, ask);
+  expect(anns.services.numbers.userOf(cleo)).toMatchObject({ name: 'Cleo Kim', role: 'ceo' });
+  company.stop();
+});
