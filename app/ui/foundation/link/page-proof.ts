@@ -1,4 +1,5 @@
-// The page's side of the line to its runtime. Browsers have no cryptography on plain http, so the page brings its own.
+// The page's side of the line to its runtime. Browsers have no cryptography on plain http, so the page brings its own. On
+// the curve that is slow until the browser has compiled it, and would hold up the first screen: there theirs goes first.
 import { gcm } from '@noble/ciphers/aes.js';
 import { x25519 } from '@noble/curves/ed25519.js';
 import { hkdf } from '@noble/hashes/hkdf.js';
@@ -13,6 +14,8 @@ import { fromBase64Url, toBase64Url } from '../base64-url.ts';
 const keyBytes = 32;
 const ivBytes = 12;
 const basePoint = Uint8Array.of(9, ...new Uint8Array(keyBytes - 1));
+/** What stands before the raw bytes in the DER of an X25519 private key. */
+const privateKeyPrefix = Uint8Array.of(48, 46, 2, 1, 0, 48, 5, 6, 3, 43, 101, 110, 4, 34, 4, 32);
 
 /** What both sides seal a line with. Each frame counts once and in its turn. */
 export class SealedLine {
@@ -40,42 +43,59 @@ export function newSecret(): string {
 
 /** One attempt to prove each other, by the page's key or, as long as the runtime doesn't know that, by a token. */
 export class PageProof {
-  readonly greeting: PageGreeting;
-  readonly #secret: Uint8Array;
-  readonly #ephemeral = crypto.getRandomValues(new Uint8Array(keyBytes));
-  readonly #tokenHash: Uint8Array;
+  private constructor(
+    readonly greeting: PageGreeting,
+    private readonly secret: Uint8Array,
+    private readonly ephemeral: Uint8Array,
+    private readonly tokenHash: Uint8Array,
+  ) {}
 
-  constructor(secret: string, token?: string) {
-    this.#secret = fromBase64Url(secret);
-    this.#tokenHash = token === undefined ? new Uint8Array() : sha256(utf8ToBytes(token));
-    this.greeting = {
-      key: toBase64Url(agree(this.#secret, basePoint)),
-      eph: toBase64Url(agree(this.#ephemeral, basePoint)),
-      ...(token !== undefined && { mark: bytesToHex(sha256(utf8ToBytes(bytesToHex(this.#tokenHash)))) }),
-    };
+  static async begin(ownSecret: string, token?: string): Promise<PageProof> {
+    const [secret, ephemeral] = [fromBase64Url(ownSecret), crypto.getRandomValues(new Uint8Array(keyBytes))];
+    const [key, eph] = await Promise.all([agree(secret, basePoint), agree(ephemeral, basePoint)]);
+    const tokenHash = token === undefined ? new Uint8Array() : sha256(utf8ToBytes(token));
+    const mark = token === undefined ? {} : { mark: bytesToHex(sha256(utf8ToBytes(bytesToHex(tokenHash)))) };
+    return new PageProof({ key: toBase64Url(key), eph: toBase64Url(eph), ...mark }, secret, ephemeral, tokenHash);
   }
 
   /** Nothing when whoever answers is not the runtime that is meant: the one with that key, or one that knows the token. */
-  judge(answer: JsonObject, runtimeKey?: string): { line: SealedLine; runtimeKey: string } | undefined {
+  async judge(answer: JsonObject, runtimeKey?: string): Promise<{ line: SealedLine; runtimeKey: string } | undefined> {
     const given = asText(answer.key);
     if (runtimeKey !== undefined && given !== runtimeKey) return undefined;
-    const line = attempt(() => this.#lineTo(fromBase64Url(given), fromBase64Url(asText(answer.eph))));
-    return line?.open(fromBase64Url(asText(answer.proof))) === '' ? { line, runtimeKey: given } : undefined;
+    try {
+      const line = await this.#lineTo(fromBase64Url(given), fromBase64Url(asText(answer.eph)));
+      return line.open(fromBase64Url(asText(answer.proof))) === '' ? { line, runtimeKey: given } : undefined;
+    } catch {
+      return undefined;
+    }
   }
 
-  #lineTo(runtime: Uint8Array, theirs: Uint8Array): SealedLine {
+  async #lineTo(runtime: Uint8Array, theirs: Uint8Array): Promise<SealedLine> {
     const { key, eph } = this.greeting;
-    const agreed = [agree(this.#ephemeral, theirs), agree(this.#ephemeral, runtime), agree(this.#secret, theirs)];
+    const agreed = await Promise.all([
+      agree(this.ephemeral, theirs),
+      agree(this.ephemeral, runtime),
+      agree(this.secret, theirs),
+    ]);
     const shown = [fromBase64Url(key), fromBase64Url(eph), runtime, theirs];
     const salt = sha256(concatBytes(utf8ToBytes(pageLineLabel), ...shown));
-    const keys = hkdf(sha256, concatBytes(...agreed, this.#tokenHash), salt, utf8ToBytes(pageLineLabel), 2 * keyBytes);
+    const keys = hkdf(sha256, concatBytes(...agreed, this.tokenHash), salt, utf8ToBytes(pageLineLabel), 2 * keyBytes);
     return new SealedLine({ send: keys.subarray(0, keyBytes), receive: keys.subarray(keyBytes) });
   }
 }
 
 /** Fails for the keys whose secret anybody knows. */
-function agree(secret: Uint8Array, theirs: Uint8Array): Uint8Array {
-  return x25519.getSharedSecret(secret, theirs);
+async function agree(secret: Uint8Array, theirs: Uint8Array): Promise<Uint8Array> {
+  return (await agreeByBrowser(secret, theirs).catch(() => undefined)) ?? x25519.getSharedSecret(secret, theirs);
+}
+
+/** Fails where the browser has no cryptography, or doesn't know this curve. */
+async function agreeByBrowser(secret: Uint8Array, theirs: Uint8Array): Promise<Uint8Array> {
+  const [own, other] = await Promise.all([
+    crypto.subtle.importKey('pkcs8', concatBytes(privateKeyPrefix, secret), 'X25519', false, ['deriveBits']),
+    crypto.subtle.importKey('raw', new Uint8Array(theirs), 'X25519', false, []),
+  ]);
+  return new Uint8Array(await crypto.subtle.deriveBits({ name: 'X25519', public: other }, own, 8 * keyBytes));
 }
 
 function ivOf(counter: number): Uint8Array {

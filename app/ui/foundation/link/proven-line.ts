@@ -31,11 +31,11 @@ export function socketAddress(): string {
 }
 
 /** Says the hello once the other end has proved to be the runtime. */
-export function openProvenLine(
+export async function openProvenLine(
   shown: Pick<PageKey, 'secret'> & { runtime?: string; token?: string },
   hello: Omit<PageHello, 'client' | 'token'>,
 ): Promise<ProvenLine> {
-  const proof = new PageProof(shown.secret, shown.token);
+  const proof = await PageProof.begin(shown.secret, shown.token);
   const socket = new WebSocket(socketAddress());
   socket.binaryType = 'arraybuffer';
   return new Promise((resolve, reject) => {
@@ -46,19 +46,20 @@ export function openProvenLine(
       reject(reason);
     };
     const limit = setTimeout(() => fail(new Error('no answer')), handshakeMs);
-    let met: ReturnType<typeof proof.judge>;
     socket.onopen = () => socket.send(JSON.stringify(proof.greeting));
     socket.onclose = ({ code }) => fail(isAccessCode(code) ? new Refused(code) : new Error('socket closed'));
-    socket.onmessage = ({ data }) => {
-      if (met) {
+    socket.onmessage = async ({ data }) => {
+      // One answer is judged, and nothing more is due before the hello.
+      socket.onmessage = null;
+      const answer = tryParseJson(String(data));
+      const met = isPlainObject(answer) ? await proof.judge(answer, shown.runtime) : undefined;
+      if (!met) return fail(new Refused());
+      socket.onmessage = ({ data }) => {
         const welcome = data instanceof ArrayBuffer && tryParseJson(met.line.open(new Uint8Array(data)) ?? '');
         if (!isPlainObject(welcome)) return fail(new Error('no welcome'));
         clearTimeout(limit);
-        return resolve({ socket, ...met, welcome });
-      }
-      const answer = tryParseJson(String(data));
-      met = isPlainObject(answer) ? proof.judge(answer, shown.runtime) : undefined;
-      if (!met) return fail(new Refused());
+        resolve({ socket, ...met, welcome });
+      };
       socket.send(met.line.seal(JSON.stringify({ client: 'pwa', token: shown.token, ...hello })));
     };
   });
