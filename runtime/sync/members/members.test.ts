@@ -91,6 +91,22 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   ]);
 });
 
+test('a chat that is begun while a colleague’s new PC links up arrives there with what is said in it', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  say(home, chat('Old', [ann]), 'Long ago');
+  let begun = '';
+  company.onSaid = ({ from, to, method, what }) => {
+    const areLines = method === 'sync.units' && JSON.stringify(what).includes('"k":"messages"');
+    if (begun || from !== home || to !== anns || !areLines) return;
+    begun = chat('New', [ann]);
+    say(home, begun, 'Welcome, Ann');
+  };
+  await company.meet(home, anns);
+  await company.settle(30_000);
+  expect(titles(anns)).toContain('New');
+  expect(lines(anns, begun)).toEqual(['owner: Welcome, Ann']);
+});
+
 test('a member’s PC hears of a colleague’s new name and role through whichever PC of the company it sees', async () => {
   const { company, office, home, anns, bob } = await start();
   await company.meet();
