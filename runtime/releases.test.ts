@@ -10,7 +10,7 @@ import { sharedTables } from './sync/shared-tables.ts';
 const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.44': { schema: 139, sent: '3e7b22fc9ebb' },
   '0.3.45': { schema: 139, sent: '3e7b22fc9ebb' },
-  '0.3.46': { schema: 139, sent: '7782c8fcf8e5' },
+  '0.3.46': { schema: 139, sent: 'fa0dd6d46925' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {
