@@ -69,7 +69,6 @@ test('what was read on the phone counts until the PC’s mark has caught up', ()
 test('a chat that was read stays so when its last line is deleted', () => {
   const store = newStore();
   store.apply([chat(), line(1), line(2), line(3), read('m3')]);
-  store.markRead('c', 'm2');
   store.apply([{ k: 'messages', id: 'm3', s: null }]);
   expect(store.chat('c')?.unread).toBe(0);
   store.apply([line(4)]);
