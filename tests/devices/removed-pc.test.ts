@@ -20,12 +20,14 @@ test.each(['linked', 'off'])(
     const { id: conversationId } = await laptop.call('chats.direct', { memberId: agentId });
     const lines = async (pc: RuntimeProcess) =>
       (await pc.call('messages.list', { conversationId })).map(({ body }) => body);
+    await laptop.call('messages.send', { conversationId, body: 'Only here' });
     if (was === 'off') await laptop.stop();
     await removeOther(home);
     const found = was === 'off' ? await launchRuntime({ data: laptop.data, peer: 'lan' }) : laptop;
     await expect.poll(() => found.call('work.state')).toMatchObject({ stopped: true, removed: true });
 
-    await found.call('messages.send', { conversationId, body: 'Only here' });
+    const lost = found.call('messages.send', { conversationId, body: 'To nobody' });
+    await expect(lost).rejects.toThrow('removed from the company, so nobody would get what you write');
     await expect(found.call('work.resume')).rejects.toThrow('This PC was removed from the company.');
     const { path, secrets } = await found.call('companies.export', { dir: tempFolder() });
     expect([path, secrets]).toEqual([expect.any(String), 0]);

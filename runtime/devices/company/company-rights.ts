@@ -56,6 +56,7 @@ export const peerRights = {
   'sync.live': ownPcs,
   'sync.live.cancel': ownPcs,
   'work.press': ownPcs,
+  'splits.merge': ownPcs,
   'agents.handover': ['ceo', 'employee'],
   'agents.models': ownPcs,
   'logins.renew': ['ceo', 'employee'],

@@ -21,7 +21,8 @@ const decided = `
   browser.takeover c m e  sync.lists c m e        sync.have c m e         sync.units c m e
   sync.seen c m e         sync.digest c m e       sync.wakes c m e        agents.handover c m
   sync.ledger c           sync.file c             chats.members m         logins.renew c m
-  agents.models c         files.ofLine m e        notes.get m             notes.save m            work.press c`;
+  agents.models c         files.ofLine m e        notes.get m             notes.save m            work.press c
+  splits.merge c`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {

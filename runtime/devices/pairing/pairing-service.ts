@@ -227,6 +227,8 @@ export class PairingService implements PairingEndpoint {
       .filter(({ self, kind, status }) => !self && kind !== 'browser' && status !== 'revoked');
     const companyId = island.keys.companyId ?? island.keys.storedCompanyId;
     if (others.length === 0 || !companyId) return undefined;
+    if (services.workStop.isRemoved)
+      return 'This device was removed from this company and cannot come back to it as the same one. To join again, add a company in the menu at your picture.';
     return `This device is in a company already (Company ID ${companyId}). To join another one, add a company in the menu at your picture.`;
   }
 

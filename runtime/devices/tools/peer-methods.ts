@@ -2,6 +2,7 @@ import { showToPeer } from '../../computer/show-to-peer.ts';
 import { registerPanePeers } from '../../pane/shares/pane-peers.ts';
 import { answerFromPeer } from '../../security/requests/answer-across-pcs.ts';
 import type { Services } from '../../services.ts';
+import { mergeForPeer } from '../../splits/merge-part.ts';
 import { FileReceiver } from '../files/receive-file.ts';
 import { serveToolCalls } from './serve-tool-calls.ts';
 import { updateForPeer } from './update-this-pc.ts';
@@ -14,5 +15,6 @@ export function registerPeerMethods(services: Services): void {
   registerPanePeers(services);
   mesh.register('security.answer', (params, caller) => answerFromPeer(services, params, caller));
   mesh.register('computer.preview', (params, caller, signal) => showToPeer(services, params, caller, signal));
+  mesh.register('splits.merge', (params, caller) => mergeForPeer(services, params, caller));
   mesh.register('system.update', (_, caller) => updateForPeer(services, caller), { floor: true });
 }

@@ -53,6 +53,16 @@ test('a website is shared with colleagues on their PCs, and taken back from one 
   expect(home.paneShares.isSharedWith('web-a', ben)).toBe(false);
 });
 
+test('a page that is opened on a laptop whose websites aren’t running yet is there once they are', async () => {
+  const { home, laptop, ids } = await company();
+  laptop.host.sideBrowser = async () => ({ ok: false, error: 'The browser ended as it started.' });
+  const page = { id: 'web-a', url: 'https://example.com/plan' };
+  for (let presses = 0; presses < 2; presses++)
+    await home.paneShares.put('human', page, { pc: ids.laptop, mode: 'open' });
+  const { spaces } = laptop.sideTabs.sharedSideTabs();
+  expect(spaces.global).toMatchObject({ shown: spaces.global?.tabs[0]?.id, tabs: [{ url: page.url }] });
+});
+
 test('whoever is taken off while a tab is on its way to them does not see it', async () => {
   const { home, anns, ids, ann, mara } = await company();
   const agent = { id: `agent:${mara}`, panel: 'agent', agentId: mara };

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { errorText, OstrelError, throwBadRequest, throwNotFound, throwUnavailable } from '../../../common/errors.ts';
 import { humanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
-import { asObject, asText, trimmed } from '../../../common/json.ts';
+import { asObject, asText } from '../../../common/json.ts';
 import { GLOBAL_SPACE, isSpaceKey, isWebTabId, type StoredTab } from '../../../common/records/side-tabs.ts';
 import { cleanAddress } from '../../../common/redaction/clean-address.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { type LinkRole, linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
+import { openSidePage } from '../live/open-side-page.ts';
 import { isWebTab, tabForPcs } from '../shared-form.ts';
 import { callPc } from './pane-calls.ts';
 import { asHeldBy, entryFor, holderOf, shareKeyOf } from './pane-entry.ts';
@@ -98,7 +98,11 @@ export class PaneShares {
       return entry.id;
     }
     const holding = isWebTabId(entry.id) ? sideTabs.spaceOfTab(entry.id) : undefined;
-    if (holding === undefined) return this.#openPage(asText(entry.url), space, by);
+    if (holding === undefined) {
+      const url = asText(entry.url);
+      if (!url) throw new OstrelError('not_found', 'That page is not open here any more.');
+      return openSidePage(this.services, url, { space, by });
+    }
     sideTabs.putTab(holding, entry);
     return entry.id;
   }
@@ -228,18 +232,6 @@ export class PaneShares {
   #entryOf(given: StoredTab, space: string): StoredTab {
     if (!isSpaceKey(space) || !/^(global$|person:)/.test(space)) throwBadRequest("A tab goes into a person's pane.");
     return space === GLOBAL_SPACE ? asHeldBy(given, this.#here) : given;
-  }
-
-  async #openPage(url: string, space: string, by: Giver = { id: humanId, name: 'You' }): Promise<string> {
-    if (!url) throw new OstrelError('not_found', 'That page is not open here any more.');
-    const { host } = this.services;
-    if (!host.sideBrowser) throwUnavailable("This PC has no browser pane open (it lives in Tamsel's window).");
-    const opened = asObject(
-      await host.sideBrowser({ action: 'open', url, newTab: true, show: true, space, agent: by }),
-    );
-    const tab = asText(opened.tab);
-    if (opened.ok === true && tab) return tab;
-    throwUnavailable(firstChars(trimmed(opened.error), 400) || 'The page did not open there.');
   }
 }
 

@@ -38,10 +38,7 @@ export const sideHere: { [Name in SharedSideMethod]: Use<Name> } = {
 
 export const openHere: Use<'side.open'> = async ({ url }, { services }) => {
   const address = attempt(() => new URL(webUrl(url)).href);
-  const tab = await openSidePage(
-    services.host,
-    address ?? rejectParam('url', 'an http(s) address without credentials'),
-  );
+  const tab = await openSidePage(services, address ?? rejectParam('url', 'an http(s) address without credentials'));
   return { ok: true, ...(tab && { tab }) };
 };
 

@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { isDeeperThan } from '../../../common/json.ts';
 import { runAsCaller } from '../../security/caller.ts';
+import { refuseInClosedCompany } from './closed-company.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
 import { ruleRefusal } from './rpc-rule.ts';
@@ -29,6 +30,7 @@ export async function dispatch(
     });
   }
   if (refusal) throw new OstrelError('forbidden', 'This device is not allowed to do that.', { details: { method } });
+  refuseInClosedCompany(context.services, method);
   if (isDeeperThan(params, maxParamsDepth)) rejectParam('params', `JSON data at most ${maxParamsDepth} levels deep`);
   const work = () => runAsCaller(context.scope, () => entry.handler(params, context));
   return context.onlyOnce ? context.onlyOnce(work) : work();

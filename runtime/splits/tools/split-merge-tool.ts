@@ -5,20 +5,10 @@ import { defineTool } from '../../tools/define-tool.ts';
 import { shownPath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
-import { errorResult } from '../../tools/tool-result.ts';
-import { worktreeToMerge } from '../git/worktrees/merge-checks.ts';
-import { splitWorktrees } from '../git/worktrees/split-worktrees.ts';
-import { changesText, worktreeRecord } from '../git/worktrees/worktree-record.ts';
+import { changesText } from '../git/worktrees/worktree-record.ts';
+import { branchToMerge, isSplitHere, mergeOnItsPc, mergePart } from '../merge-part.ts';
 import { splitLimits } from '../split-limits.ts';
 import { words } from './part-spec-fields.ts';
-
-const pathsShown = 10;
-
-interface MergeArgs {
-  groupId: string;
-  idx: number;
-  action: 'merge' | 'discard';
-}
 
 export const splitMergeTool = defineTool({
   name: 'agents.split_merge',
@@ -32,45 +22,31 @@ export const splitMergeTool = defineTool({
   category: 'write_local',
   needs: {},
   describe(args, context) {
-    const { part, record } = branchToMerge(args, context);
+    const { services, agent } = context;
+    const { action, idx, groupId } = args;
+    refusePart(context);
+    if (!isSplitHere(services, agent.id, groupId) && services.pcs.own().length > 0) {
+      const summary = `${action === 'merge' ? 'Merge' : 'Discard'} part #${idx} of ${groupId} on the PC that holds it`;
+      return { summary, reversible: action === 'merge', external: false };
+    }
+    const { part, record } = branchToMerge(services, agent.id, args);
     const named = `part #${part.idx} "${brief(part.title, 60)}" (${record.branch}, ${changesText(record.stat)})`;
-    if (args.action === 'discard') {
+    if (action === 'discard') {
       const summary = `Discard ${named}: delete its branch and folder`;
       return { summary, resource: record.rel, reversible: false, external: false };
     }
     const folder = shownPath(context, record.split.into);
     return reversibleEffect(`Merge ${named} into ${record.base} in ${folder}`, folder);
   },
-  async run(args, context) {
+  run(args, context) {
     const { services, agent } = context;
-    const { part, record } = branchToMerge(args, context);
-    const { branch, base } = record;
-    const result = await splitWorktrees.merge(services, part, args.action, agent.id);
-    const stat = part.branch?.stat ?? changesText(record.stat);
-    services.splits.markBranch(part.id, { name: branch, stat, merged: result.outcome });
-    const named = `part #${part.idx}`;
-    if ('conflicts' in result) {
-      const { conflicts } = result;
-      const more = conflicts.length > pathsShown ? ` +${conflicts.length - pathsShown} more` : '';
-      const paths = conflicts.slice(0, pathsShown).join(', ') + more;
-      return errorResult(
-        `Can't merge ${named} automatically: conflicts in ${paths}. My folder is unchanged. I merge ${branch} myself there (git merge ${branch}), resolve and commit – or discard the part.`,
-      );
-    }
-    if (result.outcome === 'discarded') return `Discarded ${named}: ${branch} and its folder are deleted.`;
-    const sha = worktreeRecord(services, part.id)?.merge?.sha?.slice(0, 7);
-    return `Merged ${branch} (${named}) into ${base}${sha ? ` (commit ${sha})` : ''}.`;
+    refusePart(context);
+    const merge = isSplitHere(services, agent.id, args.groupId) ? mergePart : mergeOnItsPc;
+    return merge(services, agent.id, args);
   },
 });
 
-function branchToMerge({ groupId, idx, action }: MergeArgs, { services, agent, split }: ToolContext) {
-  if (split) {
-    const text = "My origin merges or discards the parts' branches once the group has ended.";
-    throw new OstrelError('forbidden', text);
-  }
-  const [group] = services.splits.list({ groupId, agentId: agent.id });
-  if (!group) throw new OstrelError('not_found', `I have no split group ${groupId}.`);
-  const part = group.splits.find((one) => one.idx === idx);
-  if (!part) throw new OstrelError('not_found', `Split group ${groupId} has no part #${idx}.`);
-  return { part, record: worktreeToMerge(services, part, action) };
+function refusePart({ split }: ToolContext): void {
+  if (!split) return;
+  throw new OstrelError('forbidden', "My origin merges or discards the parts' branches once the group has ended.");
 }

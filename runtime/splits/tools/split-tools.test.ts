@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { know, pc } from '../../devices/mesh/mesh.test-support.ts';
+import { registerPeerMethods } from '../../devices/tools/peer-methods.ts';
 import { resultText } from '../../tools/tool-result.ts';
 import { splitRepository } from '../git/worktrees/worktrees.test-support.ts';
 
@@ -121,6 +124,23 @@ test('what makes no sense is refused, and stores nothing', async () => {
   await refused(hotels, 'split_tell', { to: 1, text: 'Me' }, 'That part is me.');
   await refused(hotels, 'split_tell', { to: 'origin', stop: true }, 'My origin sets its own model');
   await settled();
+});
+
+test('an agent that has moved to another PC merges what it had split on the one before', async () => {
+  const { services, mara, group, worked } = await splitRepository();
+  await worked('Text', { 'a.txt': 'theirs\n' });
+  const [home, laptop] = [await pc('Home', services), await pc('Laptop')];
+  const laptopId = know(home, laptop);
+  know(laptop, home);
+  registerPeerMethods(services);
+  const row = services.db.get('SELECT * FROM agents WHERE id = ?', [mara]) ?? {};
+  insertRows(laptop.services.db, 'agents', { ...row, id: mara });
+  services.db.run('UPDATE agents SET device_id = ? WHERE id = ?', [laptopId, mara]);
+  await laptop.services.devices.ping(services.identity.deviceId);
+  const merge = (groupId: string) =>
+    toolsOf(laptop.services, mara)('agents.split_merge', { groupId, idx: 1, action: 'merge' });
+  expect((await merge(group.id)).text).toMatch(/^Merged ot\/split-text-\w+ \(part #1\) into main/);
+  expect((await merge('sgr_x')).text).toContain('I have no split group sgr_x.');
 });
 
 test("an origin merges a part's branch, or hears what keeps it from that", async () => {

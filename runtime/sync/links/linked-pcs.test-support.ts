@@ -103,6 +103,9 @@ export class LinkedPc {
   readonly offline = new Set<string>();
   /** The kind that an older version of the app does not know. */
   lacks = '';
+  version = '2.0.0';
+  /** What the person was told. */
+  readonly notices: string[] = [];
   /** A user more, with the next number here. */
   readonly hire: (name: string) => void;
   #detach: (() => void)[] = [];
@@ -126,7 +129,9 @@ export class LinkedPc {
         return world.call(name, to, method, params);
       },
     };
-    const parts = { db, log, numbers, clock, pcs, sync, kv: new KvStore(db), bus: new EventBus(), devices: mesh };
+    const notifications = { notify: ({ body }: { body: string }) => this.notices.push(body) };
+    const kept = { db, log, kv: new KvStore(db) };
+    const parts = { ...kept, numbers, clock, pcs, sync, bus: new EventBus(), devices: mesh, notifications };
     this.services = parts as unknown as Services;
     this.#start();
   }
@@ -149,7 +154,7 @@ export class LinkedPc {
     const { sync } = this.services;
     const kinds: SyncKind[] = [spaces(this.services), this.#filesKind()];
     const known = kinds.filter(({ name }) => name !== this.lacks);
-    sync.records = new SyncRecords(this.services, known, this.lacks ? '1.0.0' : '2.0.0');
+    sync.records = new SyncRecords(this.services, known, this.lacks ? '1.0.0' : this.version);
     sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent() {} };
     sync.links = new SyncLinks(this.services, this.world.timers);
     this.methods = syncMethods(this.services);

@@ -3,6 +3,7 @@ import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/reco
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
+import type { LongPaths } from './long-paths.ts';
 import { ReadAhead } from './read-ahead.ts';
 import { type SyncLink, unitTag } from './sync-link.ts';
 import type { UnitIsolation } from './unit-isolation.ts';
@@ -13,6 +14,7 @@ const sliceMs = 15;
 export interface Sending {
   services: Pick<Services, 'sync' | 'db' | 'log'>;
   isolation: UnitIsolation;
+  longPaths: LongPaths;
   /** What the device said to "sync.units". */
   heard(link: SyncLink, answer: unknown): void;
   /** What could not be read goes out later. */
@@ -39,7 +41,7 @@ export async function sendUnits(
   units: readonly SyncUnit[],
   how: How = {},
 ): Promise<void> {
-  const { services, isolation } = sending;
+  const { services, isolation, longPaths } = sending;
   const { gates } = services.sync;
   const { claim } = how;
   let { ready, meanwhile } = how;
@@ -63,6 +65,7 @@ export async function sendUnits(
     }
     isolation.took(link.peer.id, batch.units);
     gates.sent(batch.wires, link.peer);
+    longPaths.sent(batch.wires);
     if (claim && seen) link.claimed = JSON.stringify(claim);
     sending.heard(link, answer);
   } while (at < units.length);

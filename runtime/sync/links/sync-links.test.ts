@@ -232,6 +232,32 @@ test('a PC whose app is older keeps nothing from the others, and has all once it
   expect(laptop.spaces).toEqual({ a: 'Alpha' });
 });
 
+test('what a newer app writes in another form comes once this one is updated', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  world.onCall = ({ to, params }) => {
+    for (const unit of to === 'laptop' && Array.isArray(params.units) ? params.units : [])
+      if (unit.id === 'new') Object.assign(unit, { s: ['in a new form'] });
+  };
+  home.write('new', 'Newer');
+  home.write('c', 'Gamma');
+  await world.settle();
+  expect([laptop.spaces.new, laptop.spaces.c]).toEqual([undefined, 'Gamma']);
+  world.onCall = () => {};
+  laptop.version = '2.1.0';
+  laptop.restart();
+  await world.settle();
+  expect(laptop.spaces).toEqual(home.spaces);
+});
+
+test('the person hears of a file whose path is too long for their other PCs', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  home.writeFile(`memory/${'long '.repeat(250)}/notes.md`, 'words');
+  home.writeFile('note', 'words');
+  await world.settle();
+  expect([...laptop.files.keys()]).toEqual(['note']);
+  expect(home.notices).toEqual([expect.stringMatching(/path is too long for your other PCs.*notes\.md$/)]);
+});
+
 test('a PC that still counts by itself takes its place in the company that it joined, and in no other', async () => {
   const world = new LinkedPcs();
   const [home, anns] = [world.add('home'), world.add('anns-pc')];

@@ -12,6 +12,7 @@ import { filterSources, readVector } from '../records/read-wire.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { LinkRetry } from './link-retry.ts';
 import { type LinkingUp, linkUp } from './link-up.ts';
+import { LongPaths } from './long-paths.ts';
 import { NumbersExchange } from './numbers-exchange.ts';
 import { SeenGossip } from './seen-gossip.ts';
 import { sendUnits } from './send-units.ts';
@@ -31,7 +32,10 @@ interface Resends {
   tries: Map<string, { v?: string; count: number }>;
 }
 
-type Needs = Pick<Services, 'sync' | 'db' | 'kv' | 'bus' | 'clock' | 'log' | 'numbers' | 'pcs' | 'devices'>;
+type Needs = Pick<
+  Services,
+  'sync' | 'db' | 'kv' | 'bus' | 'clock' | 'log' | 'numbers' | 'pcs' | 'devices' | 'notifications'
+>;
 
 /** What an area does as devices come and go. A failure is logged, and ends nothing. */
 export interface LinkPart {
@@ -74,6 +78,7 @@ export class SyncLinks {
     this.#linkingUp = {
       services,
       isolation: new UnitIsolation(log),
+      longPaths: new LongPaths(services),
       numbers: this.numbers,
       gossip: this.gossip,
       retry: this.retry,

@@ -39,7 +39,10 @@ async function bringOnce(
     if (kv.has(namespace, mark)) kv.delete(namespace, mark);
     return;
   }
-  if (!kv.has(namespace, mark) && (await sync.links.send(deviceId, keys()))) kv.set(namespace, mark, true, clock.now());
+  if (kv.has(namespace, mark)) return;
+  // The PC takes nothing of it before it has heard that the agent is at home there.
+  await sync.links.flush();
+  if (await sync.links.send(deviceId, keys())) kv.set(namespace, mark, true, clock.now());
 }
 
 function keysUnder({ db }: Services, kind: string, prefix: string): Key[] {

@@ -51,7 +51,10 @@ export class CatchUp {
     const stops = [
       bus.on('numbers.changed', ({ list, n }) => {
         noteCompany();
-        if (list === 'devices' && numbers.device(n)?.removedAt !== undefined) forgetDevice(this.services, n);
+        if (list !== 'devices') return;
+        if (numbers.device(n)?.removedAt !== undefined) forgetDevice(this.services, n);
+        // No agent is at home on a PC while it is for communication only.
+        else all();
       }),
       sync.links.join({
         steady: (peer, { isFresh }) => {

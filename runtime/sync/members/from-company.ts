@@ -3,6 +3,7 @@ import { asNumber, asObjects, asText, type JsonObject } from '../../../common/js
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
+import { requireChat } from '../kinds/tables/require-chat.ts';
 import { others } from '../parts/part-times.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -70,7 +71,12 @@ function isOfCompany(
 ): boolean {
   if (k === 'messages') {
     const chatIds = [here, s].flatMap((line) => (line ? asText(line.conversation_id) : []));
-    return chatIds.every((chatId) => company.has({ k: 'conversations', id: chatId }));
+    return chatIds.every((chatId) => {
+      if (company.has({ k: 'conversations', id: chatId })) return true;
+      // One that was begun while the link came up follows the lines that were said in it.
+      requireChat(services.db, chatId);
+      return false;
+    });
   }
   const isForOwnAgent = s?.assignee_kind === 'agent' && services.org.get(asText(s.assignee_id)) !== undefined;
   if (k === 'tasks' && isForOwnAgent && !company.has({ k: 'agents', id: asText(s?.assignee_id) })) return false;

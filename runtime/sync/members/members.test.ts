@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 import { companyRoomId, humanId, newId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { writeFiles } from '../../../tests/support/folder-files.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
@@ -89,6 +91,46 @@ test('a member’s PC has the chats that they are in, hands back what they say t
     false,
     false,
   ]);
+});
+
+test('a chat that is begun while a colleague’s new PC links up arrives there with what is said in it', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  say(home, chat('Old', [ann]), 'Long ago');
+  let begun = '';
+  company.onSaid = ({ from, to, method, what }) => {
+    const areLines = method === 'sync.units' && JSON.stringify(what).includes('"k":"messages"');
+    if (begun || from !== home || to !== anns || !areLines) return;
+    begun = chat('New', [ann]);
+    say(home, begun, 'Welcome, Ann');
+  };
+  await company.meet(home, anns);
+  await company.settle(30_000);
+  expect(titles(anns)).toContain('New');
+  expect(lines(anns, begun)).toEqual(['owner: Welcome, Ann']);
+});
+
+test('a PC that was for communication only gets what has changed in an agent’s home project meanwhile', async () => {
+  const { company, home, office } = await start();
+  const site = tempFolder();
+  writeFiles(site, { 'a.md': 'a' });
+  const { numbers, org } = home.services;
+  const ben = org.create({ name: 'Ben', home: site, createdBy: humanId }).id;
+  await company.meet(home, office);
+  const n = numbers.deviceByRef(office.id)?.n ?? 0;
+  numbers.setCommOnly(n, true);
+  await company.settle();
+  writeFiles(site, { 'b.md': 'b' });
+  const sent: string[] = [];
+  company.onSaid = ({ from, to, method, what }) => {
+    if (from !== home || to !== office || method !== 'sync.units') return;
+    sent.push(...asObjects(asObject(what).units).flatMap(({ k, id }) => (k === 'home' ? String(id) : [])));
+  };
+  numbers.setCommOnly(n, false);
+  const arrived = async () => {
+    await company.settle();
+    return sent;
+  };
+  await expect.poll(arrived, { timeout: 5000 }).toContain(`${ben}:b.md`);
 });
 
 test('a member’s PC hears of a colleague’s new name and role through whichever PC of the company it sees', async () => {

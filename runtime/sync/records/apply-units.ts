@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
 import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import { stampSource } from '../../../common/stamps.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
 import { HasChanged } from '../files/mirror/mirrored-tree.ts';
@@ -43,7 +44,8 @@ export async function applyUnits(
   epoch: number,
 ): Promise<ApplyAnswer> {
   const { units, seen } = asObject(params);
-  const given = (Array.isArray(units) ? units : []).filter(isUnitWire);
+  const came: unknown[] = Array.isArray(units) ? units : [];
+  const given = came.filter(isUnitWire);
   for (const left of given.slice(maxUnits)) records.missed(left, from);
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
@@ -56,8 +58,12 @@ export async function applyUnits(
   await records.settleMany();
   refuseMoved();
   records.refuseOtherNumbers(from);
-  const isUnknown = ({ k }: SyncUnitWire) => !records.kind(k);
-  records.versions.passOver(given.filter(isUnknown), records.services.clock.now());
+  const isRead = (unit: unknown) => isUnitWire(unit) && records.kind(unit.k) !== undefined;
+  passOver(
+    records,
+    came.filter((unit) => !isRead(unit)),
+    from,
+  );
   try {
     while (waiting.length > 0) {
       if (records.kind((waiting[0] as SyncUnitWire).k)?.isOutside)
@@ -72,6 +78,18 @@ export async function applyUnits(
   refuseMoved();
   if (seen !== undefined) takeClaim(records, readVector(seen), from);
   return { seen: records.vector(), ...(failed.length > 0 && { failed }) };
+}
+
+/** What only a newer app can read is asked for again once this one is updated. A device has a say only in what it may claim. */
+function passOver(records: SyncRecords, units: unknown[], from: SyncPeer): void {
+  const self = records.self();
+  if (!self || units.length === 0) return;
+  const mayClaim = claimFilter(records.services, from, self);
+  const stamps = units.flatMap((unit) => {
+    const { v } = asObject(unit);
+    return typeof v === 'string' && mayClaim(stampSource(v) ?? '') ? v : [];
+  });
+  records.versions.passOver(stamps, records.services.clock.now());
 }
 
 /** Kind after kind, for a record names others of the kinds before it; within a kind the older first. */

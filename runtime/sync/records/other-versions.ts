@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
+import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
@@ -23,11 +23,11 @@ export class OtherVersions {
     this.#kv = new KvStore(db);
   }
 
-  /** Records of kinds that this version does not know. */
-  passOver(units: readonly SyncUnitWire[], now: number): void {
-    if (units.length === 0) return;
+  /** The stamps of records whose kind or form this version does not know. */
+  passOver(stamps: readonly string[], now: number): void {
+    if (stamps.length === 0) return;
     const first = this.#passedOver();
-    for (const { v } of units) {
+    for (const v of stamps) {
       const [source = '', counter = 1] = [stampSource(v), parseStamp(v)?.counter];
       first[source] = Math.min(first[source] ?? counter, counter);
     }
@@ -69,6 +69,9 @@ export class OtherVersions {
       // The others say by themselves what has changed.
       const marked = records.kinds.flatMap((kind) => (kind.isOutside || kind.listen ? [] : kind.name));
       records.units.stale(marked);
+      // From the first of them on, all comes again.
+      for (const [source, counter] of Object.entries(this.#passedOver()))
+        records.seen.lower(self.device, source, counter - 1);
       this.#kv.delete(...passedOver);
       if (now.kinds.every((kind) => before.kinds.includes(kind))) return;
       records.seen.drop(self.device);

@@ -5,7 +5,7 @@ import { isStamp, parseStamp, stampSource } from '../../../common/stamps.ts';
 
 /** The end of all time for a `Date`. No later change could ever replace one from beyond it. */
 const latestTime = 8.64e15;
-const maxKeyLength = 1100;
+export const maxKeyLength = 1100;
 const source = /^(0|[1-9]\d{0,8})\.(0|[1-9]\d{0,8})$/;
 
 export function isUnitWire(value: unknown): value is SyncUnitWire {

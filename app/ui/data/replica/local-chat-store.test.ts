@@ -66,6 +66,15 @@ test('what was read on the phone counts until the PC’s mark has caught up', ()
   expect([unread(), store.readHere]).toEqual([0, []]);
 });
 
+test('a chat that was read stays so when its last line is deleted', () => {
+  const store = newStore();
+  store.apply([chat(), line(1), line(2), line(3), read('m3')]);
+  store.apply([{ k: 'messages', id: 'm3', s: null }]);
+  expect(store.chat('c')?.unread).toBe(0);
+  store.apply([line(4)]);
+  expect(store.chat('c')?.unread).toBe(1);
+});
+
 test('changes are told as the runtime’s events, each chat once', () => {
   const store = newStore();
   const events = (...changes: Parameters<LocalChatStore['apply']>[0]) => store.apply(changes).map(({ event }) => event);

@@ -9,7 +9,7 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { type Line, lineOrder } from '../lines/line.ts';
 import { isOpenTask } from '../tasks/task-records.ts';
 import { agentOf, chatOf, lineOf, personOf, type StoredChat, taskOf } from './records.ts';
-import { summarizeChat } from './summarize-chat.ts';
+import { placeOfRead, summarizeChat } from './summarize-chat.ts';
 import type { Change } from './units-store.ts';
 
 /** An event as the runtime would send it. */
@@ -198,8 +198,8 @@ export class LocalChatStore {
     const mark = this.#marks.get(id) ?? readId;
     const here = this.#readHere.get(id);
     if (!here) return mark;
-    const placeOf = (lineId?: string) => this.linesOf(id).findIndex((line) => line.id === lineId);
-    if (placeOf(here) > placeOf(mark)) return here;
+    const lines = this.linesOf(id);
+    if (placeOfRead(lines, here) > placeOfRead(lines, mark)) return here;
     this.#readHere.delete(id);
     return mark;
   }

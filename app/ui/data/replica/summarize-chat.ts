@@ -22,7 +22,7 @@ interface ChatFacts {
 /** The chat as the runtime would list it. */
 export function summarizeChat({ readId: _, ...chat }: StoredChat, facts: ChatFacts): ChatSummary {
   const { lines, readId, countsUnread, openTasks, isTaskRoom } = facts;
-  const readSeq = lines.findLast(({ id }) => id === readId)?.seq ?? 0;
+  const readSeq = lines[placeOfRead(lines, readId)]?.seq ?? 0;
   const members = chat.members
     .filter(({ leftAt }) => leftAt === undefined)
     .map((member) => (member.memberId === humanId ? { ...member, readSeq } : member))
@@ -42,6 +42,12 @@ export function summarizeChat({ readId: _, ...chat }: StoredChat, facts: ChatFac
     last: last as Message | undefined,
     task: isTaskRoom || undefined,
   });
+}
+
+/** Where the last line that was read stands. In place of one that was deleted counts the one before it: ids sort by time. */
+export function placeOfRead(lines: readonly Line[], readId = ''): number {
+  const place = lines.findLastIndex(({ id }) => id === readId);
+  return place < 0 ? lines.findLastIndex(({ id }) => id < readId) : place;
 }
 
 function isNews(line: Line): boolean {

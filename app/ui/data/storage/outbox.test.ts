@@ -16,6 +16,20 @@ test('lists stored and new records oldest first, and works on when the store fai
   expect(await outbox.list()).toEqual([0, 1, 2, 3]);
 });
 
+test('what is written after the disk was full is sent, though a step of the store never ends', async () => {
+  useFakeTimers();
+  const never = () => new Promise<never>(() => {});
+  const outbox = outboxOn({ get: never, set: never, remove: never, values: never });
+  const sent: number[] = [];
+  const delivery = outbox.delivery(async (record) => {
+    sent.push(record);
+    return 'sent';
+  });
+  for (const record of [1, 2]) void outbox.put(record).then(() => delivery.run());
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sent).toEqual([1, 2]);
+});
+
 test('a waiting record holds back the younger ones, and is tried at growing intervals', async () => {
   useFakeTimers({ now: 0 });
   const outbox = outboxOn(null);

@@ -1,4 +1,6 @@
 import { SerialQueue } from '../../../../common/serial-queue.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { idbKv, type KeyValueStore } from '../../foundation/storage/idb-kv.ts';
 import { forgetUnwritten, noteUnwritten, unwrittenValues } from '../../foundation/storage/write-ahead.ts';
 import { type DeliveryOptions, OutboxDelivery, type Outcome } from './outbox-delivery.ts';
@@ -12,12 +14,17 @@ interface OutboxKind<Item> {
   large?: true;
 }
 
-/** Records that wait for the runtime and outlive the page. When the store fails, they live in memory. */
+/** A step of the store may never end once the disk was full. */
+const mostStepMs = 5 * secondMs;
+
+/** Records that wait for the runtime and outlive the page. While the store fails or hangs, they live in memory. */
 export class Outbox<Item> {
   readonly #memory = new Map<string, Item>();
   /** The keys of memory that have reached the store. */
   readonly #written = new Set<string>();
   readonly #queue = new SerialQueue();
+  /** Has not ended in time. Until it does, nothing waits for the store. */
+  #hanging?: Promise<unknown>;
 
   constructor(
     readonly kind: OutboxKind<Item>,
@@ -76,10 +83,16 @@ export class Outbox<Item> {
     return [...items.values()].sort((a, b) => at(a) - at(b));
   }
 
-  /** Runs after all earlier work on the store; a failure gives nothing. */
+  /** Runs after all earlier work on the store; a failure gives nothing, and so does work that doesn't end in time. */
   run<T>(work: (store: KeyValueStore) => Promise<T>): Promise<T | undefined> {
     const { store } = this;
-    return this.#queue.run(async () => (store ? work(store) : undefined)).catch(() => undefined);
+    return this.#queue.run(async () => {
+      const step = store && work(store).catch(() => undefined);
+      if (!step || this.#hanging) return undefined;
+      if (await waitAtMost(mostStepMs, step)) return step;
+      this.#hanging = step.finally(() => (this.#hanging = undefined));
+      return undefined;
+    });
   }
 
   delivery(send: (item: Item) => Promise<Outcome>, options: DeliveryOptions<Item> = {}): OutboxDelivery<Item> {

@@ -11,7 +11,7 @@ export function workStopNotice(): StatusNotice | undefined {
       id: 'work-stop',
       tone: 'warn',
       priority: noticePriority.workStop,
-      text: 'This PC was removed from the company. No agent works here any more; you can still read and export everything.',
+      text: 'This PC was removed from the company. Nobody gets what you write here any more; you can still read and export everything.',
     };
   const from = state.stoppedFrom ? ` from ${state.stoppedFrom}` : '';
   return {

@@ -93,6 +93,15 @@ test('a file from a backup that was made right after its edit is no newer than w
   expect([home, laptop].map(textOn)).toEqual(['Newer', 'Newer']);
 });
 
+test('the first skill that the person puts into the workspace by hand is told to the other PCs', async () => {
+  const { home } = await ownPcs();
+  const { paths, sync } = home.services;
+  rmSync(join(paths.workspace, 'skills'), { recursive: true, force: true });
+  await sync.records.stampOutside();
+  writeFiles(paths.workspace, { 'skills/pay/SKILL.md': '---\nname: pay\ndescription: Pays.\n---\nPay.' });
+  await expect.poll(() => sync.records.units.get('file', 'data:skills/pay/SKILL.md'), { timeout: 5000 }).toBeDefined();
+});
+
 test('the skills that an agent has learned are on the PC to which it moves', async () => {
   const { home, laptop, exchange } = await ownPcs();
   const [here, there] = [home.services, laptop.services];

@@ -21,6 +21,17 @@ export function watchDataFiles(services: Services, changed: (paths: string[]) =>
     skills = guarded(undefined, '', () => watchFolder(join(paths.workspace, 'skills'), true, listener));
   };
   watchSkills();
+  // Whoever puts the first skill there by hand makes that folder, too.
+  const workspace = guarded(undefined, '', () =>
+    watchFolder(paths.workspace, false, {
+      notice(path) {
+        if (skills || (path !== undefined && path !== 'skills')) return;
+        watchSkills();
+        if (skills) changed(['skills']);
+      },
+      error() {},
+    }),
+  );
   const stops = [
     rootWatcher.tap((entry, parts = []) => {
       const path = [entry, ...parts].join('/');
@@ -33,6 +44,7 @@ export function watchDataFiles(services: Services, changed: (paths: string[]) =>
     }),
     bus.on('modes.changed', () => changed(['modes'])),
     () => skills?.close(),
+    () => workspace?.close(),
   ];
   log.debug('shared files watched');
   return () => {

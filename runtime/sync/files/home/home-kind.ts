@@ -140,6 +140,8 @@ export class HomeProjectsKind implements OutsideKind {
       bus.on('agentCore.changed', look),
       bus.on('settings.updated', look),
       bus.on('ids.moved', look),
+      // A PC may be for communication only from now on, or no longer.
+      bus.on('numbers.changed', ({ list }) => list === 'devices' && look()),
       () => this.#changes.stop(),
       () => this.#agents.stop(),
       () => this.#asks.stop(),

@@ -40,6 +40,19 @@ test('a new phone and its removal reach the other PC, which lets a removed devic
   expect(laptop.numbers.device(n)?.removedAt).toBeDefined();
 });
 
+test('PCs that were linked before names travelled show the name that the person gave the second one', async () => {
+  const { home, laptop, meet } = await twoPcs((first, second) => {
+    const known = second.pcs.self();
+    if (!known) throw new Error('The laptop has no row.');
+    const { n: _, user: __, ...row } = known;
+    first.pcs.store.upsert({ ...row, self: false });
+    second.pcs.store.patch(known.id, { name: 'Studio' });
+  });
+  await meet();
+  const id = laptop.pcs.self()?.id ?? '';
+  expect([home, laptop].map(({ pcs }) => pcs.store.get(id)?.name)).toEqual(['Studio', 'Studio']);
+});
+
 test('the owner is one and the same on both PCs, whose new name comes with the settings', async () => {
   const { home, laptop, meet, lacking } = await twoPcs((_, later) => later.db.run('UPDATE users SET added_at = 99'));
   await meet();

@@ -1,6 +1,7 @@
 import { asNumber, type JsonObject } from '../../../../common/json.ts';
 import type { NumberedList } from '../../../../common/records/numbers.ts';
 import { entryWithinRights, type ListedEntry } from '../../../devices/company/entries-within-rights.ts';
+import { computerName } from '../../../devices/computer-name.ts';
 import type { Services } from '../../../services.ts';
 import { mark } from '../../records/mark-changes.ts';
 import type { Arrival, RecordKind, Written } from '../sync-kind.ts';
@@ -50,7 +51,7 @@ class ListKind implements RecordKind {
     return this.read(key) !== undefined;
   }
 
-  write(key: string, state: JsonObject, { from }: Arrival): Written {
+  write(key: string, state: JsonObject, { from, at, local }: Arrival): Written {
     const { numbers, clock, devices: mesh } = this.services;
     const given = admittedEntry(this.services, { k: this.name, id: key, s: state }, from);
     if (!given) throw new Error('that device has no say in this');
@@ -58,9 +59,19 @@ class ListKind implements RecordKind {
     const isGone =
       given.list === 'devices' && !numbers.device(given.entry.n) && mesh.hooks.company?.isRemoved(given.entry.key);
     if (isGone && given.list === 'devices') given.entry.removedAt ??= clock.now();
+    const ownName = at === 0 && local?.at === 0 ? this.#nameGivenHere(given) : undefined;
+    if (ownName !== undefined) given.entry.name = ownName;
     numbers.put(given);
     const isRemovedHere = this.name === 'devices' && this.read(key)?.removedAt !== undefined;
-    return isRemovedHere && state.removedAt === undefined ? 'merged' : undefined;
+    const isMerged = (isRemovedHere && state.removedAt === undefined) || given.entry.name !== state.name;
+    return isMerged ? 'merged' : undefined;
+  }
+
+  /** The other PC has known this one by its host name since before names travelled. */
+  #nameGivenHere({ list, entry }: ListedEntry): string | undefined {
+    const self = this.services.pcs.self();
+    const isNamed = list === 'devices' && entry.ref === self?.id && self.name !== computerName();
+    return isNamed ? self.name : undefined;
   }
 
   /** An entry stays for good: a removed device is one that says so. */

@@ -282,7 +282,6 @@ test('an agent ends its work on a task that the person drops, gives away, delete
   const turns = tasks.map((taskId) => ({ agentId: mara, runId: taskId, conversationId: taskId, taskId }));
   vi.spyOn(home.turns, 'activity').mockReturnValue(turns as never);
   const cut = vi.spyOn(home.tasks.takenTurnGrace, 'cut').mockReturnValue();
-  const told = vi.spyOn(home.turns, 'tell').mockResolvedValue('told' as never);
 
   laptop.tasks.finish(tasks[0], { status: 'dropped', summary: 'No need' }, humanId);
   giveTask(laptop, tasks[1], { kind: 'agent', id: ben }, humanId);
@@ -292,8 +291,7 @@ test('an agent ends its work on a task that the person drops, gives away, delete
   await meet();
   expect(home.wakes.list(mara)).toEqual([]);
   expect(home.splits.list({ groupId: group.id })[0]?.status).toBe('stopped');
-  expect(cut.mock.calls.map(([{ taskId }]) => taskId).sort()).toEqual([tasks[0], tasks[1]].sort());
-  expect(told).toHaveBeenCalledWith(mara, tasks[2], expect.stringContaining('was removed by'), expect.anything());
+  expect(cut.mock.calls.map(([{ taskId }]) => taskId).sort()).toEqual(tasks.slice(0, 3).sort());
 });
 
 test('an ask that is answered on one PC is answered on the others, with its to-do or without one', async () => {

@@ -18,6 +18,8 @@ export async function removeSyncedAccount(services: Services, id: string): Promi
     const files = ownLoginFiles(services, account);
     await services.accounts.remove(id, { synced: true });
     for (const file of files) attempt(() => rmSync(file, { force: true }));
+    // The same login is news again, should the account come back.
+    services.sync.records.units.drop('logins', [id]);
   };
   await guardedAsync(services.log, 'synced account not removed', remove, { id });
 }

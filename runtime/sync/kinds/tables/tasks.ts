@@ -1,5 +1,5 @@
 import { toJson } from '../../../../common/columns.ts';
-import { systemId } from '../../../../common/ids.ts';
+import { humanId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { taskFromRow } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
@@ -47,7 +47,8 @@ export function taskRules(services: Services): TableRules {
     drop: (id) => {
       const task = repo.get(id);
       repo.delete(id);
-      if (task) stopTaskTurns(services, task, systemId);
+      // Who removed it doesn't travel. To go on would cost, and bring nobody anything.
+      if (task) stopTaskTurns(services, task, humanId);
       db.afterCommit(() => {
         services.wakes.cancelTask(id);
         guarded(services.log, "stopping the task's splits failed", () =>
