@@ -166,7 +166,7 @@ export class BrowserSessions {
   async load(session: BrowserSession, page: Page, url: string): Promise<{ page: Page; response: Response | null }> {
     const open = async (tab: Page) => {
       const response = await tab.goto(url, { waitUntil: 'domcontentloaded', timeout: loadMs });
-      await (await this.#guards.get(session))?.settled();
+      await this.judged(session);
       if (session.ledInside) throw new Error('The page was left again.');
       return response;
     };
@@ -177,6 +177,11 @@ export class BrowserSessions {
     session.tabIds.set(fresh, this.idOf(session, page));
     await answerWithin(closeMs, page.close()).catch(() => {});
     return { page: fresh, response: await open(fresh) };
+  }
+
+  /** Until no page stands there that the agent may not read. */
+  async judged(session: BrowserSession): Promise<void> {
+    await (await this.#guards.get(session))?.settled();
   }
 
   /** A new tab, or one that comes to the front, brings its window to the screen. */
@@ -347,6 +352,7 @@ export class BrowserSessions {
       this.#guards.delete(session);
       throw error;
     });
+    await guard?.keepOutside();
     await guard?.settled();
   }
 

@@ -6,6 +6,8 @@ import type { BrowserSession } from './browser-session.ts';
 import { forbidWorkers } from './forbid-workers.ts';
 
 const mostTabs = 1000;
+/** Older browsers have one permission for both. */
+const innerNetworks = ['local-network-access', 'local-network', 'loopback-network'];
 
 /** What the security gate says of agents' browsers right now. */
 export interface SiteRules {
@@ -28,6 +30,8 @@ export class SiteGuard {
    */
   readonly #shown = new Map<string, string>();
   readonly #arriving = new Set<Promise<void>>();
+  #devtools?: CDPSession;
+  #isKeptOutside = false;
 
   constructor(
     private readonly session: BrowserSession,
@@ -59,6 +63,24 @@ export class SiteGuard {
     await forbidWorkers(context);
     const patterns = [{ urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Request' as const }];
     await devtools.send('Fetch.enable', { patterns });
+    this.#devtools = devtools;
+  }
+
+  /**
+   * What a public page loads by itself, a WebSocket too, the browser judges by the address that it connects to: it asks
+   * before one of this PC or its network. While the agent works for others, a yes that the person gave there once doesn't count.
+   */
+  async keepOutside(): Promise<void> {
+    const keeps = this.#keepsOutside();
+    if (keeps === this.#isKeptOutside || !this.#devtools) return;
+    const devtools = this.#devtools;
+    if (keeps) {
+      const deny = (name: string) =>
+        devtools.send('Browser.setPermission', { permission: { name }, setting: 'denied' });
+      // A browser knows only the names of its time.
+      await Promise.allSettled(innerNetworks.map(deny));
+    } else await devtools.send('Browser.resetPermissions');
+    this.#isKeptOutside = keeps;
   }
 
   /** Until every page that has just come is judged by its server. */
