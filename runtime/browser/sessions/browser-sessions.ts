@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import type { BrowserContext, Download, Page, Response } from 'playwright-core';
-import { heldSiteText } from '../../../common/browser/held-site.ts';
+import { heldSiteText, ledInsideText } from '../../../common/browser/held-site.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
@@ -446,6 +446,6 @@ export function takeHeldSite(session: BrowserSession): string {
   const { held, ledInside } = session;
   session.held = undefined;
   session.ledInside = undefined;
-  if (ledInside) return `${ledInside} leads into the owner's own network, and I open nothing there for others.`;
+  if (ledInside) return ledInsideText(ledInside);
   return held ? heldSiteText(held) : '';
 }

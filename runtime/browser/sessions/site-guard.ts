@@ -1,7 +1,7 @@
 import type { BrowserContext, CDPSession, Response } from 'playwright-core';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
-import { isInnerHost, isPublicAddress, leadsInside } from '../../net/outgoing/public-fetch.ts';
+import { cameFromInside, leadsInside } from '../../net/outgoing/public-fetch.ts';
 import type { BrowserSession } from './browser-session.ts';
 import { forbidWorkers } from './forbid-workers.ts';
 
@@ -90,13 +90,11 @@ export class SiteGuard {
 
   /** A name may lead elsewhere by the time that the browser asks for it: what counts is the address connected to. */
   async #judgeServer(response: Response): Promise<void> {
-    const url = new URL(response.url());
-    const site = urlHost(url.href);
-    if (!site || isInnerHost(site) || !this.#keepsOutside()) return;
+    const url = response.url();
+    const site = urlHost(url);
+    if (!site || !this.#keepsOutside()) return;
     const server = await response.serverAddr().catch(() => null);
-    const port = Number(url.port) || (url.protocol === 'https:' ? 443 : 80);
-    // One on another port is the network's proxy.
-    if (!server || server.port !== port || isPublicAddress(server.ipAddress.replace(/^\[|\]$/g, ''))) return;
+    if (!server || !cameFromInside(url, { address: server.ipAddress, port: server.port })) return;
     this.session.ledInside = site;
     await response
       .frame()
