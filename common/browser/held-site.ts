@@ -1,3 +1,8 @@
+/** For an agent that works for others than the owner, where a public name turned out to be of the owner's network. */
+export function ledInsideText(site: string): string {
+  return `${site} leads into the owner's own network, and I open nothing there for others.`;
+}
+
 /** For the agent whose page wanted to go there. */
 export function heldSiteText(site: string): string {
   return `Secure mode held back the move to ${site}: that site is not open to me yet. I open it with browser.open, and the app asks the person first.`;

@@ -1,5 +1,11 @@
 import type { ElementFacts } from './element-facts.ts';
 
+/** What the browser connected to for a page. */
+export interface PageServer {
+  address: string;
+  port: number;
+}
+
 export interface SideTabLine {
   id: string;
   url: string;
@@ -29,6 +35,8 @@ export interface SideAnswer {
   tab?: string;
   url?: string;
   title?: string;
+  /** Nothing for a page that stood there before anybody looked. */
+  server?: PageServer;
   text?: string;
   /** Since this agent last looked. */
   changes?: string;

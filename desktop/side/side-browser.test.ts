@@ -47,7 +47,8 @@ test('an agent works in a tab of the person, who comes first there', async () =>
   expect(await ask({ action: 'open', url: at('1'), newTab: false })).toMatchObject({ ok: false, personActive: true });
 
   const opened = await ask({ action: 'open', url: at('2', '/next') });
-  expect(opened).toMatchObject({ ok: true, text: expect.stringContaining('Second page') });
+  const server = { address: '127.0.0.2', port: Number(new URL(at('2')).port) };
+  expect(opened).toMatchObject({ ok: true, text: expect.stringContaining('Second page'), server });
   await expect
     .poll(async () => (await ask({ action: 'tabs' })).text)
     .toMatch(/^web-1 · Shop · .*\nweb-2 · .* · opened by Mara$/);

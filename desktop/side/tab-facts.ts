@@ -5,12 +5,13 @@ import type { SideTab } from './session/side-tab.ts';
 const longestAddress = 2000;
 
 /** Where an answer comes from, as an agent may read it. */
-export function tabFacts({ id, cdp, hidden }: SideTab): Pick<SideAnswer, 'tab' | 'url' | 'title'> {
+export function tabFacts({ id, cdp, hidden, server }: SideTab): Pick<SideAnswer, 'tab' | 'url' | 'title' | 'server'> {
   const { mainUrl } = cdp;
   const shown = (text: string) => hidden.redact(text, mainUrl);
   return {
     tab: id,
     url: shown(shownAddress(mainUrl, { longest: longestAddress })),
     title: shown(cdp.tab.state.title),
+    ...(server && { server }),
   };
 }

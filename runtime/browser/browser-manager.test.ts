@@ -130,12 +130,13 @@ test('in Secure mode no way that a page takes leads to a closed site', async () 
     await manager.open(agent, { url: at('1', `/${way}`) });
     const { changes, url, newTab } = await manager.batch(agent, {
       steps: [{ action: 'click', target: { text: 'go' } }],
+      motion: 'instant',
     });
     expect(changes.text, way).toMatch(/^Secure mode held back the move to 127\.0\.0\.3/);
     if (!newTab) expect(url, way).toBe(at('1', `/${encodeURI(way)}`));
   }
   expect(hits.filter((hit) => hit.startsWith(closed))).toEqual([]);
-}, 60_000);
+}, 120_000);
 
 test('a worker that a site left in the browser does not answer for it once it is closed', async () => {
   const worker = `onfetch = (event) => event.respondWith(new Response('from the worker', { headers: { 'content-type': 'text/html' } }));

@@ -86,7 +86,10 @@ export class BrowserManager {
     });
     this.#reader = new PageReader(
       this.#sessions,
-      (session, page) => settle(session, page, settleMs),
+      async (session, page) => {
+        await settle(session, page, settleMs);
+        await this.#sessions.judged(session);
+      },
       (agentId) => (this.takeovers.active(agentId) ? takenOverText : undefined),
     );
   }

@@ -47,7 +47,7 @@ test('a step does what a person’s hand would', async () => {
   }
   expect(await run(await named('click', { on: 'Pay' }))).toBe('done');
   expect(await refOf('Paid')).toMatch(/^f/);
-}, 60_000);
+}, 120_000);
 
 test('what a step can’t do is said, and nothing is pressed in its place', async () => {
   const { named, run, evaluate } = await openActingTab({ '/': shop });

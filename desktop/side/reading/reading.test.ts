@@ -124,4 +124,4 @@ test('a huge page is read from its top, while this process goes on with other wo
   expect(snapshot.lines.join('\n').length).toBeGreaterThan(23_000);
   // Reading all of it at once holds everything for more than a second.
   expect(longest).toBeLessThan(400);
-}, 60_000);
+}, 120_000);

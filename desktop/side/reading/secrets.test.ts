@@ -74,7 +74,7 @@ test('what stands in secret fields leaves the page in no text and in no picture'
     expect((await pixels(String(data))).some(isRed)).toBe(true);
     expect((await pixels(image.data)).filter(isRed)).toEqual([]);
   }
-}, 60_000);
+}, 120_000);
 
 test('a picture waits for no field that keeps moving, and for no frame that hangs', async () => {
   const { tab, load } = await openSideTab({

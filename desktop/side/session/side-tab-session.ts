@@ -1,4 +1,5 @@
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import type { PageServer } from '../../../common/browser/side-answer.ts';
 import type { PickedElement } from '../../../common/desktop/web-tab-record.ts';
 import { asNumber, asObject, asText, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
@@ -38,6 +39,7 @@ export class SideTabSession implements SideTab {
   readonly cursors = new Map<string, Point>();
   doc = 0;
   answersForm = false;
+  server?: PageServer;
   navigating = false;
   domReady = false;
   dialog?: PageDialog;

@@ -1,4 +1,5 @@
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import type { PageServer } from '../../../common/browser/side-answer.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import type { ConsoleLog } from '../logs/console-log.ts';
 import type { NetworkLog } from '../logs/network-log.ts';
@@ -34,6 +35,8 @@ export interface SideTab {
   readonly doc: number;
   /** It is the answer to a form: loading it again would send that again. */
   readonly answersForm: boolean;
+  /** Where its document came from, when that is known. */
+  readonly server?: PageServer;
   readonly navigating: boolean;
   /** Whoever loads another document here sets it to false first. */
   domReady: boolean;

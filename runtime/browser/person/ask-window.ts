@@ -1,12 +1,16 @@
+import { ledInsideText } from '../../../common/browser/held-site.ts';
 import type { SideAnswer } from '../../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../../common/browser/side-request.ts';
 import { errorData, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { allowedWebDomains } from '../../../common/security/effective-security.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { urlHost } from '../../../common/web-hosts.ts';
+import { cameFromInside, leadsInside } from '../../net/outgoing/public-fetch.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 
 const notOpen = "The person's browser is not open here (it lives in the app window on this PC).";
 
@@ -53,9 +57,18 @@ export class WindowLine {
       if (errorData(error).code === 'unavailable') throwUnavailable(notOpen);
       throw error;
     });
-    if (isPlainObject(answer)) return answer as unknown as SideAnswer;
-    throw new OstrelError('internal', "The person's browser gave no answer.");
+    if (!isPlainObject(answer)) throw new OstrelError('internal', "The person's browser gave no answer.");
+    const given = answer as unknown as SideAnswer;
+    if (colleagueView(services, this.context.runId)) await refuseInner(given);
+    return given;
   }
+}
+
+/** No public name leads others than the owner into the owner's network. */
+async function refuseInner({ url = '', server }: SideAnswer): Promise<void> {
+  const site = urlHost(url);
+  if (!site || !(server ? cameFromInside(url, server) : await leadsInside(site))) return;
+  throw new OstrelError('forbidden', ledInsideText(site));
 }
 
 function checked(answer: SideAnswer, lenient?: Lenient): SideAnswer {

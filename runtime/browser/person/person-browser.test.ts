@@ -103,6 +103,21 @@ test("a colleague's turn reaches their chat's area, and nothing of the owner's",
   expect((await mail('browser.snapshot', { where: 'chat' })).isError).toBe(true);
 });
 
+test("a colleague's turn reads no page that a public name brought from the owner's network", async () => {
+  const server = { address: '192.168.1.1', port: 443 };
+  const { services, mara, ann, chat } = await companyWithWindow(() => ({ server, text: 'Router' }));
+  const room = chat([mara], { people: [ann] });
+  const read = async (people: string[]) => {
+    const call = toolsOf(services, mara, { conversationId: room });
+    noteColleagues(services, call.turn.runId, people);
+    return (await call('browser.snapshot', { where: 'chat' })).text;
+  };
+  expect(await read([])).toContain('Router');
+  expect(await read([ann])).toBe("shop.test leads into the owner's own network, and I open nothing there for others.");
+  server.port = 8080;
+  expect(await read([ann])).toContain('Router');
+});
+
 test('in Secure mode the person is asked before the agent sees what they have open', async () => {
   const { services, mara, asked } = await companyWithWindow(({ web }) =>
     web?.sites.includes('bank.test') ? { text: 'Balance' } : { ok: false, closedSite: 'bank.test', error: 'Closed.' },

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import type { BrowserContext, Download, Page, Response } from 'playwright-core';
-import { heldSiteText } from '../../../common/browser/held-site.ts';
+import { heldSiteText, ledInsideText } from '../../../common/browser/held-site.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
@@ -166,7 +166,7 @@ export class BrowserSessions {
   async load(session: BrowserSession, page: Page, url: string): Promise<{ page: Page; response: Response | null }> {
     const open = async (tab: Page) => {
       const response = await tab.goto(url, { waitUntil: 'domcontentloaded', timeout: loadMs });
-      await (await this.#guards.get(session))?.settled();
+      await this.judged(session);
       if (session.ledInside) throw new Error('The page was left again.');
       return response;
     };
@@ -177,6 +177,11 @@ export class BrowserSessions {
     session.tabIds.set(fresh, this.idOf(session, page));
     await answerWithin(closeMs, page.close()).catch(() => {});
     return { page: fresh, response: await open(fresh) };
+  }
+
+  /** Until no page stands there that the agent may not read. */
+  async judged(session: BrowserSession): Promise<void> {
+    await (await this.#guards.get(session))?.settled();
   }
 
   /** A new tab, or one that comes to the front, brings its window to the screen. */
@@ -347,6 +352,7 @@ export class BrowserSessions {
       this.#guards.delete(session);
       throw error;
     });
+    await guard?.keepOutside();
     await guard?.settled();
   }
 
@@ -440,6 +446,6 @@ export function takeHeldSite(session: BrowserSession): string {
   const { held, ledInside } = session;
   session.held = undefined;
   session.ledInside = undefined;
-  if (ledInside) return `${ledInside} leads into the owner's own network, and I open nothing there for others.`;
+  if (ledInside) return ledInsideText(ledInside);
   return held ? heldSiteText(held) : '';
 }

@@ -1,11 +1,13 @@
 import type { BrowserContext, CDPSession, Response } from 'playwright-core';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
-import { isInnerHost, isPublicAddress, leadsInside } from '../../net/outgoing/public-fetch.ts';
+import { cameFromInside, leadsInside } from '../../net/outgoing/public-fetch.ts';
 import type { BrowserSession } from './browser-session.ts';
 import { forbidWorkers } from './forbid-workers.ts';
 
 const mostTabs = 1000;
+/** Older browsers have one permission for both. */
+const innerNetworks = ['local-network-access', 'local-network', 'loopback-network'];
 
 /** What the security gate says of agents' browsers right now. */
 export interface SiteRules {
@@ -28,6 +30,8 @@ export class SiteGuard {
    */
   readonly #shown = new Map<string, string>();
   readonly #arriving = new Set<Promise<void>>();
+  #devtools?: CDPSession;
+  #isKeptOutside = false;
 
   constructor(
     private readonly session: BrowserSession,
@@ -59,6 +63,24 @@ export class SiteGuard {
     await forbidWorkers(context);
     const patterns = [{ urlPattern: '*', resourceType: 'Document' as const, requestStage: 'Request' as const }];
     await devtools.send('Fetch.enable', { patterns });
+    this.#devtools = devtools;
+  }
+
+  /**
+   * What a public page loads by itself, a WebSocket too, the browser judges by the address that it connects to: it asks
+   * before one of this PC or its network. While the agent works for others, a yes that the person gave there once doesn't count.
+   */
+  async keepOutside(): Promise<void> {
+    const keeps = this.#keepsOutside();
+    if (keeps === this.#isKeptOutside || !this.#devtools) return;
+    const devtools = this.#devtools;
+    if (keeps) {
+      const deny = (name: string) =>
+        devtools.send('Browser.setPermission', { permission: { name }, setting: 'denied' });
+      // A browser knows only the names of its time.
+      await Promise.allSettled(innerNetworks.map(deny));
+    } else await devtools.send('Browser.resetPermissions');
+    this.#isKeptOutside = keeps;
   }
 
   /** Until every page that has just come is judged by its server. */
@@ -68,13 +90,11 @@ export class SiteGuard {
 
   /** A name may lead elsewhere by the time that the browser asks for it: what counts is the address connected to. */
   async #judgeServer(response: Response): Promise<void> {
-    const url = new URL(response.url());
-    const site = urlHost(url.href);
-    if (!site || isInnerHost(site) || !this.#keepsOutside()) return;
+    const url = response.url();
+    const site = urlHost(url);
+    if (!site || !this.#keepsOutside()) return;
     const server = await response.serverAddr().catch(() => null);
-    const port = Number(url.port) || (url.protocol === 'https:' ? 443 : 80);
-    // One on another port is the network's proxy.
-    if (!server || server.port !== port || isPublicAddress(server.ipAddress.replace(/^\[|\]$/g, ''))) return;
+    if (!server || !cameFromInside(url, { address: server.ipAddress, port: server.port })) return;
     this.session.ledInside = site;
     await response
       .frame()

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { Yes } from '../../security/gate/yes.ts';
 import { agentBrowsers, webSites } from '../browser.test-support.ts';
 import { readElement } from '../reading/read-element.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
@@ -28,3 +29,21 @@ test.each([
   },
   60_000,
 );
+
+test('a press that was found harmless on one page is judged anew on another that came meanwhile', async () => {
+  const { manager } = agentBrowsers();
+  const { at, hits } = await webSites((path) => `<button onclick="fetch('${path}/pressed')">Next</button>`);
+  await manager.open('mara', { url: at('1', '/look') });
+  const judged: string[] = [];
+  const { done } = await manager.batch('mara', {
+    steps: [{ action: 'click', target: { css: 'button' } }],
+    before: async (_index, _step, page) => {
+      judged.push(new URL(page.url()).pathname);
+      if (judged.length === 1) await page.goto(at('1', '/pay'));
+      else if (judged.length === 2) await page.evaluate(`document.body.innerHTML += ''`);
+      return Yes.to('mara');
+    },
+  });
+  expect({ done, judged }).toEqual({ done: 1, judged: ['/look', '/pay'] });
+  await expect.poll(() => hits.filter((hit) => hit.includes('pressed'))).toEqual(['127.0.0.1/pay/pressed']);
+}, 60_000);

@@ -1,7 +1,9 @@
 import { resolve } from 'node:path';
 import type { Page } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
+import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { clickActions } from '../../consent/step-kinds.ts';
 import { realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import { siteOf } from '../../security/secrets/sites.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
@@ -15,6 +17,7 @@ import { enterStored, type Receiver, receiverOf } from './enter-stored.ts';
 import { moveToElement } from './move-pointer.ts';
 import { inPageTurn } from './page-turns.ts';
 import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-action.ts';
+import { pressWhereJudged } from './press-where-judged.ts';
 import { resolveTarget } from './resolve-target.ts';
 import { noteSiteUse } from './site-use.ts';
 
@@ -72,16 +75,21 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
   let acts = false;
   const inTurn: TakeStep = async (act, action = given.action) => {
     const asked = { ...given, files, action };
-    const agreed = (await before?.(index, asked, page, timeoutMs))?.named;
-    // The person had minutes to answer.
-    if (agreed) checkGoesOn(page, options);
-    await inPageTurn(page, async () => {
-      checkNotStopped(options);
-      checkBegins();
-      acts = true;
-      noteSiteUse(page);
-      await (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : act());
-    });
+    const judge = async () => (await before?.(index, asked, page, timeoutMs))?.named;
+    const take = async (press: () => Promise<void>, agreed?: AgreedFacts) => {
+      // The person had minutes to answer.
+      if (agreed) checkGoesOn(page, options);
+      await inPageTurn(page, async () => {
+        checkNotStopped(options);
+        checkBegins();
+        acts = true;
+        noteSiteUse(page);
+        await (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : press());
+      });
+    };
+    if (before && given.target && clickActions.includes(action)) {
+      await pressWhereJudged(resolveTarget(page, given.target), { judge, take, act, timeoutMs });
+    } else await take(act, await judge());
   };
   const files = step.files?.map((path) => uploadPath(workspace, path));
   try {

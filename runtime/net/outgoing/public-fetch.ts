@@ -2,7 +2,7 @@ import { lookup } from 'node:dns';
 import { lookup as resolve } from 'node:dns/promises';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { OstrelError } from '../../../common/errors.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { type ModelRequestInit, streamFetch } from '../../models/http/stream-fetch.ts';
 import { normalizeAddress } from '../incoming/addresses.ts';
 import { isRedirect } from './redirects.ts';
@@ -52,6 +52,14 @@ export async function leadsInside(host: string): Promise<boolean> {
   if (isInnerHost(host)) return false;
   const found = await resolve(host, { all: true }).catch(() => []);
   return found.some(({ address }) => !isPublicAddress(address));
+}
+
+/** Whether a page with a public name came from this PC or its network. */
+export function cameFromInside(url: string, server: { address: string; port: number }): boolean {
+  const { port, protocol } = new URL(url);
+  // One on another port is the network's proxy.
+  if (server.port !== (Number(port) || (protocol === 'https:' ? 443 : 80))) return false;
+  return !isInnerHost(urlHost(url)) && !isPublicAddress(server.address.replace(/^\[|\]$/g, ''));
 }
 
 /**
