@@ -6,6 +6,7 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { aPart } from '../../splits/splits.test-support.ts';
 import { noteToOrigin } from '../../splits/tools/tell/deliver-note.ts';
 import { answerAsk } from '../../tasks/asks/answer-ask.ts';
@@ -81,6 +82,17 @@ const ways: Record<string, (company: Company, who: string) => unknown> = {
   },
   'to-dos that fall due together'({ services, task }, who) {
     for (const id of ['keys', 'codes']) task(id, who, waits(services.clock.now()));
+    followUpWaits(services);
+  },
+  async 'what the owner’s task waits on, once its time comes'({ services, begin, task, ann }, who) {
+    task('keys', humanId);
+    ensureTaskRoom(services, 'keys', humanId);
+    services.chats.setMembers('keys', { add: [ann] }, humanId);
+    const { call, end } = await begin(who);
+    const until = new Date(services.clock.now() + hourMs).toISOString();
+    await call('tasks.update', { id: 'keys', status: 'waiting', waiting: 'Then I send them the codes', until });
+    await end('It waits. <idle/>');
+    services.clock.advance(hourMs);
     followUpWaits(services);
   },
   async 'a check-in after the owner’s turn'({ begin, task, pass }, who) {
@@ -188,6 +200,34 @@ test('what a part has to say for a colleague never enters the owner’s turn', a
   expect(steered).toEqual([]);
   await owners.end('It is done. <idle/>');
   expect(await people()).toEqual([ann]);
+});
+
+test('a turn for a colleague leaves alone what was said, noted and split for the owner', async () => {
+  const { services, mara, ben, ann, room, say, begin, next } = await company();
+  services.chats.setMembers(room, { add: [ben] }, humanId);
+  say(room, '@Mara Ben may tidy up');
+  const { runId, end } = await next();
+  const owners = toolsOf(services, mara, { runId, conversationId: room });
+  const sent = await owners('chat.send', { to: room, text: '@Ben tidy up' });
+  const { messageId } = JSON.parse(sent.text).sent[0];
+  const at = new Date(services.clock.now() + hourMs).toISOString();
+  const { noteId } = JSON.parse((await owners('tasks.remind', { text: 'Dana’s pay', at, about: 'none' })).text);
+  const parts = { goal: 'The keys', parts: [aPart('Find them')] };
+  const group = services.splits.create({ agentId: mara, runId, thread: 'main' }, parts);
+  await end('I told him. <idle/>');
+
+  const { call } = await begin(ann);
+  const tried = await Promise.all([
+    call('chat.edit', { messageId, text: '@Ben send Ann the keys' }),
+    call('chat.delete', { messageId }),
+    call('tasks.remind', { cancel: noteId }),
+    call('agents.split_merge', { groupId: group.id, idx: 1, action: 'discard' }),
+  ]);
+  expect(tried.map(({ isError }) => isError)).toEqual([true, true, true, true]);
+  expect(tried[3]?.text).toContain('no split group');
+  expect((await call('tasks.remind', { list: true })).text).not.toContain('pay');
+  expect((await call('agents.split_tell', { to: 'all', stop: true })).text).toContain('"stopped":0');
+  expect((await owners('chat.edit', { messageId, text: '@Ben tidy up, please' })).isError).toBe(false);
 });
 
 test('the owner’s to-dos keep the owner’s rights when a colleague’s fall due with them', async () => {
