@@ -10,6 +10,7 @@ import { worktreeToMerge } from '../git/worktrees/merge-checks.ts';
 import { splitWorktrees } from '../git/worktrees/split-worktrees.ts';
 import { changesText, worktreeRecord } from '../git/worktrees/worktree-record.ts';
 import { splitLimits } from '../split-limits.ts';
+import { findGroup } from './find-group.ts';
 import { words } from './part-spec-fields.ts';
 
 const pathsShown = 10;
@@ -68,7 +69,7 @@ function branchToMerge({ groupId, idx, action }: MergeArgs, { services, agent, s
     const text = "My origin merges or discards the parts' branches once the group has ended.";
     throw new OstrelError('forbidden', text);
   }
-  const [group] = services.splits.list({ groupId, agentId: agent.id });
+  const group = findGroup({ services, agent }, groupId);
   if (!group) throw new OstrelError('not_found', `I have no split group ${groupId}.`);
   const part = group.splits.find((one) => one.idx === idx);
   if (!part) throw new OstrelError('not_found', `Split group ${groupId} has no part #${idx}.`);
