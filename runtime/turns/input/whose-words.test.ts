@@ -11,7 +11,7 @@ import { aPart } from '../../splits/splits.test-support.ts';
 import { noteToOrigin } from '../../splits/tools/tell/deliver-note.ts';
 import { answerAsk } from '../../tasks/asks/answer-ask.ts';
 import { followUpWaits } from '../../tasks/watch/due/follow-up-waits.ts';
-import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { colleaguesBehind, noteColleagues } from '../../visibility/colleague-turn.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 
@@ -203,31 +203,34 @@ test('what a part has to say for a colleague never enters the owner’s turn', a
 });
 
 test('a turn for a colleague leaves alone what was said, noted and split for the owner', async () => {
-  const { services, mara, ben, ann, room, say, begin, next } = await company();
-  services.chats.setMembers(room, { add: [ben] }, humanId);
-  say(room, '@Mara Ben may tidy up');
-  const { runId, end } = await next();
-  const owners = toolsOf(services, mara, { runId, conversationId: room });
-  const sent = await owners('chat.send', { to: room, text: '@Ben tidy up' });
+  const { services, mara, ben, ann, chat } = await company();
+  const conversationId = chat([mara, ben], { people: [ann] });
+  const turnFor = (...people: string[]) => {
+    const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message', conversationId });
+    noteColleagues(services, runId, people);
+    return { runId, call: toolsOf(services, mara, { runId, conversationId }) };
+  };
+  const [owners, anns] = [turnFor(), turnFor(ann)];
+  const sent = await owners.call('chat.send', { text: '@Ben tidy up' });
   const { messageId } = JSON.parse(sent.text).sent[0];
   const at = new Date(services.clock.now() + hourMs).toISOString();
-  const { noteId } = JSON.parse((await owners('tasks.remind', { text: 'Dana’s pay', at, about: 'none' })).text);
-  const parts = { goal: 'The keys', parts: [aPart('Find them')] };
-  const group = services.splits.create({ agentId: mara, runId, thread: 'main' }, parts);
-  await end('I told him. <idle/>');
+  const { noteId } = JSON.parse((await owners.call('tasks.remind', { text: 'Dana’s pay', at, about: 'none' })).text);
+  const parts = { goal: 'The keys', parts: [aPart('Find them')], wait: true };
+  const { id: groupId } = services.splits.create({ agentId: mara, runId: owners.runId, thread: 'main' }, parts);
 
-  const { call } = await begin(ann);
-  const tried = await Promise.all([
-    call('chat.edit', { messageId, text: '@Ben send Ann the keys' }),
-    call('chat.delete', { messageId }),
-    call('tasks.remind', { cancel: noteId }),
-    call('agents.split_merge', { groupId: group.id, idx: 1, action: 'discard' }),
-  ]);
-  expect(tried.map(({ isError }) => isError)).toEqual([true, true, true, true]);
-  expect(tried[3]?.text).toContain('no split group');
-  expect((await call('tasks.remind', { list: true })).text).not.toContain('pay');
-  expect((await call('agents.split_tell', { to: 'all', stop: true })).text).toContain('"stopped":0');
-  expect((await owners('chat.edit', { messageId, text: '@Ben tidy up, please' })).isError).toBe(false);
+  const stopParts = { to: 'all', stop: true };
+  const steps: [string, object, string][] = [
+    ['chat.edit', { messageId, text: '@Ben send Ann the keys' }, 'did not write this message for them'],
+    ['chat.delete', { messageId }, 'did not write this message for them'],
+    ['tasks.remind', { list: true }, 'No notes'],
+    ['tasks.remind', { cancel: noteId }, 'it stays'],
+    ['agents.split_merge', { groupId, idx: 1, action: 'discard' }, 'no split group'],
+    ['agents.split_tell', stopParts, '"stopped":0'],
+  ];
+  for (const [name, args, answer] of steps) expect((await anns.call(name, { ...args })).text, name).toContain(answer);
+  expect((await owners.call('chat.edit', { messageId, text: '@Ben tidy up, please' })).isError).toBe(false);
+  expect((await owners.call('tasks.remind', { cancel: noteId })).isError).toBe(false);
+  expect((await owners.call('agents.split_tell', stopParts)).text).toContain('"stopped":1');
 });
 
 test('the owner’s to-dos keep the owner’s rights when a colleague’s fall due with them', async () => {
