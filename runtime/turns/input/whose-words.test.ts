@@ -203,7 +203,8 @@ test('what a part has to say for a colleague never enters the owner’s turn', a
 });
 
 test('a turn for a colleague leaves alone what was said, noted and split for the owner', async () => {
-  const { services, mara, ben, ann, chat } = await company();
+  const { services, mara, ben, ann, chat, task } = await company();
+  task('pay', humanId);
   const conversationId = chat([mara, ben], { people: [ann] });
   const turnFor = (...people: string[]) => {
     const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message', conversationId });
@@ -224,6 +225,7 @@ test('a turn for a colleague leaves alone what was said, noted and split for the
     ['chat.delete', { messageId }, 'did not write this message for them'],
     ['tasks.remind', { list: true }, 'No notes'],
     ['tasks.remind', { cancel: noteId }, 'it stays'],
+    ['model.set', { effort: 'low', task: 'pay' }, 'No task pay'],
     ['agents.split_merge', { groupId, idx: 1, action: 'discard' }, 'no split group'],
     ['agents.split_tell', stopParts, '"stopped":0'],
   ];
