@@ -30,8 +30,10 @@ function noteWhoseWords(before: Task, draft: Task): void {
   const { waitingOn } = draft;
   if (waitingOn) {
     const isSame = waitingOn.why === before.waitingOn?.why;
-    const behind = isSame ? (before.waitingOn?.behind ?? []) : colleaguesNow();
-    setFields(waitingOn, { behind: behind.length > 0 ? [...behind] : undefined });
+    const writers = isSame ? before.waitingOn?.behind : colleaguesNow();
+    // A wait that an undo brings back names them itself.
+    const behind = [...new Set([...(waitingOn.behind ?? []), ...(writers ?? [])])];
+    setFields(waitingOn, { behind: behind.length > 0 ? behind : undefined });
   }
   const known = wordsOf(before);
   const people = wordsOf(draft).some((text) => text && !known.includes(text)) ? colleaguesNow() : [];

@@ -84,7 +84,7 @@ const ways: Record<string, (company: Company, who: string) => unknown> = {
     for (const id of ['keys', 'codes']) task(id, who, waits(services.clock.now()));
     followUpWaits(services);
   },
-  async 'what the owner’s task waits on, once its time comes'({ services, begin, task, ann }, who) {
+  async 'what the owner’s task waits on, once its time comes'({ services, begin, task, mara, ann }, who) {
     task('keys', humanId);
     ensureTaskRoom(services, 'keys', humanId);
     services.chats.setMembers('keys', { add: [ann] }, humanId);
@@ -92,6 +92,9 @@ const ways: Record<string, (company: Company, who: string) => unknown> = {
     const until = new Date(services.clock.now() + hourMs).toISOString();
     await call('tasks.update', { id: 'keys', status: 'waiting', waiting: 'Then I send them the codes', until });
     await end('It waits. <idle/>');
+    services.tasks.finish('keys', { status: 'done', summary: 'Done', quiet: true }, humanId);
+    services.tasks.undo('keys', humanId);
+    services.wakes.done(services.wakes.claim(mara).map(({ id }) => id));
     services.clock.advance(hourMs);
     followUpWaits(services);
   },
