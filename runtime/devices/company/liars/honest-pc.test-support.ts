@@ -58,10 +58,11 @@ export class HonestPc {
       ...{ db, clock, log, bus: new EventBus(), kv: new KvStore(db), sync: new CompanySync() },
       org: { list: () => [], get: () => undefined },
       accounts: { list: () => [] },
+      security: { current: () => ({ mode: 'trust' }) },
       tasks: { list: () => [] },
       settings: { get: () => ({ profile: { name: `Owner of ${name}`, company: '' }, onboarding: {} }), update() {} },
       host: { encrypt: async (text: string) => Buffer.from(text), decrypt: async (data: Buffer) => String(data) },
-      workStop: { isRemoved: false, remove: async () => void (this.isOut = true) },
+      workStop: { isRemoved: false, joined() {}, remove: async () => void (this.isOut = true) },
       identity: { deviceId: id, publicKey, sign: (data: Uint8Array) => fromBase64Url(this.self.sign(data)) },
     };
     this.services = new Proxy(known, { get: (all, at) => Reflect.get(all, at) ?? nobody }) as unknown as Services;
