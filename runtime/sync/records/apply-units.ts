@@ -55,8 +55,8 @@ export async function applyUnits(
   await records.settleMany();
   refuseMoved();
   records.refuseOtherNumbers(from);
-  const isUnknown = ({ k }: SyncUnitWire) => !records.kind(k);
-  records.versions.passOver(given.filter(isUnknown), records.services.clock.now());
+  const unknown = given.filter(({ k }) => !records.kind(k));
+  records.passOver(unknown, from);
   try {
     while (waiting.length > 0) {
       if (records.kind((waiting[0] as SyncUnitWire).k)?.isOutside)
