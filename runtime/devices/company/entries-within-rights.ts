@@ -2,6 +2,7 @@ import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts'
 import type { Numbers } from '../../numbers/numbers.ts';
 import { ceoDevice, hasRoom, isCeo, isIn, isOnesOwn, liveDevice, maxDevicesOfMember } from './company-rights.ts';
 import type { SignedDeviceRow } from './signed-formats.ts';
+import { toldVoucher } from './told-vouchers.ts';
 
 interface Admitting {
   now: number;
@@ -56,10 +57,11 @@ export function entryWithinRights(
 ): ListedEntry | undefined {
   const sender = numbers.device(by);
   if (!sender || !isIn(numbers, sender)) return undefined;
-  if (sender.kind === 'pc' && isCeo(numbers.user(sender.user))) return given;
-  if (given.list === 'users') return undefined;
+  const isCeos = sender.kind === 'pc' && isCeo(numbers.user(sender.user));
+  if (given.list === 'users') return isCeos ? given : undefined;
   const { entry } = given;
   const known = numbers.deviceByKey(entry.key) ?? numbers.deviceByRef(entry.ref) ?? numbers.device(entry.n);
+  if (isCeos) return { list: 'devices', entry: { ...entry, addedBy: toldVoucher(numbers, sender, entry, known) } };
   if (known) {
     const isItself = known.n === by && entry.n === by;
     return isItself ? { list: 'devices', entry: { ...known, name: entry.name } } : undefined;
