@@ -18,9 +18,5 @@ export const sessionMethods = {
   'rpc.methods': method<{ methods: MethodInfo[] }>().takesOnly('Lists the methods with their parameters.', {
     match: is.text(100, { allowEmpty: true }).bounded().maybe(),
   }),
-  'session.stay': method<{ token: string }>().takesOnly('Keeps this browser signed in after a restart.', {
-    name: is.text(60),
-    former: is.text(200).maybe().about('The token it had.'),
-  }),
   'session.info': method<SessionInfo>().takes('Who the caller is, and which methods are open to it.'),
 };

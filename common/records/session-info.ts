@@ -6,6 +6,8 @@ export interface SessionInfo {
   secure: boolean;
   /** On a plain line: where the same pages are over https. */
   secureUrl?: string;
+  /** Opens stored files by their plain addresses, for a while. */
+  fileTicket?: string;
   /** The sections of the app that this caller is shown. */
   capabilities: string[];
   allowedMethods: string[];

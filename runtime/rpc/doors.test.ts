@@ -25,7 +25,7 @@ yes    https  -       -       -      -         -       press  press   -
 yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -
-    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume models.letOther security.answer session.stay work.resume
+    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume models.letOther security.answer work.resume
 yes    yes    -       -       -      -         -       yes    press   -
     calendar.remove splits.stop
 yes    https  yes     https   yes    -         -       press  press   -

@@ -79,11 +79,11 @@ export async function openPage(
   return page;
 }
 
-/** What the browser proves itself with, once it has its own in place of the one that the runtime printed. */
-export async function ownToken(page: Page, runtime: RuntimeProcess): Promise<string | null> {
-  const token = () => page.evaluate(() => localStorage.getItem('ot.token'));
-  await expect.poll(token).not.toBe(runtime.token);
-  return token();
+/** What the browser proves itself with, once it has a key in place of the token that the runtime printed. */
+export async function ownKey(page: Page): Promise<string | null> {
+  const key = () => page.evaluate(() => localStorage.getItem('ot.key'));
+  await expect.poll(key).toBeTruthy();
+  return key();
 }
 
 /** One key after the other, each when the page has drawn the one before. */

@@ -53,15 +53,18 @@ export class FaultyLink {
     if (this.#down) return socket.close();
     const runtime = socket.connectToServer();
     this.#sockets.set(socket, runtime);
+    // Until the page and the runtime have met, some frames are sealed.
     runtime.onMessage((frame) => {
-      const { id, error } = JSON.parse(String(frame));
+      if (typeof frame !== 'string') return this.deaf || socket.send(frame);
+      const { id, error } = JSON.parse(frame);
       const request = id && this.requests.findLast((sent) => sent.id === id);
       if (request) this.answered.push(request.method);
       if (request && error) this.refusedByRuntime.push(request.method);
       if (!this.deaf) socket.send(frame);
     });
     socket.onMessage(async (frame) => {
-      const request: RpcRequest = JSON.parse(String(frame));
+      if (typeof frame !== 'string') return runtime.send(frame);
+      const request: RpcRequest = JSON.parse(frame);
       this.requests.push(request);
       const error = await this.refuse(request);
       const result = await this.answer(request);

@@ -5,7 +5,7 @@ import {
   focusedName,
   newProfile,
   openPage,
-  ownToken,
+  ownKey,
   phoneScreen,
   pressKeys,
   screens,
@@ -88,7 +88,7 @@ test('a wrong token in an address never replaces the good one, even where the ru
   const profile = await newProfile();
   const page = await openPage(runtime, { route: '/chats', profile });
   await page.locator('.chat-row').first().waitFor();
-  const own = await ownToken(page, runtime);
+  const own = await ownKey(page);
 
   const popUp = await profile.newPage();
   await popUp.routeWebSocket(/\/ws$/, () => {});
@@ -96,7 +96,7 @@ test('a wrong token in an address never replaces the good one, even where the ru
   await popUp.waitForURL((url) => !url.hash.includes('token'));
   await popUp.close();
   await page.goto(signInAddress({ url: runtime.url, token: 'wrong too' }, '/chats'));
-  expect(await ownToken(page, runtime)).toBe(own);
+  expect(await ownKey(page)).toBe(own);
   await page.reload();
   await page.locator('.chat-row').first().waitFor();
 });

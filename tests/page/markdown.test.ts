@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sampleLine } from '../support/sample-line.ts';
-import { ownToken } from './browser.ts';
+import { ownKey } from './browser.ts';
 import { openFirstChat } from './chat-page.ts';
 
 const fence = (info: string, body: string) => `\`\`\`${info}\n${body}\n\`\`\``;
@@ -66,10 +66,10 @@ test('what an agent writes runs nothing, loads nothing and leads only where it s
   const active =
     'script, style, svg, iframe, form, [src]:not(img[src^="data:"]), [onerror], [onload], [onclick], [onmouseover]';
   expect(await chat.log.locator(active).count()).toBe(0);
-  const own = await ownToken(page, runtime);
+  const own = await ownKey(page);
   await chat.log.locator('a[href^="#"]').click();
   expect(happened).toEqual([]);
-  expect(await ownToken(page, runtime)).toBe(own);
+  expect(await ownKey(page)).toBe(own);
 });
 
 test('Markdown keeps its structure, and links and pictures open outside', async () => {

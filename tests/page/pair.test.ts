@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { newProfile, openPage, phoneScreen } from './browser.ts';
+import { newProfile, openPage, ownKey, phoneScreen } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
 
 test('a phone’s browser joins by the company’s QR code, and its person is signed in until it is removed', async () => {
@@ -33,14 +33,15 @@ test('a phone’s browser joins by the company’s QR code, and its person is si
     }
     await home.call('remote.decide', { id: request?.id, accept: true });
     await phone.waitForURL((url) => !url.pathname.startsWith('/pair'));
-    const token = await phone.evaluate(() => localStorage.getItem('ot.token'));
-    const { kind } = await home.call('session.info', {}, token ?? '');
-    expect(kind).toBe(who === 'Dana' ? 'device' : 'person');
+    await ownKey(phone);
+    await phone.locator('.app-frame, main').first().waitFor();
     const device = (await home.call('devices.list')).find(
       ({ userName, kind }) => kind === 'browser' && userName === who,
     );
     await home.call('devices.revoke', { id: device?.id });
-    await expect(home.call('session.info', {}, token ?? '')).rejects.toThrow();
+    await phone
+      .getByText(who === 'Dana' ? 'This phone was removed.' : /^Your access to this organisation was/)
+      .waitFor();
   }
 });
 

@@ -1,15 +1,16 @@
 import { render } from 'preact';
 import type { DesktopBridge } from '../../../common/desktop/desktop-bridge.ts';
+import { linkedPicture } from '../controls/avatars/avatar.tsx';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
 import { rememberLastChat } from '../data/chats/last-chat.ts';
+import { overDeviceLink } from '../data/files/stored-file-url.ts';
 import { keepOfflineSnapshot } from '../data/offline/keep-offline-snapshot.ts';
 import { restoreOffline } from '../data/offline/restore-offline.ts';
 import { desktopBridge, phoneHostPort } from '../foundation/hosts.ts';
 import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
+import { followOtherTabs } from '../foundation/link/page-key.ts';
 import { startLink } from '../foundation/link/start-link.ts';
-import { staySignedIn } from '../foundation/link/stay-signed-in.ts';
-import { followTokenOfOtherTabs } from '../foundation/link/token.ts';
 import { clientKind } from '../foundation/platform.ts';
 import { wireBackLayers } from '../foundation/routes/go-back.ts';
 import { startRouter } from '../foundation/routes/router.ts';
@@ -54,8 +55,7 @@ export function bootUi(): void {
   wireThemeCss();
   rememberLastChat();
   void startOutbox().then(takeUpSpeech);
-  followTokenOfOtherTabs();
-  staySignedIn();
+  followOtherTabs();
   startLink();
 }
 
@@ -77,6 +77,12 @@ function startWebApp(): void {
     () => import('../web-app/register-service-worker.ts'),
     ({ registerServiceWorker }) => void registerServiceWorker(),
   );
+  if (overDeviceLink) {
+    fetchCode(
+      () => import('../data/files/linked-picture.tsx'),
+      ({ LinkedPicture }) => (linkedPicture.value = LinkedPicture),
+    );
+  }
   wireBackLayers();
   fetchCode(
     () => import('./person-marker.ts'),

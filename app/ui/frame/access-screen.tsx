@@ -3,7 +3,7 @@ import { accessRemovedText, readPersonMarker } from '../boot/person-marker.ts';
 import { AppMark } from '../controls/app-mark.tsx';
 import { Button } from '../controls/button.tsx';
 import { forgetPhone, hostedShell, phoneHostPort } from '../foundation/hosts.ts';
-import { token } from '../foundation/link/token.ts';
+import { isSignedIn } from '../foundation/link/page-key.ts';
 import { phoneCompanies, switchCompany } from '../phone/host-facts.ts';
 
 export function AccessScreen({ removed }: { removed: boolean }) {
@@ -79,7 +79,7 @@ function OpenTheAddress({ removed }: { removed: boolean }) {
         On the computer where Tamsel runs, open the whole address that <code>npm start</code> printed. It signs you in,
         and it is a new one after every start.
       </p>
-      {token.value && !removed && <p>Your drafts and unsent messages are kept until then.</p>}
+      {isSignedIn.value && !removed && <p>Your drafts and unsent messages are kept until then.</p>}
     </>
   );
 }

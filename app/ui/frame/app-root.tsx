@@ -4,9 +4,9 @@ import { ErrorBoundary } from '../controls/error-boundary.tsx';
 import { lazyView } from '../controls/lazy.tsx';
 import { ContextMenuHost } from '../controls/menus/context-menu-host.tsx';
 import { phoneHostPort } from '../foundation/hosts.ts';
+import { isSignedIn } from '../foundation/link/page-key.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { session } from '../foundation/link/session.ts';
-import { token } from '../foundation/link/token.ts';
 import { isPcWindow } from '../foundation/platform.ts';
 import { AppFrame } from './app-frame.tsx';
 import { repairState } from './repair/repair-state.ts';
@@ -29,7 +29,7 @@ function ScreenChoice() {
   if (refused === 4403) return <AccessScreen removed />;
   // A paired device keeps its data on screen under a notice; the PC's own browser needs the new start's address.
   const paired = session.value !== null && session.value.kind !== 'owner';
-  const shutOut = !isPcWindow && !phoneHostPort && (!token.value || (refused !== null && !paired));
+  const shutOut = !isPcWindow && !phoneHostPort && (!isSignedIn.value || (refused !== null && !paired));
   return shutOut ? <AccessScreen removed={false} /> : <AppFrame />;
 }
 

@@ -1,8 +1,8 @@
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import type { OutgoingRequest } from '../../../common/records/pairing.ts';
+import { fromBase64Url, toBase64Url } from '../foundation/base64-url.ts';
 import {
   commitment,
-  fromBase64Url,
   type Meaning,
   mac,
   matchCode,
@@ -12,7 +12,6 @@ import {
   randomBytes,
   sessionKey,
   signSide,
-  toBase64Url,
   transcript,
   verifySide,
 } from './pairing-crypto.ts';

@@ -36,6 +36,8 @@ function Request({ code }: { code: string }) {
     addEventListener('pagehide', leave);
     void joining.run().then((token) => {
       if (!token) return;
+      // The app's page changes it for a key, without telling it to anybody.
+      writeLocal('ot.key', undefined);
       writeLocal('ot.token', token);
       location.replace('/');
     });

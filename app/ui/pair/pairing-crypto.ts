@@ -8,20 +8,11 @@ import { bytesToHex, concatBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { attempt } from '../../../common/attempt.ts';
 import { canonicalJson } from '../../../common/canonical-json.ts';
 import { luhnDigit } from '../../../common/devices/pair-code.ts';
-import { asObject, asText, tryParseJson } from '../../../common/json.ts';
+import { asObject, tryParseJson } from '../../../common/json.ts';
+import { fromBase64Url, toBase64Url } from '../foundation/base64-url.ts';
 
 /** The typed code names the company, or one of its people. */
 export type Meaning = { kind: 'company' } | { kind: 'personal'; user: number };
-
-export function toBase64Url(bytes: Uint8Array): string {
-  const text = btoa(String.fromCharCode(...bytes));
-  return text.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '');
-}
-
-export function fromBase64Url(text: unknown): Uint8Array {
-  const binary = attempt(() => atob(asText(text).replaceAll('-', '+').replaceAll('_', '/'))) ?? '';
-  return Uint8Array.from(binary, (char) => char.charCodeAt(0));
-}
 
 export function randomBytes(count: number): Uint8Array {
   return crypto.getRandomValues(new Uint8Array(count));

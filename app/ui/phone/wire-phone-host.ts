@@ -1,6 +1,5 @@
 import { effect, untracked } from '@preact/signals';
 import { themeShade } from '../boot/theme.ts';
-import { linkedPicture } from '../controls/avatars/avatar.tsx';
 import { settingsValue } from '../data/settings.ts';
 import { hostFacts } from '../foundation/hosts.ts';
 import { onNative } from '../foundation/link/native/native-port.ts';
@@ -9,12 +8,10 @@ import { phoneProfile } from '../frame/profile/phone-profile.ts';
 import { sendBarColours } from './bar-colours.ts';
 import { companySection, phonePcName, statusLine } from './company-menu.tsx';
 import { type PhoneStatus, phoneCompanies, phoneStatus, readCompanies, readStatus } from './host-facts.ts';
-import { LinkedPicture } from './linked-picture.tsx';
 import { sendProfileCard } from './profile-card.ts';
 
 /** What the page and the phone's app tell each other about the app itself. */
 export function wirePhoneHost(): void {
-  linkedPicture.value = LinkedPicture;
   onNative('companies', (message) => (phoneCompanies.value = readCompanies(message)));
   onNative('status', (message) => (phoneStatus.value = readStatus(message)));
   effect(() => {

@@ -6,17 +6,20 @@ import type { OlderPhone } from '../../../common/records/pairing.ts';
 import type { PushConfig, WebAppState } from '../../../common/records/web-app.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { BindMode } from '../../../common/settings/choices.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
+import { type AccessProof, liveKeyOf, type ProvenKey } from '../../storage/devices/token-rows.ts';
 import { passOnVouching } from '../company/vouchers.ts';
 import type { DeviceInfo } from '../mesh/device-info.ts';
 import { isBrowserPushService, readPushSubscription } from '../push/subscription.ts';
 import { PushKeyUnavailableError } from '../push/vapid-key.ts';
 import { WebPush } from '../push/web-push.ts';
 import { readerAt } from './device-reader.ts';
+import { FileTickets } from './file-tickets.ts';
 import { phoneTwins } from './phone-twins.ts';
 import { WebAppUrls } from './web-app-urls.ts';
 
@@ -38,6 +41,7 @@ type Needs = Pick<
 /** The phones and browsers that reach the company through its pages. */
 export class PwaService {
   readonly push: WebPush;
+  readonly #tickets: FileTickets;
   readonly #urls: WebAppUrls;
   readonly #tokens: DeviceTokens;
 
@@ -49,6 +53,7 @@ export class PwaService {
     const { db, clock, outside, settings } = services;
     this.push = new WebPush(services);
     this.#tokens = new DeviceTokens(db, clock);
+    this.#tickets = new FileTickets(clock);
     this.#urls = new WebAppUrls({ clock, env: outside.env, port, bind: () => settings.get().pwa.bind });
   }
 
@@ -99,8 +104,8 @@ export class PwaService {
   }
 
   /** On this computer, a browser that stays signed in is the person at it; from elsewhere its token counts for nothing. */
-  authenticate(token: string, loopback: boolean): CallerScope | undefined {
-    const caller = this.#tokens.authenticate(token);
+  authenticate(shown: AccessProof, loopback: boolean): CallerScope | undefined {
+    const caller = this.#tokens.authenticate(shown);
     const device = caller && this.services.pcs.store.get(caller.deviceId);
     if (!device || isRevoked(device) || (caller.here && !loopback)) return undefined;
     this.services.pcs.store.seen(device.id, device.status, this.services.clock.now());
@@ -108,22 +113,35 @@ export class PwaService {
     return { kind: 'device', deviceId: device.id };
   }
 
-  /** Gives the browser in which the person is signed in now a token of its own, which outlasts this runtime. */
-  keepSignedIn(name: string, former?: string): { token: string; deviceId?: string } {
-    const { pcs, clock, db } = this.services;
-    // One that still signs in is kept: were it ended here, a lost answer would leave the browser with none.
-    const known = former && this.authenticate(former, true);
-    if (known) return { token: former, deviceId: deviceOf(known) };
+  /**
+   * Lets the browser that calls in by its key from then on, in the place of the token that it had. On this computer it
+   * becomes a device with that, and stays signed in when the runtime has restarted. False for a program.
+   */
+  addKey(key: ProvenKey, scope: CallerScope, browserName: string): boolean {
+    const { people, pcs } = this.services;
+    const nameOf = (id: string) => pcs.store.get(id)?.name ?? browserName;
+    if (scope.kind === 'person')
+      people.tokens.addKey(key, scope.personId, { id: scope.deviceId, name: nameOf(scope.deviceId) });
+    else if (scope.kind === 'device') this.#tokens.addKey(key, scope.deviceId, nameOf(scope.deviceId));
+    else if (scope.kind === 'owner' && scope.person && !scope.main) {
+      const id = scope.deviceId ?? this.#addBrowserHere(browserName);
+      this.#tokens.addKey(key, id, nameOf(id), true);
+    } else return false;
+    return true;
+  }
+
+  #addBrowserHere(browserName: string): string {
+    const { pcs, clock } = this.services;
+    // The company's other PCs list it too.
+    const name = firstChars(`${browserName} on ${pcs.self()?.name || 'this PC'}`, maxDeviceNameLength);
     const now = clock.now();
     const id = newId('dev', now);
-    return db.tx(() => {
-      pcs.store.upsert({
-        ...{ id, name, kind: 'browser', role: 'client', fingerprint: sha256Hex(id), addresses: [], caps: {} },
-        ...{ status: 'online', self: false, pairedAt: now, lastSeenAt: now },
-      });
-      pcs.emit(id);
-      return { token: this.#tokens.issueDevice(id, name, true), deviceId: id };
+    pcs.store.upsert({
+      ...{ id, name, kind: 'browser', role: 'client', fingerprint: sha256Hex(id), addresses: [], caps: {} },
+      ...{ status: 'online', self: false, pairedAt: now, lastSeenAt: now },
     });
+    pcs.emit(id);
+    return id;
   }
 
   /** Takes a phone or browser in, or in again. Gives its device id. */
@@ -159,6 +177,18 @@ export class PwaService {
     return this.#tokens.issueDevice(browser.id, browser.name);
   }
 
+  /** With which the caller's browser reads stored files by plain addresses, if it has a key. */
+  fileTicket(scope: CallerScope): string | undefined {
+    const deviceId = deviceOf(scope);
+    const key = deviceId && liveKeyOf(this.services.db, deviceId, this.services.clock.now());
+    return key ? this.#tickets.issue(key) : undefined;
+  }
+
+  /** The browser that got the ticket, for as long as that counts. */
+  holderOf(ticket: string): ProvenKey | undefined {
+    return this.#tickets.holder(ticket);
+  }
+
   /** The phones that a phone of that name may take the place of. */
   twinsOf(name: string): OlderPhone[] {
     return phoneTwins(this.services, name);
@@ -175,8 +205,8 @@ export class PwaService {
     }
   }
 
-  revoked(token: string): boolean {
-    return this.#tokens.isRevoked(token) || isRevoked(this.#deviceOf(token));
+  revoked(shown: AccessProof): boolean {
+    return this.#tokens.isRevoked(shown) || isRevoked(this.#deviceOf(shown));
   }
 
   async pushConfig(scope: CallerScope, endpoint?: string): Promise<PushConfig> {
@@ -221,8 +251,8 @@ export class PwaService {
     }
   }
 
-  #deviceOf(token: string): Device | undefined {
-    const caller = this.#tokens.authenticate(token);
+  #deviceOf(shown: AccessProof): Device | undefined {
+    const caller = this.#tokens.authenticate(shown);
     return caller && this.services.pcs.store.get(caller.deviceId);
   }
 }

@@ -7,6 +7,7 @@ export interface RequestFacts {
   path: string;
   remote: string;
   local: string;
+  localPort?: number;
   /** From this computer itself, not through a proxy on it. */
   loopback: boolean;
   /** From this computer or over the tailnet. */
@@ -31,6 +32,7 @@ export function readRequestFacts(
     path: relative ? target.replace(/[?#].*$/s, '') : url.pathname,
     remote,
     local,
+    localPort: socket.localPort,
     loopback: isLoopback(remote) && !forwarded,
     secure: isSecureRemote(remote, local),
   };

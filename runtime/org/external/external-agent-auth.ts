@@ -15,9 +15,9 @@ export interface ExternalAgentAuth {
 export function externalAgentAuth(services: Services): ExternalAgentAuth {
   return {
     authenticate(token, loopback, secure) {
-      const caller =
-        loopback || secure ? liveCaller(services, findToken(services.db, 'external-agent', token)) : undefined;
-      if (caller) markTokenUsed(services.db, caller.tokenId, services.clock.now());
+      const row = loopback || secure ? findToken(services.db, 'external-agent', token) : undefined;
+      const caller = liveCaller(services, row);
+      if (caller && row) markTokenUsed(services.db, row, services.clock.now());
       return caller;
     },
     revoked(token) {

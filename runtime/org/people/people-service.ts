@@ -14,6 +14,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Services } from '../../services.ts';
 import { PersonTokens } from '../../storage/devices/person-tokens.ts';
+import type { AccessProof } from '../../storage/devices/token-rows.ts';
 import { checkName } from '../fields/field-checks.ts';
 import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
@@ -191,15 +192,15 @@ export class PeopleService {
     return this.emit(id);
   }
 
-  authenticate(token: string): PersonScope | undefined {
-    const proven = this.tokens.authenticate(token);
+  authenticate(shown: AccessProof): PersonScope | undefined {
+    const proven = this.tokens.authenticate(shown);
     const person = proven && this.repo.get(proven.personId);
     if (!person || person.owner || person.status === 'revoked') return undefined;
     return { kind: 'person', ...proven, role: person.role };
   }
 
-  revoked(token: string): boolean {
-    return this.tokens.isRevoked(token);
+  revoked(shown: AccessProof): boolean {
+    return this.tokens.isRevoked(shown);
   }
 
   /** Whether the access with which a person connected still stands. */

@@ -1,10 +1,9 @@
 import { sessionMethods } from '../../../common/methods/session.ts';
 import { registrar } from '../registrar.ts';
-import { methodList, sessionInfo, staySignedIn } from './session-info.ts';
+import { methodList, sessionInfo } from './session-info.ts';
 
 export const registerSessionInfoRpc = registrar(sessionMethods, (registry) => ({
   'rpc.methods': { agent: 'open', script: true, run: (params) => methodList(registry, params) },
-  'session.stay': { agent: 'person', run: staySignedIn },
   'session.info': {
     agent: 'open',
     script: true,

@@ -1,14 +1,11 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { OstrelError } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { ParamsOf, Result } from '../../../common/methods/methods.ts';
 import type { SessionInfo } from '../../../common/records/session-info.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { ruleRefusal } from '../../server/rpc/rpc-rule.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
-import type { Handler } from '../registrar.ts';
 
 const personSections = ['todo', 'chat', 'tasks'];
 const ownerSections = [...personSections, 'settings', 'manage', 'permissions'];
@@ -24,7 +21,11 @@ export function sessionInfo(registry: RpcRegistry, context: RpcContext): Session
   const lists = { allowedMethods: judged(undefined), insecure: judged('insecure') };
   const person = personCallerOf(context);
   const isSecure = scope.kind === 'person' ? scope.secure === true : secure;
-  const line = dropUndefined({ secure: isSecure, secureUrl: isSecure ? undefined : services.pwa.secureUrl });
+  const line = dropUndefined({
+    secure: isSecure,
+    secureUrl: isSecure ? undefined : services.pwa.secureUrl,
+    fileTicket: services.pwa.fileTicket(scope),
+  });
   if (!person)
     return { kind: scope.kind === 'owner' ? 'owner' : 'device', ...line, ...lists, capabilities: ownerSections };
   const { id, name, title, scopes, role } = person;
@@ -50,14 +51,3 @@ function describe(registry: RpcRegistry, name: string) {
   const agent = typeof need === 'string' ? need : 'depends';
   return dropUndefined({ name, params, agent, secure: rule.secure, connector: rule.external, person: rule.person });
 }
-
-export const staySignedIn: Handler<'session.stay'> = ({ name, former }, { scope, services }) => {
-  const isPassing = scope.kind === 'owner' && scope.person && !scope.main && !scope.deviceId;
-  if (!isPassing) throw new OstrelError('forbidden', 'Only a browser on this computer asks for this, and once.');
-  // The company's other PCs list it too.
-  const pc = services.pcs.self()?.name || 'this PC';
-  const { token, deviceId } = services.pwa.keepSignedIn(firstChars(`${name} on ${pc}`, 60), former);
-  // This connection goes on, and ends when the browser is removed.
-  scope.deviceId = deviceId;
-  return { token };
-};

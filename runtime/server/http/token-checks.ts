@@ -1,11 +1,13 @@
 import type { AppToken } from '../../../common/app-token.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
+import { sha256Hex } from '../../../machine/encodings.ts';
 import type { PwaService } from '../../devices/web-app/pwa-service.ts';
 import { tokensEqual } from '../../net/incoming/bearer-token.ts';
 import type { RequestFacts } from '../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../../services.ts';
+import { type AccessProof, hashOfMark } from '../../storage/devices/token-rows.ts';
 
 interface TokenSources {
   services: Services;
@@ -17,35 +19,45 @@ interface TokenSources {
 
 export type TokenOrigin = Pick<RequestFacts, 'loopback' | 'secure'>;
 
-/** Turns a bearer token into its caller, the same way for every route. A check that fails admits nobody. */
+/** Turns a bearer token, or the key that a page has proved, into its caller, the same way for every route. A check that fails admits nobody. */
 export class TokenChecks {
   constructor(private readonly sources: TokenSources) {}
 
   /** The owner, a device or a colleague. The owner's tokens count only from this computer. */
-  authenticate(token: string | undefined, { loopback, secure }: TokenOrigin): CallerScope | undefined {
+  authenticate(shown: AccessProof | undefined, { loopback, secure }: TokenOrigin): CallerScope | undefined {
     const { services, pwa, launchToken, personToken } = this.sources;
-    if (!token) return undefined;
-    if (tokensEqual(token, personToken)) return loopback ? { kind: 'owner', person: true } : undefined;
-    if (tokensEqual(token, launchToken)) return loopback ? { kind: 'owner' } : undefined;
+    if (!shown) return undefined;
+    if (tokensEqual(shown, personToken)) return loopback ? { kind: 'owner', person: true } : undefined;
+    if (tokensEqual(shown, launchToken)) return loopback ? { kind: 'owner' } : undefined;
     return this.#attempt('device token check failed', () => {
-      const caller = pwa.authenticate(token, loopback) ?? services.people.authenticate(token);
+      const caller = pwa.authenticate(shown, loopback) ?? services.people.authenticate(shown);
       return caller && (caller.kind === 'owner' ? caller : { ...caller, secure });
     });
   }
 
   /** Also outside agents, and it tells a revoked token from an unknown one. */
-  bearerScope(token: string | undefined, origin: TokenOrigin): CallerScope | 'revoked' | undefined {
+  bearerScope(shown: AccessProof | undefined, origin: TokenOrigin): CallerScope | 'revoked' | undefined {
     const { services, pwa, externals } = this.sources;
-    if (!token) return undefined;
+    if (!shown) return undefined;
     return this.#attempt('bearer token check failed', () => {
-      const scope = this.authenticate(token, origin) ?? externals.authenticate(token, origin.loopback, origin.secure);
-      if (scope) return scope;
-      return pwa.revoked(token) || services.people.revoked(token) || externals.revoked(token) ? 'revoked' : undefined;
+      const known = this.authenticate(shown, origin);
+      if (known) return known;
+      const outsider = typeof shown === 'string' && externals.authenticate(shown, origin.loopback, origin.secure);
+      if (outsider) return outsider;
+      const isRevoked = pwa.revoked(shown) || services.people.revoked(shown);
+      return isRevoked || (typeof shown === 'string' && externals.revoked(shown)) ? 'revoked' : undefined;
     });
   }
 
-  isOwnerToken(token: string): boolean {
-    return tokensEqual(token, this.sources.launchToken) || tokensEqual(token, this.sources.personToken);
+  isOwnerToken(shown: AccessProof): boolean {
+    return tokensEqual(shown, this.sources.launchToken) || tokensEqual(shown, this.sources.personToken);
+  }
+
+  /** The hash of the token that a page has: by the hash of that it says which, and gives nothing of it away. */
+  hashOfMark(mark: unknown): string | undefined {
+    const { services, launchToken, personToken } = this.sources;
+    const owners = [launchToken, personToken].map(sha256Hex);
+    return owners.find((hash) => sha256Hex(hash) === mark) ?? hashOfMark(services.db, mark);
   }
 
   #attempt<T>(failure: string, check: () => T): T | undefined {

@@ -1,7 +1,7 @@
 import { dropUndefined, jsonList, orUndefined } from '../../../common/columns.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../database.ts';
-import { findToken, insertToken, markTokenUsed, type TokenRow } from './token-rows.ts';
+import { findToken, insertKey, insertToken, markTokenUsed, type ProvenKey, type TokenRow } from './token-rows.ts';
 
 const hereMark = 'here';
 const deviceScope = ['todo', 'chat', 'tasks', 'settings', 'manage', 'permissions'];
@@ -15,8 +15,12 @@ export class DeviceTokens {
 
   /** A token that is `here` signs in on this computer alone, and as the person at it. */
   issueDevice(deviceId: string, name?: string, here = false): string {
-    const scope = here ? [...deviceScope, hereMark] : deviceScope;
-    return insertToken(this.db, { kind: 'device', deviceId, scope, name, at: this.clock.now() }).token;
+    return insertToken(this.db, this.#details(deviceId, name, here)).token;
+  }
+
+  /** The browser's key in the place of such a token. */
+  addKey(key: ProvenKey, deviceId: string, name?: string, here = false): void {
+    insertKey(this.db, key, this.#details(deviceId, name, here));
   }
 
   authenticate(token: unknown): { kind: 'device'; deviceId: string; here?: true } | undefined {
@@ -24,7 +28,7 @@ export class DeviceTokens {
     const now = this.clock.now();
     if (!row?.device_id || row.revoked_at !== null) return undefined;
     if (row.expires_at !== null && row.expires_at <= now) return undefined;
-    markTokenUsed(this.db, row.id, now);
+    markTokenUsed(this.db, row, now);
     const here = jsonList<string>(row.scope).includes(hereMark) || undefined;
     return dropUndefined({ kind: 'device', deviceId: row.device_id, here });
   }
@@ -54,5 +58,10 @@ export class DeviceTokens {
           lastUsedAt: orUndefined(row.last_used_at),
         }),
       );
+  }
+
+  #details(deviceId: string, name: string | undefined, here: boolean) {
+    const scope = here ? [...deviceScope, hereMark] : deviceScope;
+    return { kind: 'device', deviceId, scope, name, at: this.clock.now() } as const;
   }
 }

@@ -3,7 +3,7 @@ import { newId } from '../../../common/ids.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../database.ts';
 import { addBrowserDevice, maxDeviceNameLength } from './add-browser-device.ts';
-import { findToken, insertToken, markTokenUsed, personOfToken } from './token-rows.ts';
+import { findToken, insertKey, insertToken, markTokenUsed, type ProvenKey, personOfToken } from './token-rows.ts';
 
 const tokenOfPerson = "json_valid(scope) AND scope ->> 'personId' = :personId";
 const tokenOrInviteOfPerson = `kind IN ('person', 'person-invite') AND ${tokenOfPerson}`;
@@ -34,12 +34,18 @@ export class PersonTokens {
     return insertToken(this.db, { kind: 'person', deviceId: id, scope: { personId }, name, at }).token;
   }
 
+  /** The browser's key in the place of such a token. */
+  addKey(key: ProvenKey, personId: string, { id, name }: { id: string; name: string }): void {
+    const at = this.clock.now();
+    insertKey(this.db, key, { kind: 'person', deviceId: id, scope: { personId }, name, at });
+  }
+
   authenticate(token: unknown): { personId: string; deviceId: string; tokenId: string } | undefined {
     const row = findToken(this.db, 'person', token);
     const personId = row && personOfToken(row);
     if (!personId || !row.device_id || row.revoked_at !== null) return undefined;
     const now = this.clock.now();
-    markTokenUsed(this.db, row.id, now);
+    markTokenUsed(this.db, row, now);
     this.db.run(`UPDATE devices SET last_seen_at = ? WHERE id = ? AND ${liveDevice}`, [now, row.device_id]);
     return { personId, deviceId: row.device_id, tokenId: row.id };
   }

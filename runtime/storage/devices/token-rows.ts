@@ -8,10 +8,22 @@ import type { Database } from '../database.ts';
 
 type StoredKind = Exclude<TokenKind, 'runtime'>;
 
+/** The public key of a browser that has proved that it holds the private one. Only the handshake of its line makes one. */
+export class ProvenKey {
+  constructor(readonly text: string) {}
+}
+
+/** What a browser or a program signs in with. */
+export type AccessProof = string | ProvenKey;
+
+/** Stands in the place of a token's hash. No hash looks like it, so the key by itself opens nothing. */
+const keyPrefix = 'x25519:';
+
 export interface TokenRow {
   id: string;
   device_id: string | null;
   kind: string;
+  hash: string;
   scope: string;
   name: string | null;
   created_at: number;
@@ -20,25 +32,55 @@ export interface TokenRow {
   revoked_at: number | null;
 }
 
+interface NewToken {
+  kind: StoredKind;
+  deviceId: string;
+  scope: object;
+  name?: string;
+  at: number;
+}
+
 /** Stores only the hash: the returned text exists nowhere else. */
-export function insertToken(
-  db: Database,
-  { kind, deviceId, scope, name, at }: { kind: StoredKind; deviceId: string; scope: object; name?: string; at: number },
-): { token: string; tokenId: string } {
-  const token = newToken(kind);
+export function insertToken(db: Database, details: NewToken): { token: string; tokenId: string } {
+  const token = newToken(details.kind);
+  return { token, tokenId: insertRow(db, sha256Hex(token), details) };
+}
+
+/** Lets a browser in by its key, as the row of its token let it in. The token ends with the first use of the key. */
+export function insertKey(db: Database, key: ProvenKey, details: NewToken): void {
+  insertRow(db, keyPrefix + key.text, details);
+}
+
+function insertRow(db: Database, hash: string, { kind, deviceId, scope, name, at }: NewToken): string {
   const tokenId = newId('tok', at);
   db.run(
     `INSERT INTO tokens (id, device_id, kind, hash, scope, name, created_at)
      VALUES (:tokenId, :deviceId, :kind, :hash, :scope, :name, :at)`,
-    { tokenId, deviceId, kind, hash: sha256Hex(token), scope: toJson(scope), name: orNull(name), at },
+    { tokenId, deviceId, kind, hash, scope: toJson(scope), name: orNull(name), at },
   );
-  return { token, tokenId };
+  return tokenId;
 }
 
-/** The row of a presented token, revoked or not. */
-export function findToken(db: Database, kind: StoredKind, token: unknown): TokenRow | undefined {
-  if (typeof token !== 'string' || token.length < 20 || token.length > 200) return undefined;
-  return db.get<TokenRow>('SELECT * FROM tokens WHERE hash = ? AND kind = ?', [sha256Hex(token), kind]);
+/** The row of a presented token or proven key, revoked or not. */
+export function findToken(db: Database, kind: StoredKind, shown: unknown): TokenRow | undefined {
+  const hash = shown instanceof ProvenKey ? keyPrefix + shown.text : hashOf(shown);
+  return hash ? db.get<TokenRow>('SELECT * FROM tokens WHERE hash = ? AND kind = ?', [hash, kind]) : undefined;
+}
+
+function hashOf(token: unknown): string | undefined {
+  return typeof token === 'string' && token.length >= 20 && token.length <= 200 ? sha256Hex(token) : undefined;
+}
+
+/** The hash of the browser's token whose own hash that is. */
+export function hashOfMark(db: Database, mark: unknown): string | undefined {
+  const all = db.all<Pick<TokenRow, 'hash'>>("SELECT hash FROM tokens WHERE kind IN ('device', 'person')");
+  return all.find(({ hash }) => sha256Hex(hash) === mark)?.hash;
+}
+
+/** Of the browser, if it has one that works. */
+export function liveKeyOf(db: Database, deviceId: string, now: number): ProvenKey | undefined {
+  const hash = liveTokenOf(db, deviceId, now)?.hash;
+  return hash?.startsWith(keyPrefix) ? new ProvenKey(hash.slice(keyPrefix.length)) : undefined;
 }
 
 /** Whether it opens or ever opened anything here. */
@@ -50,7 +92,12 @@ export function tokenById(db: Database, kind: StoredKind, id: string): TokenRow 
   return db.get<TokenRow>('SELECT * FROM tokens WHERE id = ? AND kind = ?', [id, kind]);
 }
 
-export function markTokenUsed(db: Database, id: string, at: number): void {
+export function markTokenUsed(db: Database, { id, device_id, hash, last_used_at }: TokenRow, at: number): void {
+  if (last_used_at === null && hash.startsWith(keyPrefix)) {
+    // Another tab may have brought a key of its own, which stays.
+    const former = `device_id = ? AND kind IN ('device', 'person') AND hash NOT LIKE '${keyPrefix}%'`;
+    db.run(`DELETE FROM tokens WHERE ${former} AND revoked_at IS NULL`, [device_id]);
+  }
   db.run('UPDATE tokens SET last_used_at = ? WHERE id = ?', [at, id]);
 }
 
@@ -62,6 +109,6 @@ export function personOfToken(row: TokenRow): string | undefined {
 /** With which the device calls now. */
 export function liveTokenOf(db: Database, deviceId: string, now: number): TokenRow | undefined {
   const sql = `SELECT * FROM tokens WHERE device_id = ? AND kind IN ('device', 'person') AND revoked_at IS NULL
-    AND (expires_at IS NULL OR expires_at > ?) ORDER BY kind = 'person' DESC`;
+    AND (expires_at IS NULL OR expires_at > ?) ORDER BY kind = 'person' DESC, hash LIKE '${keyPrefix}%' DESC`;
   return db.get<TokenRow>(sql, [deviceId, now]);
 }

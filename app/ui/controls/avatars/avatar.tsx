@@ -1,16 +1,14 @@
 import './avatar.css';
 import { signal } from '@preact/signals';
 import type { FunctionComponent } from 'preact';
-import { shellAddress } from '../../../../common/desktop/shell-addresses.ts';
 import { avatarColorCount, nameInitials, sameAvatar } from '../../../../common/org/avatars.ts';
 import { type ShownInitials, spreadAvatars } from '../../../../common/org/spread-avatars.ts';
 import type { Avatar as AvatarValue } from '../../../../common/records/agent.ts';
+import { storedFileUrl } from '../../data/files/stored-file-url.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { SignalMap } from '../../data/signal-map.ts';
 import { steadyList } from '../../data/steady-list.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { token } from '../../foundation/link/token.ts';
-import { isPcWindow } from '../../foundation/platform.ts';
 import { classes } from '../classes.ts';
 
 export interface AvatarLook {
@@ -30,7 +28,7 @@ interface AvatarProps extends AvatarLook {
   agent?: boolean;
 }
 
-/** Shows a stored picture where its address leads nowhere, in the phone's app. */
+/** Shows a stored picture where it has no address of its own. */
 export const linkedPicture = signal<FunctionComponent<{ id: string }> | null>(null);
 
 export function Avatar(props: AvatarProps) {
@@ -73,12 +71,6 @@ export function avatarColor(seed: string): number {
   let hash = 0;
   for (let index = 0; index < seed.length; index++) hash = (hash * 31 + seed.charCodeAt(index)) | 0;
   return Math.abs(hash) % avatarColorCount;
-}
-
-/** A picture cannot send a header, so the token stands in its address. */
-function storedFileUrl(fileId: string): string {
-  if (isPcWindow) return shellAddress('ot-file', fileId);
-  return `/files/${encodeURIComponent(fileId)}?token=${encodeURIComponent(token.value ?? '')}`;
 }
 
 /** The letters and colours that tell the agents apart. An avatar is drawn again only when its own change. */

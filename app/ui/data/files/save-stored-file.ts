@@ -16,7 +16,7 @@ export async function saveStoredFile(file: SavedFile, onProgress?: (share: numbe
   if (overDeviceLink) return saveOverLink(file, onProgress);
   const address = storedFileUrl(file.id);
   if (!address) throw new Error(cannotSaveText);
-  // Only a file too large for the page's memory leaves its address, with the token, in the list of downloads.
+  // Only a file too large for the page's memory leaves its address, with the ticket, in the list of downloads.
   if (file.size > inMemoryLimit) return follow(`${address}${address.includes('?') ? '&' : '?'}download=1`, file.name);
   const reply = await fetch(address);
   if (reply.status === 404) throw new Error('This file is not here and its PC is not reachable right now.');

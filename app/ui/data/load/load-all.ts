@@ -1,6 +1,8 @@
 import { batch } from '@preact/signals';
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import type { SessionInfo } from '../../../../common/records/session-info.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { currentChatId, replaceChats } from '../chats/chat-store.ts';
@@ -22,9 +24,11 @@ import { hasOlderTasks, type InitialData, loadInitialData, loadOlderTasks } from
 import { loadError, offlineSince, storeLoaded, systemInfo } from './store-state.ts';
 
 const maxStaleReloads = 20;
+const sessionLastsMs = 6 * hourMs;
 
 let failures = 0;
 let retry: ReturnType<typeof setTimeout> | undefined;
+let renewal: ReturnType<typeof setTimeout> | undefined;
 let changesDuringLoad: (() => void)[] | undefined;
 
 /** Makes a change now, and again after a load in flight, whose answers may be older than it. */
@@ -40,7 +44,7 @@ export async function loadAll(): Promise<void> {
   const changes: (() => void)[] = [];
   changesDuringLoad = changes;
   try {
-    session.value = await rpc.call('session.info');
+    keepSession(await rpc.call('session.info'));
     const data = await loadInitialData(finishedSince.peek());
     // The link has opened again meanwhile, and a newer load is on its way.
     if (changesDuringLoad !== changes) return;
@@ -64,6 +68,13 @@ export async function loadAll(): Promise<void> {
   } finally {
     if (changesDuringLoad === changes) changesDuringLoad = undefined;
   }
+}
+
+/** Its ticket for files ends after half a day at the earliest. */
+function keepSession(info: SessionInfo): void {
+  session.value = info;
+  clearTimeout(renewal);
+  renewal = setTimeout(() => rpc.call('session.info').then(keepSession, () => {}), sessionLastsMs);
 }
 
 function fillStore(data: InitialData): void {

@@ -1,10 +1,13 @@
 import { shownPcName } from '../../../../common/records/system-info.ts';
 import { fnvKey } from '../../../../common/text/fnv.ts';
 import { appVersion } from '../../../../common/version.ts';
-import { AccessMark } from './access-mark.ts';
+import { hostedShell } from '../hosts.ts';
+import { AccessMark, type Refusal } from './access-mark.ts';
 import { enterCompany, followIds } from './company.ts';
+import { type PageKey, waysIn } from './page-key.ts';
+import type { SealedLine } from './page-proof.ts';
+import { changeToken, openProvenLine, Refused, socketAddress } from './proven-line.ts';
 import type { Link, RpcClient } from './rpc-client.ts';
-import { fallBackFrom, tokenAccepted, tokenToTry } from './token.ts';
 
 const handshakeMs = 10_000;
 /** The runtime beats every 15 s. */
@@ -16,12 +19,36 @@ export interface SocketLink extends Link {
   close(): void;
 }
 
-/** The web app's link: a WebSocket to the runtime that served the page. */
+/** The web app's link: a WebSocket to the runtime that served the page, which first proves that it is that. */
 export async function openSocket(client: RpcClient): Promise<Link> {
-  const token = tokenToTry();
-  if (!token) throw new Error('no token');
-  // A colleague is not told the PC's id; their token lasts, and stands in for it.
-  return establish(client, connect(client, token), fnvKey(token));
+  if (hostedShell) return openHosted(client);
+  let refusal: Refusal | null = null;
+  for (const way of waysIn()) {
+    try {
+      const key = typeof way === 'string' ? await changeToken(way) : way;
+      return await establish(client, await connect(client, key), key.company);
+    } catch (error) {
+      if (!(error instanceof Refused)) throw error;
+      refusal = error.code ? accessMark.closed(error.code, typeof way === 'string' ? way : way.secret) : null;
+    }
+  }
+  noteRefusal(client, refusal);
+  throw new Error('not signed in');
+}
+
+/** The iPhone's app carries the page's frames over a link that it proves and seals by itself. */
+async function openHosted(client: RpcClient): Promise<Link> {
+  const [token] = waysIn();
+  if (typeof token !== 'string') throw new Error('no token');
+  const socket = new WebSocket(socketAddress());
+  const opened = new Promise<void>((resolve) => {
+    socket.onopen = () => {
+      const deviceName = navigator.userAgent.slice(0, 80);
+      socket.send(JSON.stringify({ protocol: 1, token, client: 'pwa', deviceName }));
+      resolve();
+    };
+  });
+  return establish(client, carry(client, socket, token, opened), fnvKey(token));
 }
 
 /** Resolves once the runtime has answered, is new enough, and belongs to the page's company. */
@@ -50,9 +77,21 @@ async function handshake(client: RpcClient, link: SocketLink, companyIfUntold: s
   await followIds(client, link);
 }
 
-function connect(client: RpcClient, usedToken: string): SocketLink {
-  const socket = new WebSocket(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/ws`);
-  const send = (frame: object) => socket.send(JSON.stringify(frame));
+async function connect(client: RpcClient, key: PageKey): Promise<SocketLink> {
+  // Only there can nobody else have the port.
+  const port = location.hostname === '127.0.0.1' ? Number(location.port) : undefined;
+  const { socket, line, welcome } = await openProvenLine(key, { port });
+  return carry(client, socket, key.secret, Promise.resolve(), welcome.open ? undefined : line);
+}
+
+function carry(
+  client: RpcClient,
+  socket: WebSocket,
+  shown: string,
+  opened: Promise<void>,
+  line?: SealedLine,
+): SocketLink {
+  const send = (frame: object) => socket.send(line?.seal(JSON.stringify(frame)) ?? JSON.stringify(frame));
   let silence: ReturnType<typeof setTimeout> | undefined;
   let markClosed = () => {};
   const closed = new Promise<void>((resolve) => (markClosed = resolve));
@@ -63,30 +102,27 @@ function connect(client: RpcClient, usedToken: string): SocketLink {
     socket.close();
     markClosed();
   };
-
-  const opened = new Promise<void>((resolve) => {
-    socket.onopen = () => {
-      send({ protocol: 1, token: usedToken, client: 'pwa', deviceName: navigator.userAgent.slice(0, 80) });
-      resolve();
-    };
-  });
   socket.onmessage = ({ data }) => {
     clearTimeout(silence);
     silence = setTimeout(close, silenceMs);
-    tokenAccepted(usedToken);
+    // On a sealed line, only the runtime's beat comes as it is.
+    const text = line && data instanceof ArrayBuffer ? line.open(new Uint8Array(data)) : line ? '' : String(data);
+    if (text === undefined) return close();
     if (client.refused.value) accessMark.answered();
     client.refused.value = null;
-    client.receiveFrame(String(data));
+    client.receiveFrame(text);
   };
   socket.onclose = ({ code }) => {
-    const refusal = accessMark.closed(code, usedToken);
-    if (refusal && !fallBackFrom(usedToken)) {
-      client.refused.value = refusal;
-      client.outdated.value = null;
-    }
+    noteRefusal(client, accessMark.closed(code, shown));
     close();
   };
   return { send, opened, closed, close };
+}
+
+function noteRefusal(client: RpcClient, refusal: Refusal | null): void {
+  if (!refusal) return;
+  client.refused.value = refusal;
+  client.outdated.value = null;
 }
 
 /** Within one minor version, pages and runtimes understand each other. */

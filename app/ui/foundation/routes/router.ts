@@ -1,5 +1,5 @@
 import { computed, signal } from '@preact/signals';
-import { takeTokenFromAddress } from '../link/token.ts';
+import { takeTokenFromAddress } from '../link/page-key.ts';
 import { showAddress } from './page-history.ts';
 import { parseRoute, type Route, routeHash } from './route.ts';
 

@@ -25,6 +25,7 @@ import { isOffered } from '../views/areas.ts';
 import { computerUseNotice } from './computer-use-notice.ts';
 import { modelTrouble } from './model-trouble.ts';
 import { startRequestNotice } from './request-notice.ts';
+import { watchOfferedSignIn } from './sign-in-notice.ts';
 import { startSpeechDownloadNotice } from './speech-download-notice.ts';
 import { strandedNotice } from './stranded-notice.ts';
 import { workStopNotice } from './work-stop-notice.ts';
@@ -43,6 +44,7 @@ export function startSetupNotices(): () => void {
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
     startRequestNotice(),
+    watchOfferedSignIn(),
     startSpeechDownloadNotice(() => toSettings('Open', 'models', 'Open Settings › Models')),
     effect(lookAgainWhenFree),
   );

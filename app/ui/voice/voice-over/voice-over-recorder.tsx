@@ -7,7 +7,7 @@ import type { RecordWidgetProps } from '../../conversation/blocks/asks/record-wi
 import { MediaUnplayable } from '../../conversation/blocks/media/media-notes.tsx';
 import { useMediaSource } from '../../conversation/blocks/media/use-media-source.tsx';
 import { ProgressBar } from '../../conversation/blocks/progress-bar.tsx';
-import { tokenMediaProps } from '../../data/files/stored-file-url.ts';
+import { ticketMediaProps } from '../../data/files/stored-file-url.ts';
 import { DeviceSelect } from '../devices/device-select.tsx';
 import { useLiveWords } from '../prompter/live-words.ts';
 import type { Take } from '../recordings/recording.ts';
@@ -66,7 +66,7 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
         <video
           ref={video}
           src={url}
-          {...tokenMediaProps(url)}
+          {...ticketMediaProps(url)}
           muted
           playsInline
           preload="auto"

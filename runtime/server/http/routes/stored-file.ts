@@ -19,7 +19,10 @@ const mediaType = /^[a-z\d][\w!#$&^.+-]{0,63}\/[a-z\d][\w!#$&^.+-]{0,126}$/i;
 const filePolicy =
   "default-src 'none'; img-src 'self' data: blob:; media-src 'self' blob:; style-src 'unsafe-inline'; font-src data:; sandbox";
 
-/** `GET /files/<sha256>`. The token may stand in the query, because a picture or a player cannot send a header. */
+/**
+ * `GET /files/<sha256>`. A picture or a player cannot send a header: the app's own page puts a ticket into the query, and
+ * a program may put its token there.
+ */
 export async function serveStoredFile(
   request: IncomingMessage,
   response: ServerResponse,
@@ -29,8 +32,10 @@ export async function serveStoredFile(
 ): Promise<void> {
   requireMethod(request.method, ['GET', 'HEAD']);
   const query = facts.url.searchParams;
+  const ticket = query.get('ticket');
   const token = bearerToken(request.headers.authorization) ?? query.get('token') ?? undefined;
-  const scope = tokens.authenticate(token, facts) ?? refuseWithoutToken();
+  const shown = ticket ? services.pwa.holderOf(ticket) : token;
+  const scope = tokens.authenticate(shown, facts) ?? refuseWithoutToken();
   if (scope.kind !== 'person') await fetchUnknownFile(services, sha256);
   const file = fileFor(services, scope, sha256);
   const path = services.files.path(sha256);

@@ -1,14 +1,19 @@
 import type { WebSocket } from 'ws';
 import { errorText } from '../../../../common/errors.ts';
+import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { CallerScope, RpcEvent } from '../../../../common/rpc.ts';
 import type { KeepAlive } from '../../../devices/keep-alive.ts';
+import type { Ephemeral } from '../../../devices/link/agreement.ts';
+import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import type { Services } from '../../../services.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
 import { withLineFacts } from '../line-facts.ts';
 import { RemovalWatch } from '../removal-watch.ts';
-import type { TokenChecks, TokenOrigin } from '../token-checks.ts';
-import { checkHello, type Welcome } from './hello.ts';
+import type { TokenChecks } from '../token-checks.ts';
+import { checkHello, type Refusal, type Welcome } from './hello.ts';
+import { answerPageHello } from './page-hello.ts';
+import { meetPage, type PageLine, pageLineKey } from './page-line.ts';
 import { SocketConnection } from './socket-connection.ts';
 
 export interface ClientSocketParts {
@@ -27,11 +32,12 @@ const maxPerOutsider = 2;
 const defaultHelloTimeoutMs = 10_000;
 const revoked = 4403;
 
-/** The sockets of `/ws`. Each proves its caller with its first frame and then becomes a connection of the hub. */
+/** The sockets of `/ws`. Each proves its caller with its first frames and then becomes a connection of the hub. */
 export class ClientSockets {
   /** A socket has no scope until its hello is accepted. */
   readonly #scopes = new Map<WebSocket, CallerScope | undefined>();
   readonly #removals: RemovalWatch;
+  #key?: Ephemeral;
 
   constructor(
     private readonly parts: ClientSocketParts,
@@ -46,7 +52,7 @@ export class ClientSockets {
     return [...this.#scopes.values()].filter(Boolean).length < maxSockets;
   }
 
-  accept(socket: WebSocket, origin: TokenOrigin): void {
+  accept(socket: WebSocket, facts: RequestFacts): void {
     const { helloTimeoutMs = defaultHelloTimeoutMs } = this.parts;
     const helloTimer = setTimeout(() => socket.close(4408, 'hello timeout'), helloTimeoutMs).unref();
     this.#makeHelloPlace();
@@ -55,17 +61,45 @@ export class ClientSockets {
       clearTimeout(helloTimer);
       this.#scopes.delete(socket);
     });
-    socket.once('message', (data, isBinary) => {
+    const attach = (outcome: Welcome | Refusal, line?: PageLine) => {
       clearTimeout(helloTimer);
-      if (socket.readyState !== socket.OPEN) return;
-      const outcome = checkHello(
-        isBinary || !(data instanceof Buffer) || data.length > maxHelloBytes ? undefined : String(data),
-        origin,
-        this.parts,
-      );
       if ('code' in outcome) socket.close(outcome.code, outcome.reason);
-      else if (this.#hasRoomFor(outcome.scope)) this.#attach(socket, outcome);
+      else if (this.#hasRoomFor(outcome.scope)) this.#attach(socket, outcome, line);
       else socket.close(1013, 'too many connections');
+    };
+    socket.once('message', (data, isBinary) => {
+      if (socket.readyState !== socket.OPEN) return;
+      const text = isBinary || !(data instanceof Buffer) || data.length > maxHelloBytes ? undefined : String(data);
+      const greeting = asObject(tryParseJson(text ?? ''));
+      if (greeting.eph) this.#meetPage(socket, greeting, facts, attach);
+      else attach(checkHello(text, facts, this.parts));
+    });
+  }
+
+  #meetPage(
+    socket: WebSocket,
+    greeting: JsonObject,
+    facts: RequestFacts,
+    attach: (outcome: Welcome | Refusal, line?: PageLine) => void,
+  ): void {
+    const { services, tokens } = this.parts;
+    this.#key ??= pageLineKey(services.identity);
+    const met = meetPage(this.#key, greeting, (mark) => tokens.hashOfMark(mark));
+    if (!met) {
+      attach({ code: 4404, reason: 'unknown here' });
+      return;
+    }
+    socket.send(JSON.stringify(met.answer));
+    socket.once('message', (data) => {
+      if (socket.readyState !== socket.OPEN) return;
+      const said = data instanceof Buffer && data.length <= maxHelloBytes ? met.line.open(data) : undefined;
+      if (said === undefined) return attach({ code: 4401, reason: 'unauthorized' });
+      const outcome = answerPageHello(asObject(tryParseJson(said)), met.key, facts, this.parts);
+      if ('code' in outcome) return attach(outcome);
+      const { scope, welcome } = outcome;
+      socket.send(met.line.seal(Buffer.from(JSON.stringify(welcome))));
+      if (scope) attach({ scope, client: 'pwa' }, welcome.open ? undefined : met.line);
+      else attach({ code: 1000, reason: 'bye' });
     });
   }
 
@@ -96,7 +130,7 @@ export class ClientSockets {
     return outsiders.length < maxOutsiders && own.length < maxPerOutsider;
   }
 
-  #attach(socket: WebSocket, { scope, client }: Welcome): void {
+  #attach(socket: WebSocket, { scope, client }: Welcome, line?: PageLine): void {
     const { services, rpc } = this.parts;
     this.#scopes.set(socket, scope);
     if (scope.kind === 'external') this.#removals.start();
@@ -106,7 +140,7 @@ export class ClientSockets {
     const wantsLineFacts = scope.kind === 'external' || client === 'external';
     const view = (frame: RpcEvent) => (wantsLineFacts ? withLineFacts(services, scope, frame) : frame);
     try {
-      rpc.attach(new SocketConnection(socket, services.log, view), scope);
+      rpc.attach(new SocketConnection(socket, services.log, view, line), scope);
     } catch (error) {
       services.log.error('rpc attach failed', { error: errorText(error) });
       socket.close(1011, 'internal error');

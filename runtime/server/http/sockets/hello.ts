@@ -4,9 +4,10 @@ import type { CallerScope } from '../../../../common/rpc.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { runOfProof } from '../../../security/agent-proof.ts';
 import type { Services } from '../../../services.ts';
+import type { AccessProof } from '../../../storage/devices/token-rows.ts';
 import type { TokenChecks, TokenOrigin } from '../token-checks.ts';
 
-interface Refusal {
+export interface Refusal {
   code: number;
   reason: string;
 }
@@ -20,7 +21,7 @@ export interface Welcome {
 const maxToken = 512;
 const noHello = { code: 4400, reason: 'expected hello' };
 
-/** Judges the first frame of a socket; a binary or over-long one comes as nothing. */
+/** Judges the first frame of a program's socket; a binary or over-long one comes as nothing. */
 export function checkHello(
   text: string | undefined,
   origin: TokenOrigin,
@@ -33,14 +34,8 @@ export function checkHello(
   if (protocol !== 1) return { code: 4400, reason: 'unsupported protocol' };
   if (agent !== undefined && (typeof agent !== 'string' || !/^[\w.:-]{1,128}$/.test(agent))) return noHello;
 
-  const scope = tokens.bearerScope(token, origin);
-  if (scope === 'revoked') return { code: 4403, reason: 'revoked' };
-  if (!scope) {
-    const pairedElsewhere = client === 'pwa' && !tokens.isOwnerToken(token);
-    return pairedElsewhere ? { code: 4404, reason: 'unknown here' } : { code: 4401, reason: 'unauthorized' };
-  }
-  // Whoever gets the owner to open a link with such a token would otherwise sign them out of their own page.
-  if (scope.kind === 'external' && client === 'pwa') return { code: 4401, reason: 'unauthorized' };
+  const scope = callerOf(token, client === 'pwa', origin, tokens);
+  if ('code' in scope) return scope;
   if (agent === undefined) return { scope, client };
 
   if (scope.kind !== 'owner' || scope.person) return { code: 4400, reason: 'agent only with the owner token' };
@@ -48,4 +43,18 @@ export function checkHello(
   if (!runId) return { code: 4403, reason: 'agent without its proof' };
   if (!attempt(() => isLiveAgentId(services, agent))) return { code: 4403, reason: 'agent gone' };
   return { scope: { kind: 'owner', agentId: agent, runId }, client };
+}
+
+/** The caller behind what was shown, or why there is none. */
+export function callerOf(
+  shown: AccessProof,
+  isPage: boolean,
+  origin: TokenOrigin,
+  tokens: TokenChecks,
+): CallerScope | Refusal {
+  const scope = tokens.bearerScope(shown, origin);
+  if (scope === 'revoked') return { code: 4403, reason: 'revoked' };
+  if (!scope && isPage && !tokens.isOwnerToken(shown)) return { code: 4404, reason: 'unknown here' };
+  // Whoever gets the owner to open a link with an outside agent's token would otherwise sign them out of their own page.
+  return !scope || (scope.kind === 'external' && isPage) ? { code: 4401, reason: 'unauthorized' } : scope;
 }

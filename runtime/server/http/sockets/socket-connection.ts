@@ -6,6 +6,7 @@ import type { Log } from '../../../../machine/log/log.ts';
 import { BaseConnection } from '../../rpc/rpc-connection.ts';
 import { encodeOnce } from '../encode-once.ts';
 import { maxUnsentBytes } from '../limits.ts';
+import type { PageLine } from './page-line.ts';
 
 const largeFrameBytes = mebibyte;
 /** Room for a file piece in answer to each of the requests a client may have in flight. */
@@ -22,21 +23,24 @@ export class SocketConnection extends BaseConnection {
     private readonly socket: WebSocket,
     private readonly log: Log,
     private readonly view: (frame: RpcEvent) => RpcEvent,
+    /** Seals every frame. */
+    private readonly line?: PageLine,
   ) {
     super();
-    socket.on('message', (data) => this.#receive(String(data)));
+    socket.on('message', (data) => this.#receive(data as Buffer));
     socket.once('close', () => this.ended());
   }
 
   send(frame: RpcFrame): void {
     const bytes = this.#keepsUp() && this.#encode(frame);
     if (!bytes) return;
+    const [sent, options] = [this.line?.seal(bytes) ?? bytes, { binary: this.line !== undefined }];
     if (bytes.length < largeFrameBytes) {
-      this.socket.send(bytes, { binary: false });
+      this.socket.send(sent, options);
       return;
     }
     this.#largeUnsent += bytes.length;
-    this.socket.send(bytes, { binary: false }, () => {
+    this.socket.send(sent, options, () => {
       this.#largeUnsent -= bytes.length;
     });
   }
@@ -50,9 +54,12 @@ export class SocketConnection extends BaseConnection {
   }
 
   /** A socket that was told to close can go on sending for a while; none of that is run. */
-  #receive(text: string): void {
+  #receive(data: Buffer): void {
     try {
-      if (this.#open) this.deliver(text);
+      if (!this.#open) return;
+      const text = this.line ? this.line.open(data) : String(data);
+      if (text === undefined) this.socket.close(4401, 'unauthorized');
+      else this.deliver(text);
     } catch (error) {
       this.log.error('rpc message listener failed', { error: errorText(error) });
     }

@@ -1,7 +1,7 @@
 import { useState } from 'preact/hooks';
 import type { BlockOf } from '../../../../../common/blocks/block.ts';
 import { firstText, scalarText } from '../../../../../common/blocks/values/loose-values.ts';
-import { tokenMediaProps } from '../../../data/files/stored-file-url.ts';
+import { ticketMediaProps } from '../../../data/files/stored-file-url.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import { openInChatPane } from '../../attachments/open-attachment.ts';
 import { playAlone } from '../../attachments/playing-audio.ts';
@@ -70,7 +70,7 @@ export function BlockPlayer({ kind, ...media }: MediaRef & { kind: 'audio' | 'vi
   const player = {
     src: url,
     controls: true,
-    ...tokenMediaProps(url),
+    ...ticketMediaProps(url),
     preload: 'metadata' as const,
     onError: () => setBroken(url),
     onPlay: ({ currentTarget }: { currentTarget: HTMLMediaElement }) => playAlone(currentTarget),

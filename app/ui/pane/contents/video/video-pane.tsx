@@ -9,7 +9,7 @@ import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
 import { playAlone } from '../../../conversation/attachments/playing-audio.ts';
 import { BlockPlayer } from '../../../conversation/blocks/media/media-block.tsx';
 import { MediaUnplayable, SaveFileButton } from '../../../conversation/blocks/media/media-notes.tsx';
-import { storedFileUrl, tokenMediaProps } from '../../../data/files/stored-file-url.ts';
+import { storedFileUrl, ticketMediaProps } from '../../../data/files/stored-file-url.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { nameAndFacts } from '../media/media-texts.ts';
@@ -90,7 +90,7 @@ export function VideoPane({ tab: { conversationId, fileId } }: { tab: PanelTab<'
             controls
             playsInline
             preload="metadata"
-            {...tokenMediaProps(address)}
+            {...ticketMediaProps(address)}
             onPlay={({ currentTarget }) => playAlone(currentTarget)}
             onTimeUpdate={follow}
             onSeeked={follow}
