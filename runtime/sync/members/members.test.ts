@@ -11,6 +11,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
+import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
 import { companyPcOf } from './company-chats.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
@@ -145,6 +146,11 @@ test('whomever a PC of the company names for it, no device that a member’s own
   const unit = { k: 'devices', id: '41', v: '1.1.999', at: company.clock.now(), s: thief(41) };
   await sync.records.apply({ units: [unit] }, from);
   expect([40, 41].map((n) => isUnclaimed(numbers, numbers.device(n)))).toEqual([true, true]);
+
+  // Another PC that Ann has let in says that it was she who let in one of them.
+  numbers.put({ list: 'devices', entry: { ...thief(42), kind: 'pc' } });
+  const told40 = { k: 'devices', id: '40', s: { ...thief(40), addedBy: 42 } };
+  expect(admittedEntry(anns.services, told40, { device: 42 })?.entry).toMatchObject({ n: 40, addedBy: 42 });
 });
 
 test('the company hears what a member answers to an ask on their PC', async () => {
