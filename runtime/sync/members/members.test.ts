@@ -149,6 +149,7 @@ test('whomever a PC of the company names for it, no device that a member’s own
 
   // Another PC that Ann has let in says that it was she who let in one of them.
   numbers.put({ list: 'devices', entry: { ...thief(42), kind: 'pc' } });
+  anns.services.pcs.emit(thief(42).ref);
   const told40 = { k: 'devices', id: '40', s: { ...thief(40), addedBy: 42 } };
   expect(admittedEntry(anns.services, told40, { device: 42 })?.entry).toMatchObject({ n: 40, addedBy: 42 });
 });
