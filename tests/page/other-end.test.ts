@@ -92,7 +92,8 @@ test('whoever takes the port while the runtime is away is told nothing by an ope
   impostor.closeAllConnections();
   await new Promise((resolve) => impostor.close(resolve));
   expect(heard.join()).toContain('/files/');
-  expect(heard.join()).not.toContain('.js');
+  // The browser itself may look for a newer worker at any time.
+  expect(heard.filter((request) => !request.startsWith('/sw.js')).join()).not.toContain('.js');
 
   const back = await launchRuntime({ data: runtime.data, port: runtime.port });
   expect(await whatSignsIn(back, heard.join('\n'), fileId)).toEqual([]);
