@@ -101,11 +101,11 @@ test('a member’s PC holds what its person may read and nothing else, whatever 
 
   await home.call('people.revoke', { id: ann });
   await say(home, other, 'xqgonexq');
-  await say(anns, other, 'xqstillherexq');
+  await expect(say(anns, other, 'xqstillherexq')).rejects.toThrow('removed from the company');
   await sleep(3000);
-  expect(wordsIn(anns)).toEqual([...hers, 'stillhere'].toSorted());
+  expect(wordsIn(anns)).toEqual(hers.toSorted());
   for (const pc of [home, laptop])
-    expect(wordsIn(pc).filter((word) => ['diary', 'quit', 'stillhere'].includes(word))).toEqual([]);
+    expect(wordsIn(pc).filter((word) => ['diary', 'quit'].includes(word))).toEqual([]);
 }, 240_000);
 
 const shownTables = 'conversations messages tasks agents people users schedules knowledge chat_notes accounts wakes';

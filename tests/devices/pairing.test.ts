@@ -75,7 +75,7 @@ test('who loses their place in the company loses the links of their PCs, and nob
 
   await home.call('people.revoke', { id: personId });
   await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');
-  await expect(laptop.call('remote.connect', { code: myId })).rejects.toThrow('in a company already');
+  await expect(laptop.call('remote.connect', { code: myId })).rejects.toThrow('removed from this company');
 });
 
 test('through a member’s PC nobody comes in as a CEO or for another person, though a CEO decides', async () => {

@@ -101,6 +101,8 @@ export class PaneShares {
     if (holding === undefined) {
       const url = asText(entry.url);
       if (!url) throw new OstrelError('not_found', 'That page is not open here any more.');
+      if (!this.services.host.sideBrowser)
+        throwUnavailable("This PC has no browser pane open (it lives in Tamsel's window).");
       return openSidePage(this.services, url, { space, by });
     }
     sideTabs.putTab(holding, entry);

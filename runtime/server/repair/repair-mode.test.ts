@@ -14,6 +14,7 @@ import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { readZipEntry, zipEntries } from '../../media/documents/zip.ts';
 import { writeCopyManifest } from '../../storage/data-file/copies/copy-manifests.ts';
+import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { BootState } from '../boot/boot-state.ts';
 import { exportDataZip } from './export-data-zip.ts';
@@ -70,7 +71,7 @@ describe('what the host or the problem does not allow is refused, and changes no
   ])('%s, %s', async (code, act, refusal) => {
     const { repair, dataDir } = repairOf(code, { host: headless });
     addCopy(dataDir, 'old', 100);
-    addCopy(dataDir, 'newer', 140);
+    addCopy(dataDir, 'newer', currentSchema + 1);
     await expect(act(repair, dataDir)).rejects.toThrow(refusal);
     expect(readFileSync(databaseFile({ data: dataDir }), 'utf8')).toBe('damaged');
   });
