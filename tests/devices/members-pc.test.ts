@@ -104,8 +104,7 @@ test('a member’s PC holds what its person may read and nothing else, whatever 
   await expect(say(anns, other, 'xqstillherexq')).rejects.toThrow('removed from the company');
   await sleep(3000);
   expect(wordsIn(anns)).toEqual(hers.toSorted());
-  for (const pc of [home, laptop])
-    expect(wordsIn(pc).filter((word) => ['diary', 'quit'].includes(word))).toEqual([]);
+  for (const pc of [home, laptop]) expect(wordsIn(pc).filter((word) => ['diary', 'quit'].includes(word))).toEqual([]);
 }, 240_000);
 
 const shownTables = 'conversations messages tasks agents people users schedules knowledge chat_notes accounts wakes';
