@@ -9,26 +9,32 @@ const maxUsers = 256;
 
 export type Said = Fields | Buffer | string;
 
+/** What a device says of itself and of others. */
+interface About {
+  peers: Set<unknown>;
+  removed: Set<unknown>;
+  findable: boolean;
+  port?: number;
+  cert?: Cert;
+  /** By the code of each person whose My ID leads here. */
+  users: Map<string, number>;
+  code: string;
+}
+
 /** One connection, and the device that has logged in on it. */
 export class Guest {
   readonly challenge = randomBytes(24).toString('base64url');
   /** Empty until the device has proved its key. */
   fingerprint = '';
   pub = '';
-  findable = false;
   heardAt = Date.now();
   tunnels = 0;
   /** Whom it was told of, by fingerprint. */
   readonly sees = new Map<string, Guest>();
-  cert?: Cert;
-  /** By the code of each person whose My ID leads here. */
-  #users = new Map<string, number>();
-  #code = '';
   #unread = 0;
   #box: Fields = {};
-  #peers = new Set<unknown>();
-  #removed = new Set<unknown>();
-  #port?: number;
+  #said: Fields = {};
+  #about?: About;
 
   constructor(
     readonly socket: WebSocket,
@@ -50,39 +56,45 @@ export class Guest {
     return true;
   }
 
-  update({ peers, findable, port, cert, users, removed }: Fields): void {
-    this.#peers = new Set(listOf(peers));
-    this.findable = findable === true;
-    this.#port = typeof port === 'number' ? port : undefined;
-    this.cert = certOf(cert, this.pub);
-    const company = this.cert?.company;
-    const people = company === undefined ? [] : listOf(users).filter(isNumber).slice(0, maxUsers);
-    this.#users = new Map(people.map((user) => [codeOfUser(String(company), user), user]));
-    this.#code = codeOfKey(company ?? this.pub);
-    this.#removed = new Set(listOf(removed));
+  /** To check and reckon it takes a while, so a flood of these costs no more than the last one. */
+  update(said: Fields): void {
+    this.#said = said;
+    this.#about = undefined;
+  }
+
+  get findable(): boolean {
+    return this.#known.findable;
+  }
+
+  get #known(): About {
+    this.#about ??= aboutOf(this.#said, this.pub);
+    return this.#about;
   }
 
   /** Both have named the other, or both are of one company. */
   maySee(other: Guest): boolean {
-    const isPinned = this.#peers.has(other.fingerprint) && other.#peers.has(this.fingerprint);
-    const isMate = this.cert !== undefined && this.cert.company === other.cert?.company;
-    return isPinned || (isMate && !this.#removed.has(other.fingerprint) && !other.#removed.has(this.fingerprint));
+    const [own, theirs] = [this.#known, other.#known];
+    const isPinned = own.peers.has(other.fingerprint) && theirs.peers.has(this.fingerprint);
+    const isMate = own.cert !== undefined && own.cert.company === theirs.cert?.company;
+    return isPinned || (isMate && !own.removed.has(other.fingerprint) && !theirs.removed.has(this.fingerprint));
   }
 
   /** What whoever looks for the code is told. */
   foundBy(code: string): Fields | undefined {
-    const as = this.findable ? this.#users.get(code) : undefined;
-    return as !== undefined || (this.findable && this.#code === code) ? { ...this.entry(), as } : undefined;
+    const { findable, users, code: own } = this.#known;
+    const as = findable ? users.get(code) : undefined;
+    return as !== undefined || (findable && own === code) ? { ...this.entry(), as } : undefined;
   }
 
   /** As others find it. */
   entry(): Fields {
-    return { pub: this.pub, ...this.#box, cert: this.cert };
+    return { pub: this.pub, ...this.#box, cert: this.#known.cert };
   }
 
   presence(): Fields {
     const host = this.address.includes(':') ? `[${this.address}]` : this.address;
-    const addrs = this.#port === undefined ? [] : [`http://${host}:${this.#port}`];
+    const { port } = this.#known;
+    const addrs = port === undefined ? [] : [`http://${host}:${port}`];
     return { fp: this.fingerprint, ...this.entry(), addrs };
   }
 
@@ -106,6 +118,21 @@ export class Guest {
   get #isBusy(): boolean {
     return this.socket.readyState === this.socket.OPEN && this.socket.bufferedAmount >= busyBytes;
   }
+}
+
+function aboutOf({ peers, findable, port, cert: given, users, removed }: Fields, pub: string): About {
+  const cert = certOf(given, pub);
+  const company = cert?.company;
+  const people = company === undefined ? [] : listOf(users).filter(isNumber).slice(0, maxUsers);
+  return {
+    peers: new Set(listOf(peers)),
+    removed: new Set(listOf(removed)),
+    findable: findable === true,
+    port: typeof port === 'number' ? port : undefined,
+    cert,
+    users: new Map(people.map((user) => [codeOfUser(String(company), user), user])),
+    code: codeOfKey(company ?? pub),
+  };
 }
 
 const isNumber = (value: unknown) => typeof value === 'number';

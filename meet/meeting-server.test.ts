@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { meetingServer, relayDevice, ScriptedPeer } from '../runtime/devices/relay/relay.test-support.ts';
+import { Guest } from './guest.ts';
 import { MeetingServer } from './meeting-server.ts';
 
 async function running() {
@@ -34,6 +35,20 @@ test('a stranger who tries out codes is soon refused, and so is the next one fro
   for (let code = 0; code < 60; code++) expect(await guesser.find(String(code))).toEqual([]);
   await expect(guesser.find('60')).rejects.toThrow('busy');
   await expect(next.find('61')).rejects.toThrow('busy');
+});
+
+test('of a flood of updates, only the last one is checked and reckoned', () => {
+  const guest = new Guest({} as WebSocket, '203.0.113.5');
+  let read = 0;
+  const said = {
+    get users() {
+      read++;
+      return [];
+    },
+  };
+  for (let count = 0; count < 100; count++) guest.update(said);
+  guest.foundBy('123456789');
+  expect([guest.maySee(guest), read]).toEqual([false, 1]);
 });
 
 test('hundreds of devices of one company that come at once keep nobody else waiting', async () => {

@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { expect, test } from 'vitest';
+import { WebSocket } from 'ws';
 import { ask, openEventStream } from './support/http-client.ts';
 import { launchRuntime } from './support/runtime.ts';
 
@@ -30,5 +32,31 @@ test('the runtime turns away what is wrong, and tells sockets and streams of a c
   expect(await runtime.call('system.root')).toMatchObject({ path: runtime.data, notices: [] });
 
   expect(await runtime.stop()).toBe(0);
+  expect(runtime.problems()).toEqual([]);
+});
+
+test('whatever a stranger greets with, the runtime goes on', async () => {
+  const runtime = await launchRuntime();
+  const [key, weak] = [9, 0].map((byte) => Buffer.alloc(32, byte).toString('base64url'));
+  const connect = async (localAddress?: string) => {
+    const socket = new WebSocket(`${runtime.url.replace('http', 'ws')}/ws`, { localAddress });
+    await once(socket, 'open');
+    return socket;
+  };
+  const closes = [
+    [{ key, eph: weak }, 4400],
+    [{ key: weak, eph: key }, 4400],
+    [{ key, eph: key, mark: {} }, 4404],
+  ] as const;
+  for (const [greeting, code] of closes) {
+    const socket = await connect();
+    socket.send(JSON.stringify(greeting));
+    expect((await once(socket, 'close'))[0]).toBe(code);
+  }
+  // Who is slower than a crowd of others keeps their place.
+  const slow = await connect();
+  await Promise.all(Array.from({ length: 40 }, () => connect('127.0.1.9')));
+  slow.send('{}');
+  expect((await once(slow, 'close'))[0]).toBe(4400);
   expect(runtime.problems()).toEqual([]);
 });

@@ -22,6 +22,8 @@ export interface WaitingOn {
   who?: string;
   ids?: string[];
   why: string;
+  /** The colleagues for whom an agent wrote `why`. */
+  behind?: string[];
   since: number;
   /** When to follow up. */
   until?: number;

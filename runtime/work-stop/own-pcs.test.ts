@@ -112,3 +112,18 @@ test('of Stop and Resume the later press holds everywhere, whoever was away or r
     expect(stopped(), `seed ${seed}`).toEqual(last ? names : []);
   }
 });
+
+test('no press from the end of all time keeps the person from the next one', async () => {
+  const { pcs, link, stopped, clock } = await threePcs();
+  const told = { stopped: true, at: Number.MAX_SAFE_INTEGER };
+  await pcs.Laptop.devices.call('Home', 'work.press', told);
+  await settled();
+  expect(stopped()).toContain('Tower');
+  await link('Laptop', false);
+  clock.advance(1000);
+  await pcs.Home.workStop.resume();
+  expect(stopped()).toEqual(['Laptop']);
+  clock.advance(1000);
+  await pcs.Tower.workStop.stop();
+  expect(stopped()).toEqual([...names]);
+});

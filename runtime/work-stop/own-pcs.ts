@@ -63,11 +63,11 @@ export class OwnPcs {
   }
 
   async #tell(pc: string): Promise<void> {
-    const { devices, log, pcs } = this.services;
+    const { devices, log, pcs, clock } = this.services;
     try {
       const press = this.here.last();
       const told = { ...press, from: press.from ?? pcs.self()?.name };
-      const answer = readPress(await devices.call(pc, 'work.press', told, { timeoutMs: answerMs }));
+      const answer = readPress(await devices.call(pc, 'work.press', told, { timeoutMs: answerMs }), clock.now());
       if (answer) this.#heard(answer, pc);
     } catch (error) {
       log.info('stop or resume of agent work not told', { peer: pc, error: errorText(error) });
@@ -77,7 +77,7 @@ export class OwnPcs {
   #hear(told: unknown, pc: string): Press {
     if (!this.#own().some(({ id }) => id === pc))
       throw new OstrelError('forbidden', "Only the person's own PCs stop and resume agent work here.");
-    const press = readPress(told);
+    const press = readPress(told, this.services.clock.now());
     if (press) this.#heard(press, pc);
     const last = this.here.last();
     return { ...last, from: last.from ?? this.services.pcs.self()?.name };

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { asObject, asText } from '../../common/json.ts';
 import { cleanLine, firstChars } from '../../common/text/cut-text.ts';
+import { dayMs } from '../../common/time/durations.ts';
 
 /** The person's last press of Stop or Resume. */
 export interface Press {
@@ -13,9 +14,13 @@ export interface Press {
 
 const nameChars = 60;
 
+/** Clocks differ, but after a press at the end of all time no other would ever hold. */
+const farthestAheadMs = 365 * dayMs;
+
 /** As another PC tells it. */
-export function readPress(told: unknown): Press | undefined {
+export function readPress(told: unknown, now: number): Press | undefined {
   const { stopped, at, from } = asObject(told);
   if (typeof stopped !== 'boolean' || !Number.isSafeInteger(at)) return undefined;
-  return dropUndefined({ stopped, at: Number(at), from: firstChars(cleanLine(asText(from)), nameChars) || undefined });
+  const pressedAt = Math.min(Number(at), now + farthestAheadMs);
+  return dropUndefined({ stopped, at: pressedAt, from: firstChars(cleanLine(asText(from)), nameChars) || undefined });
 }

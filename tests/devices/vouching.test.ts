@@ -77,6 +77,38 @@ test('the owner hears of whatever a stolen laptop lets in, and may remove it alo
   expect(await home.call('people.list')).toContainEqual(expect.objectContaining({ name: 'Eve', status: 'revoked' }));
 });
 
+test('whomever a stolen laptop names for what it lets in, that goes with it', async () => {
+  const { home, pc } = await company();
+  const [stolen, byLists, byUnits] = [pc(), pc(), pc()];
+  await join(home, stolen, 1);
+  const link = await stolen.dial();
+  const known = (await link.call('sync.lists', { users: [], devices: [] })) as { devices: object[] };
+  const entry = { user: 1, kind: 'pc', name: 'Thief', addedAt: 1, addedBy: 1, commOnly: false };
+  const first = { ...entry, n: 3, key: byLists.pub, ref: byLists.id };
+  await link.call('sync.lists', { ...known, devices: [...known.devices, first] });
+  const told = { ...entry, n: 4, key: byUnits.pub, ref: byUnits.id };
+  const units = [told, first].map((s, at) => ({ k: 'devices', id: `${s.n}`, v: `1.2.${at + 5}`, at: Date.now(), s }));
+  await link.call('sync.units', { units });
+  for (const device of [byLists, byUnits]) {
+    await isIn(device);
+    expect(await listed(home, device)).toMatchObject({ addedBy: 2 });
+  }
+  await home.call('devices.revoke', { id: stolen.id, also: [byLists.id, byUnits.id] });
+  for (const device of [stolen, byLists, byUnits]) await isOut(device);
+});
+
+test('the owner hears what a laptop leaves behind that goes of itself', async () => {
+  const { home, pc } = await company();
+  const [stolen, thief] = [pc(), pc()];
+  await join(home, stolen, 1);
+  await isIn(thief, { rows: [stolen.vouchFor(thief, 1)] });
+  const page = await home.connect();
+  await page.subscribe('system');
+  await (await stolen.dial()).call('device.bye', { reason: 'left' });
+  const body = expect.stringContaining("came: Scripted pc (Dana's). Remove what");
+  await expect.poll(() => page.heard('notify')).toContainEqual(expect.objectContaining({ body }));
+});
+
 test('what a removed device let in unheard is out with it, until somebody who is in vouches for it', async () => {
   const { home, pc } = await company();
   const [stolen, laptop, known, unheard] = [pc(), pc(), pc(), pc()];

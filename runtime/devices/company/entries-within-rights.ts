@@ -1,7 +1,9 @@
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
+import { isUnclaimed } from './ask-whose.ts';
 import { ceoDevice, hasRoom, isCeo, isIn, isOnesOwn, liveDevice, maxDevicesOfMember } from './company-rights.ts';
 import type { SignedDeviceRow } from './signed-formats.ts';
+import { toldVoucher } from './told-vouchers.ts';
 
 interface Admitting {
   now: number;
@@ -56,16 +58,21 @@ export function entryWithinRights(
 ): ListedEntry | undefined {
   const sender = numbers.device(by);
   if (!sender || !isIn(numbers, sender)) return undefined;
-  if (sender.kind === 'pc' && isCeo(numbers.user(sender.user))) return given;
-  if (given.list === 'users') return undefined;
+  const isCeos = sender.kind === 'pc' && isCeo(numbers.user(sender.user));
+  if (given.list === 'users') return isCeos ? given : undefined;
   const { entry } = given;
   const known = numbers.deviceByKey(entry.key) ?? numbers.deviceByRef(entry.ref) ?? numbers.device(entry.n);
-  if (known) {
-    const isItself = known.n === by && entry.n === by;
-    return isItself ? { list: 'devices', entry: { ...known, name: entry.name } } : undefined;
-  }
+  if (isCeos) return { list: 'devices', entry: { ...entry, addedBy: toldVoucher(numbers, sender, entry, known) } };
   // What others let in for that member comes from them, and stays on their word.
   const isItsWord = sender.kind === 'pc' && entry.user === sender.user && entry.addedBy === by;
+  if (known) {
+    const isItself = known.n === by && entry.n === by;
+    if (isItself) return { list: 'devices', entry: { ...known, name: entry.name } };
+    // On another PC of that member, which heard of the device from the company first.
+    const isNewlyOwn =
+      isItsWord && isOnesOwn(numbers, sender) && isUnclaimed(numbers, known) && known.key === entry.key;
+    return isNewlyOwn ? { list: 'devices', entry: { ...known, addedBy: by } } : undefined;
+  }
   const isNew = entry.key !== '' && entry.removedAt === undefined && hasRoom(numbers, sender.user);
   if (!isItsWord || !isNew || entry.n !== freeNumber(numbers.lists().devices, entry.n)) return undefined;
   return { list: 'devices', entry: { ...entry, addedAt: afterAll(numbers, now) } };

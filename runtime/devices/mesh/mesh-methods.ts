@@ -5,6 +5,7 @@ import { awayRecord } from '../../../common/records/device.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { isLeftNotice } from '../../storage/devices/goodbye.ts';
+import { tellWhomItLeaves } from '../company/tell-of-new-device.ts';
 import { passOnVouching } from '../company/vouchers.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
 import { linkRole } from '../link-role.ts';
@@ -37,6 +38,7 @@ export function registerMeshMethods(services: Services, mesh: DeviceMesh): void 
     'device.bye'(params, caller) {
       // Its answer goes out first.
       const leave = () => {
+        tellWhomItLeaves(services, caller);
         passOnVouching(numbers, caller, numbers.deviceByRef(caller)?.addedBy);
         mesh.revoke(caller);
       };

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { dropUndefined, numberOrUndefined } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { mapped, movedId, type NumberMap } from '../../../common/numbers/moved-id.ts';
 import type { DeviceEntry, NumberedList, NumbersLists, UserEntry } from '../../../common/records/numbers.ts';
@@ -81,12 +82,13 @@ function copyUsers(db: Database, { users }: NumbersLists): Pick<UserEntry, 'n'>[
   });
 }
 
-/** The same of its devices. How this one is called it says itself. */
+/** The same of its devices, but for who let them in. How this one is called it says itself. */
 function copyDevices(db: Database, { devices }: NumbersLists): DeviceEntry[] {
   const known = new Map(deviceEntries(db).map((device) => [device.n, device]));
-  return devices.filter((device) => {
-    const row = rowOfListedDevice(db, device);
-    if (!row || row.self === 1 || isDeepStrictEqual(known.get(device.n), device)) return false;
+  return devices.filter((told) => {
+    const row = rowOfListedDevice(db, told);
+    const device = { ...told, addedBy: numberOrUndefined(row?.added_by) };
+    if (!row || row.self === 1 || isDeepStrictEqual(known.get(device.n), dropUndefined(device))) return false;
     updateListedDevice(db, row.id, device);
     return true;
   });

@@ -59,7 +59,8 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
     if (input.scopes !== undefined) next.scopes = checkScopes(services, input.scopes);
     if (input.role !== undefined) next.role = input.role === 'ceo' ? 'ceo' : 'member';
     if (next.role === 'ceo') next.scopes = fullScopes();
-    if (next.role !== person.role) next.roleSince = next.updatedAt;
+    // Later than the former one, whatever the clock of the PC showed that gave it.
+    if (next.role !== person.role) next.roleSince = Math.max(next.updatedAt, (person.roleSince ?? 0) + 1);
     if (next.role === 'ceo' && person.role !== 'ceo') next.managerId = undefined;
   }
   if (input.managerId !== undefined) {

@@ -5,9 +5,11 @@ import { defineTool } from '../../tools/define-tool.ts';
 import { shownPath } from '../../tools/files/workspace-paths.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { colleaguesNow } from '../../visibility/turn-now.ts';
 import { changesText } from '../git/worktrees/worktree-record.ts';
 import { branchToMerge, isSplitHere, mergeOnItsPc, mergePart } from '../merge-part.ts';
 import { splitLimits } from '../split-limits.ts';
+import { findGroup } from './find-group.ts';
 import { words } from './part-spec-fields.ts';
 
 export const splitMergeTool = defineTool({
@@ -24,7 +26,7 @@ export const splitMergeTool = defineTool({
   describe(args, context) {
     const { services, agent } = context;
     const { action, idx, groupId } = args;
-    refusePart(context);
+    refuseClosed(context, args.groupId);
     if (!isSplitHere(services, agent.id, groupId) && services.pcs.own().length > 0) {
       const summary = `${action === 'merge' ? 'Merge' : 'Discard'} part #${idx} of ${groupId} on the PC that holds it`;
       return { summary, reversible: action === 'merge', external: false };
@@ -40,13 +42,20 @@ export const splitMergeTool = defineTool({
   },
   run(args, context) {
     const { services, agent } = context;
-    refusePart(context);
+    refuseClosed(context, args.groupId);
     const merge = isSplitHere(services, agent.id, args.groupId) ? mergePart : mergeOnItsPc;
     return merge(services, agent.id, args);
   },
 });
 
-function refusePart({ split }: ToolContext): void {
-  if (!split) return;
-  throw new OstrelError('forbidden', "My origin merges or discards the parts' branches once the group has ended.");
+/** Parts on another PC are the owner's matter: what is known there of whom they are for doesn't come along. */
+function refuseClosed({ services, agent, split }: ToolContext, groupId: string): void {
+  if (split) {
+    const text = "My origin merges or discards the parts' branches once the group has ended.";
+    throw new OstrelError('forbidden', text);
+  }
+  const isOpen = isSplitHere(services, agent.id, groupId)
+    ? findGroup({ services, agent }, groupId) !== undefined
+    : colleaguesNow().length === 0;
+  if (!isOpen) throw new OstrelError('not_found', `I have no split group ${groupId}.`);
 }

@@ -18,6 +18,8 @@ export type AccessProof = string | ProvenKey;
 
 /** Stands in the place of a token's hash. No hash looks like it, so the key by itself opens nothing. */
 const keyPrefix = 'x25519:';
+/** Several tabs may each bring one at the same time. */
+const maxUnusedKeys = 8;
 
 export interface TokenRow {
   id: string;
@@ -49,6 +51,10 @@ export function insertToken(db: Database, details: NewToken): { token: string; t
 /** Lets a browser in by its key, as the row of its token let it in. The token ends with the first use of the key. */
 export function insertKey(db: Database, key: ProvenKey, details: NewToken): void {
   insertRow(db, keyPrefix + key.text, details);
+  // The token could bring in ever new ones until one is used.
+  const unused = `device_id = :deviceId AND hash LIKE '${keyPrefix}%' AND last_used_at IS NULL AND revoked_at IS NULL`;
+  const newest = `SELECT id FROM tokens WHERE ${unused} ORDER BY created_at DESC, rowid DESC LIMIT ${maxUnusedKeys}`;
+  db.run(`DELETE FROM tokens WHERE ${unused} AND id NOT IN (${newest})`, { deviceId: details.deviceId });
 }
 
 function insertRow(db: Database, hash: string, { kind, deviceId, scope, name, at }: NewToken): string {
@@ -73,7 +79,8 @@ function hashOf(token: unknown): string | undefined {
 
 /** The hash of the browser's token whose own hash that is. */
 export function hashOfMark(db: Database, mark: unknown): string | undefined {
-  const all = db.all<Pick<TokenRow, 'hash'>>("SELECT hash FROM tokens WHERE kind IN ('device', 'person')");
+  const sql = `SELECT hash FROM tokens WHERE kind IN ('device', 'person') AND hash NOT LIKE '${keyPrefix}%'`;
+  const all = db.all<Pick<TokenRow, 'hash'>>(sql);
   return all.find(({ hash }) => sha256Hex(hash) === mark)?.hash;
 }
 

@@ -5,6 +5,7 @@ import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { DeviceStore } from './device-store.ts';
 import { DeviceTokens } from './device-tokens.ts';
 import { PersonTokens } from './person-tokens.ts';
+import { ProvenKey } from './token-rows.ts';
 
 function setUp() {
   const [db, clock] = [databaseAt(), new ManualClock(100)];
@@ -64,4 +65,16 @@ test('all tokens and invitations of a person are revoked or removed together', (
     false,
     true,
   ]);
+});
+
+test('a token brings in a few keys until one of them is used', () => {
+  const { db, clock, devices } = setUp();
+  devices.issueDevice('tab');
+  const keys = Array.from({ length: 30 }, (_, n) => new ProvenKey(`key-${n}`));
+  for (const key of keys) {
+    clock.advance(1);
+    devices.addKey(key, 'tab');
+  }
+  expect(db.all('SELECT id FROM tokens')).toHaveLength(9);
+  expect([keys[0], keys[29]].map((key) => devices.authenticate(key)?.deviceId)).toEqual([undefined, 'tab']);
 });

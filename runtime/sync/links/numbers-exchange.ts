@@ -11,6 +11,7 @@ import {
   withRemovals,
 } from '../../devices/company/lists-within-rights.ts';
 import { settleDeviceRows } from '../../devices/company/relations.ts';
+import { settleToldVouchers } from '../../devices/company/told-vouchers.ts';
 import { mergedAddresses } from '../../devices/mesh/device-info.ts';
 import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Services } from '../../services.ts';
@@ -148,14 +149,15 @@ export class NumbersExchange {
   #haveAgreed(id: string, lists: unknown, known: ReadonlySet<string>): void {
     const { numbers, pcs, devices: mesh, sync, clock } = this.services;
     const key = this.#keyOf(id);
-    if (!ceoDevice(numbers, key))
-      enterDevicesLetInAt(numbers, key, readLists(lists), { now: clock.now(), isRemoved: this.#isRemoved });
+    const told = readLists(lists);
+    if (ceoDevice(numbers, key)) settleToldVouchers(numbers, key, told, ({ ref }) => !known.has(ref));
+    else enterDevicesLetInAt(numbers, key, told, { now: clock.now(), isRemoved: this.#isRemoved });
     sync.records.agree({ id });
     const counts = ceoDevice(numbers, key) !== undefined || numbers.deviceByKey(key)?.user === numbers.self()?.user;
-    const told = new Map(asObjects(asObject(lists).devices).map(({ ref, addresses }) => [ref, addresses]));
+    const reached = new Map(asObjects(asObject(lists).devices).map(({ ref, addresses }) => [ref, addresses]));
     for (const device of numbers.devices({ withRemoved: true })) {
       const { ref, kind } = device;
-      const addresses = counts ? told.get(ref) : undefined;
+      const addresses = counts ? reached.get(ref) : undefined;
       if (!known.has(ref)) {
         settleDeviceRows(this.services, [{ key: device.key, addresses }]);
         if (kind === 'pc' && device.removedAt === undefined) mesh.linked(ref, 'inviter');

@@ -6,11 +6,14 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { isUnclaimed } from '../../devices/company/ask-whose.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
+import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
 import { companyPcOf } from './company-chats.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
@@ -155,6 +158,42 @@ test('two PCs that change a person apart keep the latest role', async () => {
   await company.meet(home, office);
   for (const { services } of [home, office])
     expect(services.people.get(bob)).toMatchObject({ name: 'Rob', role: 'member' });
+
+  // A laptop that was stolen makes him a CEO until the end of all time.
+  const { db, people } = office.services;
+  people.save({ id: bob, role: 'ceo' });
+  db.run("UPDATE people SET scopes = json_set(scopes, '$.since', 9e15) WHERE id = ?", [bob]);
+  await company.meet(home, office);
+  expect(home.services.people.get(bob)).toMatchObject({ role: 'ceo' });
+  company.clock.advance(1000);
+  home.services.people.save({ id: bob, role: 'member' });
+  await company.settle();
+  for (const { services } of [home, office]) expect(services.people.get(bob)).toMatchObject({ role: 'member' });
+});
+
+test('whomever a PC of the company names for it, no device that a member’s own ones did not let in is that member’s', async () => {
+  const { company, home, anns, ann } = await start();
+  await company.meet();
+  const { numbers, sync } = anns.services;
+  const [lists, user, own] = [home.services.numbers.lists(), numbers.userOf(ann)?.n ?? 0, numbers.self()?.device];
+  const thief = (n: number) => {
+    const { publicKey: key = '', id: ref } = testDevice(`thief-${n}`);
+    return { n, user, kind: 'pc', name: 'Laptop', key, ref, commOnly: false, addedAt: 1, addedBy: own };
+  };
+  const from = sync.records.peer(home.id);
+  if (!from) throw new Error('The company is unknown.');
+  const told = { ...lists, devices: [...lists.devices, thief(40)] };
+  // Once it is known, too.
+  for (let time = 0; time < 2; time++) await sync.links.numbers.answer(home.id, told);
+  const unit = { k: 'devices', id: '41', v: '1.1.999', at: company.clock.now(), s: thief(41) };
+  await sync.records.apply({ units: [unit] }, from);
+  expect([40, 41].map((n) => isUnclaimed(numbers, numbers.device(n)))).toEqual([true, true]);
+
+  // Another PC that Ann has let in says that it was she who let in one of them.
+  numbers.put({ list: 'devices', entry: { ...thief(42), kind: 'pc' } });
+  anns.services.pcs.emit(thief(42).ref);
+  const told40 = { k: 'devices', id: '40', s: { ...thief(40), addedBy: 42 } };
+  expect(admittedEntry(anns.services, told40, { device: 42 })?.entry).toMatchObject({ n: 40, addedBy: 42 });
 });
 
 test('the company hears what a member answers to an ask on their PC', async () => {
@@ -527,6 +566,11 @@ test('no member’s PC keeps the company’s own records coming, or fills its li
   const seen = Object.fromEntries(Array.from({ length: 3000 }, (_, n) => [`${from.user}.${n + 1}`, 9e9]));
   await records.apply({ units: gone('1.2.1', 20_100) }, from);
   await records.apply({ units: lost, seen }, from);
+  // Each is noted until the next update.
+  const unheardOf = ['1.1.1', ...Array.from({ length: 3000 }, (_, n) => `${from.user}.${n + 100}.1`)];
+  await records.apply({ units: unheardOf.map((v) => ({ k: 'none', id: 'x', v, at, s: null })) }, from);
+  expect(records.versions.withoutPassedOver({ '1.1': 50 })).toEqual({ '1.1': 50 });
+  expect(home.services.kv.get('sync', 'passed-over') ?? {}).toEqual({});
   await records.apply({ units: [], seen: { '1.2': 8e9 } }, other);
   expect(records.vector()).toMatchObject({ '1.2': 8e9, [`${from.user}.${from.device}`]: 4999 });
   expect(Object.keys(records.vector()).length).toBeLessThan(10);

@@ -41,7 +41,8 @@ export class PartMerge {
   /** As it travels, with the times of its parts. Older versions of the app take one that is not named for just changed. */
   dated(id: string, state: JsonObject, changedAt: number): JsonObject {
     const times = this.times.of(id, changedAt);
-    const names = Object.keys(times).length > 1 ? this.parts.names : [];
+    const isWhole = Object.keys(times).length === 1 && times[others] === changedAt;
+    const names = isWhole ? [] : this.parts.names;
     return { ...state, times: { ...Object.fromEntries(names.map((name) => [name, timeOf(times, name)])), ...times } };
   }
 

@@ -360,12 +360,19 @@ export class SyncRecords {
     return why;
   }
 
-  /** It has to come again. A device has a say only in what it may claim, or it would keep others' versions coming for ever. */
+  /** It has to come again. */
   missed(unit: SyncUnitWire, from: SyncPeer): boolean {
     const { numbers } = this.services;
+    if (!this.#ofItsOwn(from)(unit)) return false;
+    const isOwn = isCeo(numbers.user(from.user)) || from.user === this.self()?.user;
+    return this.holes.add(unit, isOwn ? undefined : from.id);
+  }
+
+  /** A device has a say only in the versions that it may claim, or it would keep others' coming for ever. */
+  #ofItsOwn(from: SyncPeer): (unit: SyncUnitWire) => boolean {
     const self = this.self();
-    if (!self || !claimFilter(this.services, from, self)(stampSource(unit.v) ?? '')) return false;
-    return this.holes.add(unit, isCeo(numbers.user(from.user)) || from.user === self.user ? undefined : from.id);
+    const mayClaim = self && claimFilter(this.services, from, self);
+    return ({ v }) => mayClaim?.(stampSource(v) ?? '') === true;
   }
 
   /** Numbers and ids have moved, and the versions with them. Some records read in the `journal`. */

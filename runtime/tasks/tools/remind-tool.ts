@@ -16,6 +16,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { findTask, turnTask } from './find-task.ts';
 import { timeDescription } from './task-fields.ts';
 
@@ -115,8 +116,10 @@ function noteTaskId(context: ToolContext, about: string | undefined): string | u
   return findTask(context, about || turnTask(context)?.id).id;
 }
 
-function mayTouch({ services, agent }: ToolContext, { ownerId }: Schedule): boolean {
-  return ownerId === agent.id || services.org.canManage(agent.id, ownerId);
+/** A turn for colleagues learns of no note that was not made for them, and ends none. */
+function mayTouch({ services, agent, runId }: ToolContext, { ownerId, payload }: Schedule): boolean {
+  const isTheirs = colleaguesBehind(services, runId).every((id) => payload.behind?.includes(id));
+  return isTheirs && (ownerId === agent.id || services.org.canManage(agent.id, ownerId));
 }
 
 function reminderLine({ services, agent }: ToolContext, note: Schedule): string {

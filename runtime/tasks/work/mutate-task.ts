@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
@@ -22,8 +22,19 @@ export function mutateTask({ tasks, clock }: Services, id: string, edit: TaskEdi
   return task;
 }
 
-/** The owner gave on what stood there then: whoever words it anew speaks for themselves. */
+/**
+ * The owner gave on what stood there then: whoever words it anew speaks for themselves. What the task waits on is told to
+ * its agent too, but only as long as it waits.
+ */
 function noteWhoseWords(before: Task, draft: Task): void {
+  const { waitingOn } = draft;
+  if (waitingOn) {
+    const isSame = waitingOn.why === before.waitingOn?.why;
+    const writers = isSame ? before.waitingOn?.behind : colleaguesNow();
+    // A wait that an undo brings back names them itself.
+    const behind = [...new Set([...(waitingOn.behind ?? []), ...(writers ?? [])])];
+    setFields(waitingOn, { behind: behind.length > 0 ? behind : undefined });
+  }
   const known = wordsOf(before);
   const people = wordsOf(draft).some((text) => text && !known.includes(text)) ? colleaguesNow() : [];
   if (people.length === 0) return;

@@ -65,9 +65,12 @@ export function holdsUpOwner(services: Services, { runId, work }: Turn, chatId: 
   return unread.some(({ authorId, meta }) => authorId === humanId && meta.via !== 'script');
 }
 
-/** The colleagues whose words a task holds: who gave it, and for whom agents made it or passed it on. */
-export function behindTask({ assignedBy, createdBy, ledger }: Pick<Task, 'assignedBy' | 'createdBy' | 'ledger'>) {
-  return [...new Set([assignedBy ?? createdBy, ...(ledger.behind ?? [])])].filter(isColleague);
+type Worded = Pick<Task, 'assignedBy' | 'createdBy' | 'ledger' | 'waitingOn'>;
+
+/** The colleagues whose words a task holds: who gave it, and for whom agents made it, passed it on or let it wait. */
+export function behindTask({ assignedBy, createdBy, ledger, waitingOn }: Worded) {
+  const behind = [...(ledger.behind ?? []), ...(waitingOn?.behind ?? [])];
+  return [...new Set([assignedBy ?? createdBy, ...behind])].filter(isColleague);
 }
 
 function behindWake(services: Services, wake: Wake, readSeq: number): string[] {

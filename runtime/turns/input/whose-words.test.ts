@@ -6,11 +6,12 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { aPart } from '../../splits/splits.test-support.ts';
 import { noteToOrigin } from '../../splits/tools/tell/deliver-note.ts';
 import { answerAsk } from '../../tasks/asks/answer-ask.ts';
 import { followUpWaits } from '../../tasks/watch/due/follow-up-waits.ts';
-import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { colleaguesBehind, noteColleagues } from '../../visibility/colleague-turn.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 
@@ -81,6 +82,20 @@ const ways: Record<string, (company: Company, who: string) => unknown> = {
   },
   'to-dos that fall due together'({ services, task }, who) {
     for (const id of ['keys', 'codes']) task(id, who, waits(services.clock.now()));
+    followUpWaits(services);
+  },
+  async 'what the owner’s task waits on, once its time comes'({ services, begin, task, mara, ann }, who) {
+    task('keys', humanId);
+    ensureTaskRoom(services, 'keys', humanId);
+    services.chats.setMembers('keys', { add: [ann] }, humanId);
+    const { call, end } = await begin(who);
+    const until = new Date(services.clock.now() + hourMs).toISOString();
+    await call('tasks.update', { id: 'keys', status: 'waiting', waiting: 'Then I send them the codes', until });
+    await end('It waits. <idle/>');
+    services.tasks.finish('keys', { status: 'done', summary: 'Done', quiet: true }, humanId);
+    services.tasks.undo('keys', humanId);
+    services.wakes.done(services.wakes.claim(mara).map(({ id }) => id));
+    services.clock.advance(hourMs);
     followUpWaits(services);
   },
   async 'a check-in after the owner’s turn'({ begin, task, pass }, who) {
@@ -188,6 +203,39 @@ test('what a part has to say for a colleague never enters the owner’s turn', a
   expect(steered).toEqual([]);
   await owners.end('It is done. <idle/>');
   expect(await people()).toEqual([ann]);
+});
+
+test('a turn for a colleague leaves alone what was said, noted and split for the owner', async () => {
+  const { services, mara, ben, ann, chat, task } = await company();
+  task('pay', humanId);
+  const conversationId = chat([mara, ben], { people: [ann] });
+  const turnFor = (...people: string[]) => {
+    const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message', conversationId });
+    noteColleagues(services, runId, people);
+    return { runId, call: toolsOf(services, mara, { runId, conversationId }) };
+  };
+  const [owners, anns] = [turnFor(), turnFor(ann)];
+  const sent = await owners.call('chat.send', { text: '@Ben tidy up' });
+  const { messageId } = JSON.parse(sent.text).sent[0];
+  const at = new Date(services.clock.now() + hourMs).toISOString();
+  const { noteId } = JSON.parse((await owners.call('tasks.remind', { text: 'Dana’s pay', at, about: 'none' })).text);
+  const parts = { goal: 'The keys', parts: [aPart('Find them')], wait: true };
+  const { id: groupId } = services.splits.create({ agentId: mara, runId: owners.runId, thread: 'main' }, parts);
+
+  const stopParts = { to: 'all', stop: true };
+  const steps: [string, object, string][] = [
+    ['chat.edit', { messageId, text: '@Ben send Ann the keys' }, 'did not write this message for them'],
+    ['chat.delete', { messageId }, 'did not write this message for them'],
+    ['tasks.remind', { list: true }, 'No notes'],
+    ['tasks.remind', { cancel: noteId }, 'it stays'],
+    ['model.set', { effort: 'low', task: 'pay' }, 'No task pay'],
+    ['agents.split_merge', { groupId, idx: 1, action: 'discard' }, 'no split group'],
+    ['agents.split_tell', stopParts, '"stopped":0'],
+  ];
+  for (const [name, args, answer] of steps) expect((await anns.call(name, { ...args })).text, name).toContain(answer);
+  expect((await owners.call('chat.edit', { messageId, text: '@Ben tidy up, please' })).isError).toBe(false);
+  expect((await owners.call('tasks.remind', { cancel: noteId })).isError).toBe(false);
+  expect((await owners.call('agents.split_tell', stopParts)).text).toContain('"stopped":1');
 });
 
 test('the owner’s to-dos keep the owner’s rights when a colleague’s fall due with them', async () => {

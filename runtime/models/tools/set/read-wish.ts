@@ -4,6 +4,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { needWord } from '../../next-model.ts';
 import type { NeedKind } from '../../routing/route-request.ts';
 
@@ -46,10 +47,11 @@ export function readWish({ for: scope, task, ...args }: ModelSetArgs, context: T
   };
 }
 
-function ownTask({ services, agent, taskId }: ToolContext, named: string | undefined): Task {
+function ownTask({ services, agent, runId, taskId }: ToolContext, named: string | undefined): Task {
   const id = named ?? taskId;
   const task = id ? services.tasks.repo.get(id) : undefined;
-  if (!task) throwBadRequest(named ? `No task ${named} – ${otherWays}` : noTaskText);
+  const isHidden = task && colleagueView(services, runId)?.sees(task) === false;
+  if (!task || isHidden) throwBadRequest(named ? `No task ${named} – ${otherWays}` : noTaskText);
   if (isClosedStatus(task.status)) {
     throwBadRequest(`Task ${id} is finished – my next step here takes it with for: "next_step".`);
   }

@@ -8,6 +8,7 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolEffect } from '../../../tools/tool-effect.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { chatIdField, maxLineChars } from './chat-fields.ts';
 import { messageAt } from './find-message.ts';
 
@@ -57,6 +58,12 @@ function pickOwnMessage(context: ToolContext, pick: MessagePick): Message {
   const { authorId, state, kind, meta } = message;
   if (authorId !== context.agent.id) throwBadRequest('Only my own messages can be changed.');
   if (state === 'streaming') throwBadRequest('This message is still being written.');
+  const view = colleagueView(context.services, context.runId);
+  // Whoever has yet to read it would take their words for those of whom it was written for.
+  if (view && !view.people.every((id) => meta.behind?.includes(id)))
+    throwBadRequest(
+      `${view.why}. I did not write this message for them: it stays, and I say what changed in a new one.`,
+    );
   if (kind === 'text') return message;
   if (kind !== 'status') throwBadRequest('Only my own text messages and status lines can be changed.');
   const isWorkUpdate = meta.status?.type === 'note' && meta.status.details?.by === 'agent';

@@ -1,9 +1,10 @@
-import type { WebSocket } from 'ws';
+import type { RawData, WebSocket } from 'ws';
 import { errorText } from '../../../../common/errors.ts';
 import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { CallerScope, RpcEvent } from '../../../../common/rpc.ts';
 import type { KeepAlive } from '../../../devices/keep-alive.ts';
 import type { Ephemeral } from '../../../devices/link/agreement.ts';
+import { GuestPlaces } from '../../../net/incoming/guest-places.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import type { Services } from '../../../services.ts';
@@ -25,7 +26,8 @@ export interface ClientSocketParts {
 }
 
 const maxSockets = 64;
-const maxAwaitingHello = 16;
+/** Those that have yet to prove their caller. Strangers could keep everybody out by their number otherwise. */
+const awaitingHello = { each: 16, all: 64 };
 const maxHelloBytes = 8192;
 const maxOutsiders = 8;
 const maxPerOutsider = 2;
@@ -36,6 +38,10 @@ const revoked = 4403;
 export class ClientSockets {
   /** A socket has no scope until its hello is accepted. */
   readonly #scopes = new Map<WebSocket, CallerScope | undefined>();
+  readonly #guests = new GuestPlaces<WebSocket>(awaitingHello, (socket) => {
+    this.#scopes.delete(socket);
+    socket.terminate();
+  });
   readonly #removals: RemovalWatch;
   #key?: Ephemeral;
 
@@ -55,7 +61,7 @@ export class ClientSockets {
   accept(socket: WebSocket, facts: RequestFacts): void {
     const { helloTimeoutMs = defaultHelloTimeoutMs } = this.parts;
     const helloTimer = setTimeout(() => socket.close(4408, 'hello timeout'), helloTimeoutMs).unref();
-    this.#makeHelloPlace();
+    this.#guests.add(socket, facts.remote);
     this.#scopes.set(socket, undefined);
     socket.once('close', () => {
       clearTimeout(helloTimer);
@@ -67,8 +73,7 @@ export class ClientSockets {
       else if (this.#hasRoomFor(outcome.scope)) this.#attach(socket, outcome, line);
       else socket.close(1013, 'too many connections');
     };
-    socket.once('message', (data, isBinary) => {
-      if (socket.readyState !== socket.OPEN) return;
+    this.#hear(socket, (data, isBinary) => {
       const text = isBinary || !(data instanceof Buffer) || data.length > maxHelloBytes ? undefined : String(data);
       const greeting = asObject(tryParseJson(text ?? ''));
       if (greeting.eph) this.#meetPage(socket, greeting, facts, attach);
@@ -90,8 +95,7 @@ export class ClientSockets {
       return;
     }
     socket.send(JSON.stringify(met.answer));
-    socket.once('message', (data) => {
-      if (socket.readyState !== socket.OPEN) return;
+    this.#hear(socket, (data) => {
       const said = data instanceof Buffer && data.length <= maxHelloBytes ? met.line.open(data) : undefined;
       if (said === undefined) return attach({ code: 4401, reason: 'unauthorized' });
       const outcome = answerPageHello(asObject(tryParseJson(said)), met.key, facts, this.parts);
@@ -100,6 +104,19 @@ export class ClientSockets {
       socket.send(met.line.seal(Buffer.from(JSON.stringify(welcome))));
       if (scope) attach({ scope, client: 'pwa' }, welcome.open ? undefined : met.line);
       else attach({ code: 1000, reason: 'bye' });
+    });
+  }
+
+  /** The next frame. Nobody has proved anything yet, and what fails here would end the runtime. */
+  #hear(socket: WebSocket, listener: (data: RawData, isBinary: boolean) => void): void {
+    socket.once('message', (data, isBinary) => {
+      if (socket.readyState !== socket.OPEN) return;
+      try {
+        listener(data, isBinary);
+      } catch (error) {
+        this.parts.services.log.info('hello not understood', { error: errorText(error) });
+        socket.close(4400, 'expected hello');
+      }
     });
   }
 
@@ -113,15 +130,6 @@ export class ClientSockets {
     this.#removals.stop();
   }
 
-  /** The socket that has been silent longest gives way, or strangers could keep everybody out by saying nothing. */
-  #makeHelloPlace(): void {
-    const awaiting = [...this.#scopes].flatMap(([socket, scope]) => (scope ? [] : [socket]));
-    for (const socket of awaiting.slice(0, 1 - maxAwaitingHello)) {
-      this.#scopes.delete(socket);
-      socket.terminate();
-    }
-  }
-
   #hasRoomFor(asker: CallerScope): boolean {
     if (!this.hasRoom()) return false;
     if (asker.kind !== 'external') return true;
@@ -132,6 +140,7 @@ export class ClientSockets {
 
   #attach(socket: WebSocket, { scope, client }: Welcome, line?: PageLine): void {
     const { services, rpc } = this.parts;
+    this.#guests.leave(socket);
     this.#scopes.set(socket, scope);
     if (scope.kind === 'external') this.#removals.start();
     const onTrip: Parameters<KeepAlive['page']>[1] = (trip) =>

@@ -8,6 +8,7 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
+import { isOpenNow } from '../../is-open-now.ts';
 import type { SplitFacts } from '../../split-facts.ts';
 import { splitLimits, toOriginPrefix } from '../../split-limits.ts';
 import { toOriginNote } from '../../texts/answer.ts';
@@ -79,7 +80,7 @@ function stopEveryGroup({ text, ...settings }: TellArgs, context: ToolContext) {
   if (text || hasSettings(settings)) return errorResult('Stopping every group takes stop alone.');
   const groups = services.splits
     .list({ agentId: agent.id, active: true })
-    .filter(({ thread }) => thread === mainThread);
+    .filter((group) => group.thread === mainThread && isOpenNow(services, group));
   return {
     ok: true,
     stopped: groups.reduce((sum, { id }) => sum + services.splits.stop({ groupId: id }, agent.id), 0),

@@ -125,13 +125,28 @@ test('a change that no other PC had heard of before the update keeps its time', 
   const db = databaseAt(139);
   const print = (at: number, h: string) => ({ at, h });
   insertRows(db, 'tasks', { id: 'ship', title: 'Ship it', notes: 'By train' });
-  insertRows(db, 'sync_units', { kind: 'tasks', key: 'ship', v: '1.1.5', src: '1.1', c: 5, at: 500, h: '' });
-  insertRows(db, 'sync_marks', { kind: 'tasks', key: 'ship', at: 900 });
-  const noted = { title: print(500, 'Ship'), notes: print(-3, 'By train') };
-  insertRows(db, 'kv', { ns: 'sync.row-times', key: 'tasks/ship', value: JSON.stringify(noted) });
+  insertRows(db, 'tasks', { id: 'pack', title: 'Pack', done_when: 'It left' });
+  insertRows(db, 'people', { id: 'ann', name: 'Anna' });
+  for (const [c, [kind, key]] of [
+    ['tasks', 'ship'] as const,
+    ['tasks', 'pack'] as const,
+    ['people', 'ann'] as const,
+  ].entries()) {
+    insertRows(db, 'sync_units', { kind, key, v: `1.1.${c}`, src: '1.1', c, at: 500, h: '' });
+    insertRows(db, 'sync_marks', { kind, key, at: 900 });
+  }
+  const noted = {
+    'tasks/ship': { title: print(500, 'Ship'), notes: print(-3, 'By train') },
+    'tasks/pack': { title: print(500, 'Pack') },
+  };
+  for (const [key, value] of Object.entries(noted))
+    insertRows(db, 'kv', { ns: 'sync.row-times', key, value: JSON.stringify(value) });
   migrateSchema(db);
   expect(lookUp(db, "SELECT key, value FROM kv WHERE ns GLOB 'sync.*'")).toEqual({
     'tasks/ship': { '': 500, title: 900, notes: 0 },
+    // It was none of the parts that were told apart before.
+    'tasks/pack': { '': 900, title: 500 },
+    'people/ann': { '': 900 },
   });
 });
 

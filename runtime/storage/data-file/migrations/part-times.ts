@@ -6,12 +6,20 @@ import { canonicalHash } from '../../sync-units/canonical-hash.ts';
 type Noted = Record<string, { at: number; h: string }>;
 
 const maxPlain = 100;
+const tablesWithParts = [
+  ...['accounts', 'agents', 'calendar_events', 'conversations', 'people', 'schedules', 'spaces', 'tasks'],
+];
 
 /**
  * The parts of a record were dated when PCs linked up, by a look at what they said; now each write dates its own. What was
- * changed since the last link-up has the time of its mark. Parts that were not told apart before start with the record.
+ * changed since the last link-up has the time of its mark. Parts that were not told apart before start with the record, or
+ * with its mark when the change can only have been one of theirs.
  */
 export function partTimes(db: Database): void {
+  const marked = `INSERT INTO kv (ns, key, value, updated_at)
+    SELECT 'sync.part-times', kind || '/' || key, json_object('', max(marks.at, units.at)), 0
+    FROM sync_marks marks JOIN sync_units units USING (kind, key) WHERE kind IN (SELECT value FROM json_each(?))`;
+  db.run(marked, [toJson(tablesWithParts)]);
   const records = db.all<{ key: string; value: string }>("SELECT key, value FROM kv WHERE ns = 'sync.row-times'");
   for (const { key, value } of records) {
     const noted = jsonObject<Noted>(value);
@@ -20,13 +28,15 @@ export function partTimes(db: Database): void {
     const unit = db.get('SELECT at FROM sync_units WHERE kind = ? AND key = ?', [table, id]);
     const mark = db.get('SELECT at FROM sync_marks WHERE kind = ? AND key = ?', [table, id]);
     const row = mark && db.get(`SELECT * FROM ${table} WHERE id = ?`, [id]);
-    const times = Object.entries(noted).map(([part, { at, h }]) => {
-      const isChanged = row !== undefined && printOf(db, row, part) !== h;
-      return [part, isChanged ? Number(mark?.at) : Math.max(0, at)];
-    });
+    const changed = Object.keys(noted).filter((part) => row && printOf(db, row, part) !== noted[part]?.h);
+    const times = Object.entries(noted).map(([part, { at }]) => [
+      part,
+      changed.includes(part) ? Number(mark?.at) : Math.max(0, at),
+    ]);
+    const rest = Math.max(Number(unit?.at ?? 0), row && changed.length === 0 ? Number(mark?.at) : 0);
     db.run("INSERT OR REPLACE INTO kv (ns, key, value, updated_at) VALUES ('sync.part-times', ?, ?, 0)", [
       key,
-      toJson({ '': Number(unit?.at ?? 0), ...Object.fromEntries(times) }),
+      toJson({ '': rest, ...Object.fromEntries(times) }),
     ]);
   }
   db.run("DELETE FROM kv WHERE ns = 'sync.row-times'");

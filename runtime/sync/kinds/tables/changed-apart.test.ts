@@ -148,6 +148,20 @@ test('of two changes of one thing the later stays, whichever PC was off meanwhil
   expect(await sharedRecords(laptop)).toEqual(await sharedRecords(home));
 });
 
+test('an older version of the app hears that a chat’s title is older than the change of its members', async () => {
+  const { home, meet } = await twoOpenPcs();
+  const ben = home.org.create({ name: 'Ben', createdBy: humanId }).id;
+  const chat = home.chats.create({ title: 'Launch', agentIds: [], createdBy: humanId }).id;
+  await meet();
+  const before = await home.sync.records.unitOf('conversations', chat);
+  home.clock.advance(secondMs);
+  home.chats.setMembers(chat, { add: [ben] }, humanId);
+  const after = await home.sync.records.unitOf('conversations', chat);
+  expect(after?.at).toBeGreaterThan(Number(before?.at));
+  // It takes a part that is not named for changed with the whole.
+  expect(after?.s?.times).toMatchObject({ 'title|title_named': before?.at });
+});
+
 test('both PCs say the same of what the person has read, though their lines stand in another order', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;

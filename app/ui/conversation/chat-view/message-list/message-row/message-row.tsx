@@ -20,6 +20,7 @@ import { PendingLine } from './pending-line.tsx';
 import { MessageTools } from './tools/message-tools.tsx';
 import { useMessageMenu } from './tools/use-message-menu.ts';
 import './message-row.css';
+import { signal } from '@preact/signals';
 import { useState } from 'preact/hooks';
 
 const LazyEditor = lazyView(
@@ -47,14 +48,22 @@ export function rowClass(line: Pick<Line, 'authorId' | 'authorKind'>): string {
   return `message ${line.authorKind !== 'human' ? 'agent' : line.authorId === humanId ? 'human' : 'person'}`;
 }
 
+/** Whether the editor of a line was opened or closed since the page came: its row may be made anew while a change is saved. */
+const editors = signal<Readonly<Record<string, boolean>>>({});
+
 function WrittenLine(facts: RowFacts) {
   const { message } = facts;
   const { id, conversationId, authorId, state, body, replyTo, taskId, attachments, meta } = message;
-  const [editing, setEditing] = useState(() => isOwnLine(message) && readWidgetDraft(editDraftKey(id)) !== undefined);
+  const [hasDraft] = useState(() => isOwnLine(message) && readWidgetDraft(editDraftKey(id)) !== undefined);
+  const editing = editors.value[id] ?? hasDraft;
   const [keysShown, setKeysShown] = useState(false);
   const menu = useMessageMenu(message, () => setEditing(true));
   const keys = hiddenKeys(message);
   useFocusHandOver(menu.row);
+
+  function setEditing(isOpen: boolean): void {
+    editors.value = { ...editors.value, [id]: isOpen };
+  }
 
   function endEditing(): void {
     setEditing(false);

@@ -1,0 +1,48 @@
+import type { DeviceEntry } from '../../../common/records/numbers.ts';
+import type { PeerLists } from '../../numbers/merge/peer-lists.ts';
+import type { Numbers } from '../../numbers/numbers.ts';
+import { ceoDevice, isCeo, isIn, isOnesOwn, type Lists, restsOn } from './company-rights.ts';
+
+/**
+ * On whose word a device is in that a CEO's PC tells of. That PC may name another than itself, so that what it lets in outlasts
+ * it, or passes for a member's own. So a device that is new here is in on the teller's word, unless it is said to be in through
+ * somebody with less of a say; and nobody takes back their own word, but to say that it has ended.
+ */
+export function toldVoucher(
+  numbers: Lists,
+  teller: DeviceEntry,
+  { user, addedBy: given }: Pick<DeviceEntry, 'user' | 'addedBy'>,
+  known: DeviceEntry | undefined,
+): number | undefined {
+  // Whom it has let in itself, this PC knows.
+  const named = given === undefined || given === numbers.self()?.device ? undefined : numbers.device(given);
+  const isOthers = named && named.n !== teller.n && isOnesOwn(numbers, named) && !isOnesOwn(numbers, teller);
+  const told = isOthers ? undefined : named;
+  if (!known || !isIn(numbers, known)) {
+    const isMembers = told?.user === user && !isCeo(numbers.user(user));
+    return told && (isMembers || restsOn(numbers, told, teller.n)) ? told.n : teller.n;
+  }
+  const { addedBy } = known;
+  if (!told || addedBy === undefined) return addedBy;
+  if (teller.n === addedBy) return isIn(numbers, told) ? addedBy : told.n;
+  return restsOn(numbers, teller, addedBy) || !isIn(numbers, told) ? addedBy : told.n;
+}
+
+/** After lists were exchanged with that PC. `isNew`: the device came with them. */
+export function settleToldVouchers(
+  numbers: Numbers,
+  key: string,
+  { devices }: PeerLists,
+  isNew: (device: DeviceEntry) => boolean,
+): void {
+  const teller = ceoDevice(numbers, key);
+  if (!teller) return;
+  const told = new Map(devices.map((device) => [device.key, device.addedBy]));
+  for (const device of numbers.devices()) {
+    const isNews = isNew(device);
+    if (!isNews && !told.has(device.key)) continue;
+    const given = isNews ? device : { user: device.user, addedBy: told.get(device.key) };
+    const voucher = toldVoucher(numbers, teller, given, isNews ? undefined : device);
+    if (voucher !== device.addedBy) numbers.setAddedBy([device.n], voucher);
+  }
+}
