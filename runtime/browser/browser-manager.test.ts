@@ -4,10 +4,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { processAlive } from '../../machine/processes/process-alive.ts';
 import { Yes } from '../security/gate/yes.ts';
-import { agentBrowsers, webSites } from './browser.test-support.ts';
+import { agentBrowsers, ownBrowser, webSites } from './browser.test-support.ts';
 import type { TakeoverEnd } from './takeover/browser-takeovers.ts';
 
-const agent = '1.1.5';
+const agent = ownBrowser('1.1.5');
 
 const signUp = `<title>Sign up</title><h1>Sign up</h1>
   <form action="/done" method="post">
@@ -266,6 +266,15 @@ test('an agent gets its browser back from a person who forgot about it', async (
   await sleep(5000);
   expect(manager.isOpen(agent)).toBe(true);
   await expect.poll(() => ends, { timeout: 20_000 }).toMatchObject([{ reason: 'closed', wake: true }]);
+}, 60_000);
+
+test('however many people write to an agent, few browsers are open for them', async () => {
+  const { manager } = agentBrowsers({ mostApart: 2 });
+  const open = (people: string) => manager.open(ownBrowser(`${agent} for:${people}`), { url: 'about:blank' });
+  await manager.open(agent, { url: 'about:blank' });
+  for (const people of ['ann', 'ben', 'ann', 'eve']) await open(people);
+  const isOpen = ['', ' for:ann', ' for:ben', ' for:eve'].map((people) => manager.isOpen(agent + people));
+  expect(isOpen).toEqual([true, true, false, true]);
 }, 60_000);
 
 test('a browser that was closed in the person’s sight starts out of it again', async () => {

@@ -28,6 +28,7 @@ import {
   withPersonStep,
   withSitePass,
 } from './sessions/browser-sessions.ts';
+import type { BrowserId } from './sessions/whose-browser.ts';
 import { actionError } from './steps/action-error.ts';
 import type { BrowserStep, StepOptions } from './steps/browser-step.ts';
 import { checkPageUrl } from './steps/page-url.ts';
@@ -58,13 +59,17 @@ interface PageText {
   title: string;
 }
 
-interface ManagerOptions extends Pick<SessionOptions, 'rules' | 'idleMs' | 'longestLeftMs' | 'actionTimeoutMs'> {
+interface ManagerOptions
+  extends Pick<SessionOptions, 'rules' | 'idleMs' | 'longestLeftMs' | 'actionTimeoutMs' | 'mostApart'> {
   settleMs?: number;
 }
 
 type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside' | 'host'>;
 
-/** The agents' own browsers. While a person holds one, all that its agent asks of it is refused. */
+/**
+ * The agents' browsers. What agents ask for takes the id of the browser that their turn has; people know those that go by an
+ * agent's id alone. While a person holds one, all that its agent asks of it is refused.
+ */
 export class BrowserManager {
   readonly takeovers: BrowserTakeovers;
   /** The longest that one action may take. */
@@ -81,8 +86,8 @@ export class BrowserManager {
     this.#sessions = new BrowserSessions(services, {
       ...options,
       actionTimeoutMs,
-      personHas: (agentId) => this.takeovers.active(agentId),
-      closed: (agentId, reason) => this.takeovers.forget(agentId, reason),
+      personHas: (browserId) => this.takeovers.active(browserId),
+      closed: (browserId, reason) => this.takeovers.forget(browserId, reason),
     });
     this.#reader = new PageReader(
       this.#sessions,
@@ -90,18 +95,18 @@ export class BrowserManager {
         await settle(session, page, settleMs);
         await this.#sessions.judged(session);
       },
-      (agentId) => (this.takeovers.active(agentId) ? takenOverText : undefined),
+      (browserId) => (this.takeovers.active(browserId) ? takenOverText : undefined),
     );
   }
 
-  open(agentId: string, { use, ...page }: TabCall & { url: string; newTab?: boolean }): Promise<PageState> {
-    this.takeovers.guard(agentId, use);
-    return this.#navigate(agentId, page);
+  open(browserId: BrowserId, { use, ...page }: TabCall & { url: string; newTab?: boolean }): Promise<PageState> {
+    this.takeovers.guard(browserId, use);
+    return this.#navigate(browserId, page);
   }
 
   /** The page of the agent's browser waits for a person: it stays open for hours, and other sites get tabs of their own. */
-  leaveForPerson(agentId: string, page?: Page): void {
-    const session = this.#sessions.get(agentId);
+  leaveForPerson(browserId: BrowserId, page?: Page): void {
+    const session = this.#sessions.get(browserId);
     if (session) session.leftForPerson = page ?? activePage(session);
   }
 
@@ -110,17 +115,17 @@ export class BrowserManager {
     await withPersonStep(await this.#sessions.session(agentId), () => this.#navigate(agentId, { url }));
   }
 
-  async snapshot(agentId: string, { tab, use }: TabCall = {}): Promise<PageState> {
-    const { session, page } = await this.tabOf(agentId, tab, use);
+  async snapshot(browserId: BrowserId, { tab, use }: TabCall = {}): Promise<PageState> {
+    const { session, page } = await this.tabOf(browserId, tab, use);
     return this.#reader.state(session, page);
   }
 
   async batch(
-    agentId: string,
+    browserId: BrowserId,
     { steps, tab, use, full, ...options }: TabCall & StepOptions & { steps: readonly BrowserStep[]; full?: boolean },
   ): Promise<BatchResult> {
     if (steps.length < 1 || steps.length > mostSteps) throwBadRequest('A batch has 1 to 20 steps.');
-    const found = await this.tabOf(agentId, tab, use);
+    const found = await this.tabOf(browserId, tab, use);
     const { session, page } = found;
     const mark = this.#reader.mark(session, page);
     takeHeldSite(session);
@@ -138,24 +143,24 @@ export class BrowserManager {
         tab: found.tab,
         timeoutMs: this.timeoutMs,
         workspace: this.services.paths.workspace,
-        stop: () => (this.takeovers.active(agentId) ? takenOverText : undefined),
+        stop: () => (this.takeovers.active(browserId) ? takenOverText : undefined),
       });
     const { run, review } = await session.questions.during(async () => ({
       run: await runAll(),
       review: await this.#reader.review(session, page, mark, full),
     }));
     // What the page says while a person uses it is theirs.
-    const news = this.takeovers.active(agentId) ? [] : [takeHeldSite(session), takeNews(session)];
+    const news = this.takeovers.active(browserId) ? [] : [takeHeldSite(session), takeNews(session)];
     const text = [...news, review.changes.text].filter(Boolean).join('\n');
     return { ...review, changes: { ...review.changes, text }, ...run, total: steps.length };
   }
 
   /** `mask`: what the agent reads of a text. Whatever that leaves out is black in the picture. */
   async screenshot(
-    agentId: string,
+    browserId: BrowserId,
     { tab, use, fullPage = false, mask: maskText }: TabCall & { fullPage?: boolean; mask(text: string): string },
   ) {
-    const found = await this.tabOf(agentId, tab, use);
+    const found = await this.tabOf(browserId, tab, use);
     const { session, page } = found;
     await this.refreshHidden(session, page);
     const mask = await secretMasks(page, (text, url) => maskText(session.hidden.redactLong(text, url)));
@@ -176,10 +181,10 @@ export class BrowserManager {
 
   /** What a person reads on the page, or in the first element that the selector matches. */
   async extract(
-    agentId: string,
+    browserId: BrowserId,
     { tab, use, css, maxChars = 30_000 }: TabCall & { css?: string; maxChars?: number } = {},
   ): Promise<PageText & { tab: string }> {
-    const found = await this.tabOf(agentId, tab, use);
+    const found = await this.tabOf(browserId, tab, use);
     const { session, page } = found;
     await this.refreshHidden(session, page);
     const limit = clamp(maxChars, 500, 100_000);
@@ -203,11 +208,11 @@ export class BrowserManager {
   }
 
   async tabs(
-    agentId: string,
+    browserId: BrowserId,
     { close, activate, use }: { close?: string; activate?: string; use?: BrowserUse } = {},
   ): Promise<{ tabs: BrowserTab[]; downloads: string[] }> {
-    this.takeovers.guard(agentId, use);
-    const session = await this.#sessions.session(agentId);
+    this.takeovers.guard(browserId, use);
+    const session = await this.#sessions.session(browserId);
     if (close !== undefined)
       await this.#sessions
         .page(session, close)
@@ -218,7 +223,7 @@ export class BrowserManager {
       session.active = page;
       await this.#sessions.turnTo(session, page);
     }
-    if (close !== undefined || activate !== undefined) this.#sessions.changed(agentId);
+    if (close !== undefined || activate !== undefined) this.#sessions.changed(browserId);
     const active = activePage(session);
     const tabs = openPages(session).map(async (page) => ({
       tab: this.#sessions.idOf(session, page),
@@ -228,20 +233,20 @@ export class BrowserManager {
     return { tabs: await Promise.all(tabs), downloads: [...session.downloads] };
   }
 
-  async fieldValue(agentId: string, { tab, use, ref }: TabCall & { ref: string }) {
-    const { page } = await this.tabOf(agentId, tab, use);
+  async fieldValue(browserId: BrowserId, { tab, use, ref }: TabCall & { ref: string }) {
+    const { page } = await this.tabOf(browserId, tab, use);
     return { host: hostOf(page), ...(await readFieldValue(page, ref, this.timeoutMs)) };
   }
 
   /** The keys of a two-factor set-up that the page shows. */
-  async setupKeys(agentId: string, { tab, use }: TabCall = {}): Promise<{ host: string; keys: TotpParams[] }> {
-    const { page } = await this.tabOf(agentId, tab, use);
+  async setupKeys(browserId: BrowserId, { tab, use }: TabCall = {}): Promise<{ host: string; keys: TotpParams[] }> {
+    const { page } = await this.tabOf(browserId, tab, use);
     return { host: hostOf(page), keys: findTotpKeys(await readSetupTexts(page)) };
   }
 
   /** What the agent last read of a page, unless its browser is closed or a person holds it. */
-  lastSeen(agentId: string, tab?: string): { url: string; snapshot?: string } | undefined {
-    const session = this.takeovers.active(agentId) ? undefined : this.#sessions.get(agentId);
+  lastSeen(browserId: BrowserId, tab?: string): { url: string; snapshot?: string } | undefined {
+    const session = this.takeovers.active(browserId) ? undefined : this.#sessions.get(browserId);
     const page =
       session &&
       (tab === undefined ? activePage(session) : openPages(session).find((one) => session.tabIds.get(one) === tab));
@@ -249,19 +254,19 @@ export class BrowserManager {
   }
 
   /** What the agent's tab shows, without starting a browser for it; nothing while a person holds it. */
-  openPage(agentId: string): Page | undefined {
-    const session = this.takeovers.active(agentId) ? undefined : this.#sessions.get(agentId);
+  openPage(browserId: BrowserId): Page | undefined {
+    const session = this.takeovers.active(browserId) ? undefined : this.#sessions.get(browserId);
     return session && activePage(session);
   }
 
   /** Refused while a person holds the browser; starts it otherwise. */
   async tabOf(
-    agentId: string,
+    browserId: BrowserId,
     tab?: string,
     use?: BrowserUse,
   ): Promise<{ session: BrowserSession; page: Page; tab: string }> {
-    this.takeovers.guard(agentId, use);
-    const session = await this.#sessions.session(agentId);
+    this.takeovers.guard(browserId, use);
+    const session = await this.#sessions.session(browserId);
     const page = this.#sessions.current(session, tab);
     return { session, page, tab: this.#sessions.idOf(session, page) };
   }
@@ -306,9 +311,9 @@ export class BrowserManager {
     return this.#sessions.close(agentId);
   }
 
-  async #navigate(agentId: string, { url, newTab, tab }: { url: string; newTab?: boolean; tab?: string }) {
+  async #navigate(browserId: string, { url, newTab, tab }: { url: string; newTab?: boolean; tab?: string }) {
     const address = checkPageUrl(url);
-    const session = await this.#sessions.session(agentId);
+    const session = await this.#sessions.session(browserId);
     let page = await this.#pageFor(session, address, newTab, tab);
     this.#sessions.idOf(session, page);
     session.active = page;
@@ -325,7 +330,7 @@ export class BrowserManager {
       // The page stays, and the agent reads below where the file went.
       if (!/download is starting/i.test(errorText(error))) throw actionError(error);
     } finally {
-      this.#sessions.changed(agentId);
+      this.#sessions.changed(browserId);
     }
     await this.#reader.settle(session, page);
     const state = await this.#reader.state(session, page);

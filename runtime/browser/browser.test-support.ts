@@ -11,8 +11,12 @@ import type { DataPaths } from '../storage/data-paths.ts';
 import { BrowserManager } from './browser-manager.ts';
 import type { SessionOptions } from './sessions/browser-sessions.ts';
 import type { SiteRules } from './sessions/site-guard.ts';
+import type { BrowserId } from './sessions/whose-browser.ts';
 
 const quiet = () => {};
+
+/** As turns for the owner have it. */
+export const ownBrowser = (agentId: string) => agentId as BrowserId;
 
 /** A browser manager with a folder of its own, and no screen. */
 export function agentBrowsers({
@@ -20,7 +24,7 @@ export function agentBrowsers({
   host = {},
   env = {},
   ...options
-}: Partial<Pick<SessionOptions, 'idleMs' | 'longestLeftMs'>> & {
+}: Partial<Pick<SessionOptions, 'idleMs' | 'longestLeftMs' | 'mostApart'>> & {
   rules?: Partial<SiteRules>;
   host?: Partial<HostAdapter>;
   env?: Record<string, string>;
@@ -49,14 +53,17 @@ type Answer = string | { to: string } | { headers: Record<string, string>; body:
 
 /** Serves the pages at every address of 127.0.0.0/8, each a site of its own. `hits` lists what was asked for. */
 export async function webSites(
-  answer: (path: string, request: { host: string; body: string }) => Answer | undefined | Promise<Answer>,
+  answer: (
+    path: string,
+    request: { host: string; body: string; cookie?: string },
+  ) => Answer | undefined | Promise<Answer>,
 ) {
   const hits: string[] = [];
   const server = createServer(async (request, response) => {
     const host = request.headers.host?.replace(/:.*/, '') ?? '';
     const path = request.url ?? '';
     hits.push(`${host}${path}`);
-    const found = (await answer(path, { host, body: await bodyOf(request) })) ?? '';
+    const found = (await answer(path, { host, body: await bodyOf(request), cookie: request.headers.cookie })) ?? '';
     if (typeof found !== 'string' && 'to' in found) return response.writeHead(302, { location: found.to }).end();
     const { headers = {}, body } = typeof found === 'string' ? { body: found } : found;
     response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', ...headers }).end(body);

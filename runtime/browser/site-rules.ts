@@ -1,23 +1,24 @@
 import { attempt } from '../../common/attempt.ts';
 import type { Services } from '../services.ts';
-import { colleaguesBehind } from '../visibility/colleague-turn.ts';
 import type { SiteRules } from './sessions/site-guard.ts';
+import { agentOfBrowser, browserOfTurn, isApart } from './sessions/whose-browser.ts';
 
 /** The security gate's say on the sites of agents' browsers. */
 export function siteRulesOf(services: Pick<Services, 'security' | 'turns' | 'runs'>): SiteRules {
-  const turnsOf = (agentId: string) => services.turns.activity().filter((turn) => turn.agentId === agentId);
-  const isForColleagues = (agentId: string) =>
-    turnsOf(agentId).some(({ runId }) => colleaguesBehind(services, runId).length > 0);
+  const turnsOf = (browserId: string) =>
+    services.turns
+      .activity()
+      .filter(({ agentId, runId }) => browserOfTurn(services, { agent: { id: agentId }, runId }) === browserId);
   return {
-    publicOnly: isForColleagues,
-    active: (agentId) => {
+    publicOnly: isApart,
+    active: (browserId) => {
       const current = attempt(() => services.security.current());
-      if (current?.mode === 'secure' && current.web !== 'yes') return true;
-      return isForColleagues(agentId);
+      return isApart(browserId) || (current?.mode === 'secure' && current.web !== 'yes');
     },
-    // The agent's turns share one browser, and a page may load for any of them.
-    open: (agentId, site) => {
-      const turns = turnsOf(agentId);
+    // The turns that share a browser: a page may load for any of them.
+    open: (browserId, site) => {
+      const agentId = agentOfBrowser(browserId);
+      const turns = turnsOf(browserId);
       const runs = turns.length > 0 ? turns.map(({ runId }) => runId) : [undefined];
       return runs.some((runId) => services.security.check({ agentId, runId, capability: 'web', site }) === 'open');
     },

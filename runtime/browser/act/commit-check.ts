@@ -2,15 +2,17 @@ import type { Page } from 'playwright-core';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { readElement } from '../reading/read-element.ts';
+import { browserOfTurn } from '../sessions/whose-browser.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { usedElsewhere } from '../steps/site-use.ts';
 
 /** Before each step in an agent's own browser. `submits` has what the agent says of each. */
 export function commitCheck(context: ToolContext, submits: readonly (boolean | undefined)[]) {
   if (!commitChecksOn(context)) return undefined;
-  const { services, agent } = context;
+  const { services } = context;
+  const browserId = browserOfTurn(services, context);
   return async (index: number, step: BrowserStep, page: Page, timeoutMs: number) => {
-    const { session } = await services.browsers.tabOf(agent.id);
+    const { session } = await services.browsers.tabOf(browserId);
     const target = async () => {
       const facts = await readElement(page, step, timeoutMs);
       await services.browsers.refreshHidden(session, page);
@@ -22,7 +24,7 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
     const reading = { target, shown, asks, isOutdated };
     return approveStep(context, { ...step, submit: submits[index] }, reading).catch((error: unknown) => {
       // The person may answer in hours, about what is written there now.
-      services.browsers.leaveForPerson(agent.id, page);
+      services.browsers.leaveForPerson(browserId, page);
       throw error;
     });
   };

@@ -4,6 +4,7 @@ import { urlHost } from '../../../common/web-hosts.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
 import { siteOf } from '../../security/secrets/sites.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { browserOfTurn } from '../sessions/whose-browser.ts';
 import type { PlaceChoice } from '../tools/tool-parts.ts';
 import { stepLabel, type ToolStep } from './step-fields.ts';
 
@@ -39,7 +40,7 @@ function labelled(context: ToolContext, steps: readonly ToolStep[], choice: Plac
   const { personBrowser, browsers } = context.services;
   const seen = personBrowser.isMeant(context, choice)
     ? personBrowser.lastSeen(context, choice)
-    : browsers.lastSeen(context.agent.id, choice.tab);
+    : browsers.lastSeen(browserOfTurn(context.services, context), choice.tab);
   const { url = '', snapshot = '' } = seen ?? {};
   const labels = steps.map((step) => {
     const name = step.ref && nameIn(snapshot, step.ref);

@@ -9,6 +9,7 @@ import { commitCheck } from '../act/commit-check.ts';
 import { type ToolStep, toBrowserStep } from '../act/step-fields.ts';
 import type { BatchResult, BrowserUse } from '../reading/page-state.ts';
 import { holdsSecret } from '../reading/secret-fields.ts';
+import { type BrowserId, browserOfTurn, isApart } from '../sessions/whose-browser.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { waitForPage } from '../waits/wait-for-page.ts';
 import type { BrowserPlace, LogWish, StepsCall, Wish } from './browser-place.ts';
@@ -21,31 +22,35 @@ const longestValue = 4000;
 const secretThere =
   'This page has a password or another secret in it, so no script runs here until it is loaded anew (browser.act reload). I read it with browser.find or browser.snapshot.';
 
-/** The agent's own browser, for one call of a tool. */
+/** The browser that the agent has in its turn, for one call of a tool. */
 export class OwnBrowser implements BrowserPlace {
   readonly longestWaitMs = Infinity;
 
-  constructor(private readonly context: ToolContext) {}
+  readonly #id: BrowserId;
+
+  constructor(private readonly context: ToolContext) {
+    this.#id = browserOfTurn(context.services, context);
+  }
 
   async open(page: Wish<'open'>) {
-    const state = await this.#browsers.open(this.#agentId, { ...page, use: this.#use });
+    const state = await this.#browsers.open(this.#id, { ...page, use: this.#use });
     return { ...state, text: state.snapshot };
   }
 
   async snapshot(tab?: string) {
-    const state = await this.#browsers.snapshot(this.#agentId, { tab, use: this.#use });
+    const state = await this.#browsers.snapshot(this.#id, { tab, use: this.#use });
     return { ...state, text: state.snapshot };
   }
 
   async screenshot(wish: Wish<'screenshot'>) {
     const mask = (text: string) => maskText(this.context.services, text);
-    const { data, ...picture } = await this.#browsers.screenshot(this.#agentId, { ...wish, use: this.#use, mask });
+    const { data, ...picture } = await this.#browsers.screenshot(this.#id, { ...wish, use: this.#use, mask });
     return { ...picture, dataBase64: Buffer.from(data).toString('base64') };
   }
 
   async extract({ tab: wanted, ...wish }: Wish<'extract'>) {
     const { snapshot, tab } = await this.#tab(wanted);
-    return { ...(await this.#browsers.extract(this.#agentId, { tab, ...wish })), snapshot };
+    return { ...(await this.#browsers.extract(this.#id, { tab, ...wish })), snapshot };
   }
 
   async find(query: string, wanted?: string) {
@@ -90,7 +95,7 @@ export class OwnBrowser implements BrowserPlace {
   }
 
   async tabs(wish: Wish<'tabs'>) {
-    const listed = await this.#browsers.tabs(this.#agentId, { ...wish, use: this.#use });
+    const listed = await this.#browsers.tabs(this.#id, { ...wish, use: this.#use });
     const tabs = listed.tabs.map(
       ({ tab, active, url, title }) => `- ${tab}${active ? ' (current)' : ''} · ${url} · "${title}"`,
     );
@@ -103,14 +108,14 @@ export class OwnBrowser implements BrowserPlace {
   }
 
   async wait(wish: Wish<'wait'>) {
-    const page = await waitForPage(this.#browsers, this.#agentId, { ...wish, use: this.#use });
+    const page = await waitForPage(this.#browsers, this.#id, { ...wish, use: this.#use });
     return { ...page, text: page.changes.text };
   }
 
   async steps({ steps, yes, ...call }: StepsCall) {
     const context = { ...this.context, yes };
-    const { services, agent, signal } = context;
-    const done = await this.#browsers.batch(agent.id, {
+    const { services, signal } = context;
+    const done = await this.#browsers.batch(this.#id, {
       ...call,
       steps: steps.map(toBrowserStep),
       pace: services.settings.get().pointer?.pace,
@@ -132,15 +137,11 @@ export class OwnBrowser implements BrowserPlace {
   }
 
   checkHands(): void {
-    this.#browsers.takeovers.guard(this.#agentId);
+    this.#browsers.takeovers.guard(this.#id);
   }
 
   get #browsers() {
     return this.context.services.browsers;
-  }
-
-  get #agentId(): string {
-    return this.context.agent.id;
   }
 
   get #use(): BrowserUse {
@@ -148,7 +149,7 @@ export class OwnBrowser implements BrowserPlace {
   }
 
   async #tab(wanted?: string) {
-    const found = await this.#browsers.tabOf(this.#agentId, wanted, this.#use);
+    const found = await this.#browsers.tabOf(this.#id, wanted, this.#use);
     return { ...found, snapshot: found.session.texts.get(found.page) };
   }
 
@@ -161,6 +162,7 @@ export class OwnBrowser implements BrowserPlace {
 
   /** People who watch see where the agent went. */
   #announcePoints(steps: readonly ToolStep[], { points }: BatchResult): void {
+    if (isApart(this.#id)) return;
     const { services, agent } = this.context;
     const { id, name } = agent;
     for (const { step, tab, x, y, path } of points) {

@@ -18,7 +18,7 @@ export class PageReader {
     /** Waits until the page rests. */
     readonly settle: (session: BrowserSession, page: Page) => Promise<void>,
     /** Why its agent may not see the browser now. */
-    private readonly hiddenBy: (agentId: string) => string | undefined,
+    private readonly hiddenBy: (browserId: string) => string | undefined,
   ) {}
 
   /** With `limit`, more of a long page than the agent is shown. */
@@ -47,19 +47,19 @@ export class PageReader {
     const open = openPages(session);
     const page = open.findLast((one) => !mark.pages.has(one)) ?? (before.isClosed() ? open.at(-1) : before);
     if (!page) {
-      this.sessions.changed(session.agentId);
+      this.sessions.changed(session.browserId);
       throw new OstrelError('not_found', 'The tab closed after the action. Open a page again with browser.open.');
     }
     const tab = this.sessions.idOf(session, page);
     session.active = page;
-    this.sessions.changed(session.agentId);
+    this.sessions.changed(session.browserId);
     const isOther = page !== before;
     if (isOther) await this.settle(session, page);
 
     const urlBefore = mark.look?.url ?? mark.url;
     const newTab = isOther ? { newTab: true as const } : {};
     const state = await this.state(session, page).catch(() => undefined);
-    const hiddenBy = this.hiddenBy(session.agentId);
+    const hiddenBy = this.hiddenBy(session.browserId);
     if (hiddenBy !== undefined) {
       // What the agent has not seen stays news for its next look.
       session.texts.delete(page);

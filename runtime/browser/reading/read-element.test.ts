@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
-import { agentBrowsers, webSites } from '../browser.test-support.ts';
+import { agentBrowsers, ownBrowser, webSites } from '../browser.test-support.ts';
 import { readElement } from './read-element.ts';
+
+const mara = ownBrowser('mara');
 
 const form = `<form><input name="to" value="dana"><input name="copies" type="number" value="1">
   <input name="fast" type="checkbox"><input name="pin" type="password"><input name="code" autocomplete="one-time-code">
@@ -9,8 +11,8 @@ const form = `<form><input name="to" value="dana"><input name="copies" type="num
 test('a yes for a form is one for what it says then, whom it goes to and how much', async () => {
   const { manager } = agentBrowsers();
   const { at } = await webSites(() => form);
-  await manager.open('mara', { url: at('1') });
-  const { page } = await manager.tabOf('mara');
+  await manager.open(mara, { url: at('1') });
+  const { page } = await manager.tabOf(mara);
   const read = async () =>
     JSON.stringify((await readElement(page, { action: 'click', target: { css: 'button' } }, 5000))?.fields);
   const changes = async (name: string) => {
@@ -74,8 +76,8 @@ test('a press is known by what the page shows around it', async () => {
   const { manager } = agentBrowsers();
   const { at } = await webSites((path) => pages[Number(path.slice(1))]?.[1]);
   for (const [index, [name, , facts]] of pages.entries()) {
-    await manager.open('mara', { url: at('1', `/${index}`) });
-    const { page } = await manager.tabOf('mara');
+    await manager.open(mara, { url: at('1', `/${index}`) });
+    const { page } = await manager.tabOf(mara);
     const step = { action: 'press', key: 'Enter', target: { css: '#press' } } as const;
     expect(await readElement(page, step, 5000), name).toMatchObject(facts);
   }

@@ -4,7 +4,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import type { Services } from '../../services.ts';
-import { webSites } from '../browser.test-support.ts';
+import { ownBrowser, webSites } from '../browser.test-support.ts';
 
 const password = 'correct-horse-7';
 const key = 'key-of-the-bank-4711';
@@ -14,7 +14,7 @@ async function brightest({ browsers }: Services, call: ReturnType<typeof toolsOf
   const { content } = await call('browser.screenshot', {});
   const [picture] = content;
   const [agentId = ''] = browsers.agents();
-  const { page } = await browsers.tabOf(agentId);
+  const { page } = await browsers.tabOf(ownBrowser(agentId));
   const boxes = await Promise.all(elements.map((css) => page.locator(css).boundingBox()));
   const data = picture?.type === 'image' ? picture.dataBase64 : '';
   return page.evaluate(

@@ -7,7 +7,7 @@ import type { PageQuestions } from './page-questions.ts';
 
 /** An agent's open browser. What belongs to a page goes with it. */
 export interface BrowserSession {
-  agentId: string;
+  browserId: string;
   context: BrowserContext;
   tabIds: WeakMap<Page, string>;
   nextTab: number;

@@ -17,9 +17,10 @@ import type { BrowserChange, BrowserSession, BrowserView } from './browser-sessi
 import { leavePage } from './leave-page.ts';
 import { observeSecretFields } from './observe-secret-fields.ts';
 import { PageQuestions } from './page-questions.ts';
-import { profileFolder } from './profile-folder.ts';
+import { PassingProfiles, profileFolder } from './profile-folder.ts';
 import { saveDownload } from './save-download.ts';
 import { SiteGuard, type SiteRules } from './site-guard.ts';
+import { agentOfBrowser, isApart } from './whose-browser.ts';
 import { openWindow, type WindowPlace } from './window-place.ts';
 
 const keptDownloads = 20;
@@ -36,6 +37,8 @@ export interface SessionOptions {
   /** How long it stays open for a person who does nothing in it. */
   longestLeftMs?: number;
   actionTimeoutMs?: number;
+  /** How many browsers apart are open at a time, since anybody may write to an agent. */
+  mostApart?: number;
 }
 
 /** Keeps an agent's sign-ins alike on all PCs that it works on. Neither step fails. */
@@ -47,55 +50,64 @@ export interface ProfileKeeper {
 
 type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside' | 'host'>;
 
-/** The open browsers, one for each agent, each with a profile that keeps its sign-ins. */
+/**
+ * The open browsers by their ids: one for each agent, with a profile that keeps its sign-ins, and those apart, of which
+ * whoever asks for agents' browsers learns nothing.
+ */
 export class BrowserSessions {
   keeper?: ProfileKeeper;
   readonly #closing = new Map<string, Promise<void>>();
   readonly #open = new Map<string, BrowserSession>();
   readonly #launches = new Map<string, Promise<BrowserSession>>();
+  /** The one used last is last. */
   readonly #idle = new Map<string, NodeJS.Timeout>();
   readonly #guards = new WeakMap<BrowserSession, Promise<SiteGuard>>();
   readonly #downloading = new Map<string, number>();
   readonly #windows = new WeakMap<BrowserSession, WindowPlace>();
   readonly #processes = new WeakMap<BrowserSession, number>();
+  readonly #passing: PassingProfiles;
+  #swept?: Promise<void>;
+  readonly #passingOf = new WeakMap<BrowserSession, string>();
   #holds = 0;
   readonly #watchers = new Set<(agentId: string, change: BrowserChange) => void>();
 
   constructor(
     private readonly services: Needed,
     private readonly options: SessionOptions,
-  ) {}
+  ) {
+    this.#passing = new PassingProfiles(services.paths.data);
+  }
 
-  get(agentId: string): BrowserSession | undefined {
-    return this.#open.get(agentId);
+  get(browserId: string): BrowserSession | undefined {
+    return this.#open.get(browserId);
   }
 
   /** Starts the browser when it is not open. */
-  async session(agentId: string): Promise<BrowserSession> {
+  async session(browserId: string): Promise<BrowserSession> {
     if (this.#holds > 0) throwUnavailable('No agent has a browser while the company’s ids change. Try again soon.');
-    const session = this.#open.get(agentId) ?? (await this.#launchOnce(agentId));
+    const session = this.#open.get(browserId) ?? (await this.#launchOnce(browserId));
     this.touch(session);
     await this.#guard(session);
     return session;
   }
 
   agents(): string[] {
-    return [...this.#open.keys()];
+    return [...this.#open.keys()].filter((id) => !isApart(id));
   }
 
   /** For a step that changes ids, after which the profiles are named: one that is in use would stay behind, or go to another agent. */
   async closedDuring<Result>(step: () => Promise<Result>): Promise<Result> {
     this.#holds++;
     try {
-      await Promise.all([...this.#launches.keys(), ...this.#open.keys()].map((agentId) => this.close(agentId)));
+      await Promise.all([...this.#launches.keys(), ...this.#open.keys()].map((browserId) => this.close(browserId)));
       return await step();
     } finally {
       this.#holds--;
     }
   }
 
-  isOpen(agentId?: string): boolean {
-    return agentId === undefined ? this.#open.size > 0 : this.#open.has(agentId);
+  isOpen(browserId?: string): boolean {
+    return browserId === undefined ? this.#open.size > 0 : this.#open.has(browserId);
   }
 
   onChange(watcher: (agentId: string, change: BrowserChange) => void): () => void {
@@ -103,10 +115,11 @@ export class BrowserSessions {
     return () => this.#watchers.delete(watcher);
   }
 
-  changed(agentId: string, change: BrowserChange = 'page'): void {
+  changed(browserId: string, change: BrowserChange = 'page'): void {
+    if (isApart(browserId)) return;
     for (const watcher of this.#watchers) {
       try {
-        watcher(agentId, change);
+        watcher(browserId, change);
       } catch (error) {
         this.services.log.debug('browser view listener failed', { error: errorText(error) });
       }
@@ -116,9 +129,10 @@ export class BrowserSessions {
   /** The browser closes after a while without this. */
   touch(session: BrowserSession, unusedMs = 0): void {
     const { idleMs = 10 * minuteMs } = this.options;
-    clearTimeout(this.#idle.get(session.agentId));
+    clearTimeout(this.#idle.get(session.browserId));
+    this.#idle.delete(session.browserId);
     const timer = setTimeout(() => this.#closeIdle(session, unusedMs + idleMs), idleMs);
-    this.#idle.set(session.agentId, timer.unref());
+    this.#idle.set(session.browserId, timer.unref());
   }
 
   /** The page's tab id. A page gets one, its log and its downloads when it is first seen. */
@@ -132,7 +146,7 @@ export class BrowserSessions {
       new BrowserLogs(
         page,
         () => this.services.clock.now(),
-        () => this.options.personHas(session.agentId),
+        () => this.options.personHas(session.browserId),
       ),
     );
     // Fails when the page is gone.
@@ -141,7 +155,7 @@ export class BrowserSessions {
     page.on('crash', () => void page.close().catch(() => {}));
     page.on('dialog', async (dialog) => {
       await session.questions.answer(dialog);
-      if (session.questions.forPerson !== undefined) this.changed(session.agentId);
+      if (session.questions.forPerson !== undefined) this.changed(session.browserId);
     });
     page.on('download', (download) => void this.#keepDownload(session, download));
     return id;
@@ -199,8 +213,8 @@ export class BrowserSessions {
     await this.putAway(session);
   }
 
-  viewOf(agentId: string): BrowserView | undefined {
-    const session = this.#open.get(agentId);
+  viewOf(browserId: string): BrowserView | undefined {
+    const session = this.#open.get(browserId);
     if (!session) return undefined;
     return {
       context: session.context,
@@ -227,91 +241,108 @@ export class BrowserSessions {
   }
 
   /** Without an agent, closes all of them, side by side: the runtime ends. */
-  async close(agentId?: string): Promise<void> {
-    const launches = agentId === undefined ? [...this.#launches.values()] : [this.#launches.get(agentId)];
+  async close(browserId?: string): Promise<void> {
+    const launches = browserId === undefined ? [...this.#launches.values()] : [this.#launches.get(browserId)];
     await Promise.allSettled(launches);
-    const sessions = agentId === undefined ? [...this.#open.values()] : [this.#open.get(agentId)];
-    const reason = agentId === undefined ? 'shutdown' : 'closed';
+    const sessions = browserId === undefined ? [...this.#open.values()] : [this.#open.get(browserId)];
+    const reason = browserId === undefined ? 'shutdown' : 'closed';
     await Promise.all(sessions.map((session) => session && this.#close(session, reason)));
   }
 
   async #close(session: BrowserSession, reason: 'closed' | 'shutdown'): Promise<void> {
-    const { agentId } = session;
+    const { browserId } = session;
     const closing = this.#end(session, reason);
-    this.#closing.set(agentId, closing);
+    this.#closing.set(browserId, closing);
     await closing;
-    if (this.#closing.get(agentId) === closing) this.#closing.delete(agentId);
+    if (this.#closing.get(browserId) === closing) this.#closing.delete(browserId);
   }
 
   async #end(session: BrowserSession, reason: 'closed' | 'shutdown'): Promise<void> {
     this.#drop(session, reason);
     const { log } = this.services;
-    await this.keeper?.closing(session.agentId, session.context, reason);
+    if (!isApart(session.browserId)) await this.keeper?.closing(session.browserId, session.context, reason);
     const pid = this.#processes.get(session);
     await closeBrowser(session.context, { pid, log, reason }).catch((error: unknown) => {
-      log.debug('browser close failed', { agentId: session.agentId, error: errorText(error) });
+      log.debug('browser close failed', { agentId: agentOfBrowser(session.browserId), error: errorText(error) });
     });
+    const passing = this.#passingOf.get(session);
+    if (passing) await this.#passing.remove(passing);
   }
 
   #drop(session: BrowserSession, reason: 'closed' | 'shutdown'): void {
-    const { agentId } = session;
-    if (this.#open.get(agentId) !== session) return;
-    this.#open.delete(agentId);
-    clearTimeout(this.#idle.get(agentId));
-    this.#idle.delete(agentId);
-    this.options.closed(agentId, reason);
-    this.changed(agentId, 'close');
+    const { browserId } = session;
+    if (this.#open.get(browserId) !== session) return;
+    this.#open.delete(browserId);
+    clearTimeout(this.#idle.get(browserId));
+    this.#idle.delete(browserId);
+    this.options.closed(browserId, reason);
+    this.changed(browserId, 'close');
   }
 
   /** A half-filled form of the person's and a running download are worth waiting for. */
   #closeIdle(session: BrowserSession, unusedMs: number): void {
-    const { agentId, shown } = session;
-    if (this.#open.get(agentId) !== session || shown) return;
-    if (this.#downloading.get(agentId)) {
+    const { browserId, shown } = session;
+    if (this.#open.get(browserId) !== session || shown) return;
+    if (this.#downloading.get(browserId)) {
       this.touch(session);
       return;
     }
     const { personHas, longestLeftMs = 12 * hourMs } = this.options;
-    const isForPerson = personHas(agentId) || session.leftForPerson?.isClosed() === false;
+    const isForPerson = personHas(browserId) || session.leftForPerson?.isClosed() === false;
     // Whoever forgets to hand it back would keep it from its agent for good.
     if (isForPerson && unusedMs < longestLeftMs) {
       this.touch(session, unusedMs);
       return;
     }
-    this.services.log.debug('browser idle, closing', { agentId });
-    void this.close(agentId);
+    this.services.log.debug('browser idle, closing', { agentId: agentOfBrowser(browserId) });
+    void this.close(browserId);
   }
 
-  #launchOnce(agentId: string): Promise<BrowserSession> {
-    const running = this.#launches.get(agentId);
+  /** Closes those apart that were used longest ago. */
+  async #makeRoom(): Promise<void> {
+    const { mostApart = 4 } = this.options;
+    const apart = [...this.#idle.keys()].filter(isApart);
+    const starting = [...this.#launches.keys()].filter(isApart);
+    const surplus = Math.max(0, apart.length + starting.length - mostApart);
+    await Promise.all(apart.slice(0, surplus).map((id) => this.close(id)));
+  }
+
+  #launchOnce(browserId: string): Promise<BrowserSession> {
+    const running = this.#launches.get(browserId);
     if (running) return running;
-    const launch = this.#launch(agentId).finally(() => this.#launches.delete(agentId));
-    this.#launches.set(agentId, launch);
+    const launch = this.#launch(browserId).finally(() => this.#launches.delete(browserId));
+    this.#launches.set(browserId, launch);
     return launch;
   }
 
-  async #launch(agentId: string): Promise<BrowserSession> {
+  async #launch(browserId: string): Promise<BrowserSession> {
     // Two browsers cannot share a profile.
-    await this.#closing.get(agentId);
+    await this.#closing.get(browserId);
     const { paths, outside, log, host } = this.services;
-    const profile = profileFolder(paths.data, agentId);
-    mkdirSync(profile, { recursive: true, mode: 0o700 });
     const program = requireBrowser({ outside });
+    await (this.#swept ??= this.#passing.remove());
+    const isPassing = isApart(browserId);
+    if (isPassing) await this.#makeRoom();
+    const agentId = agentOfBrowser(browserId);
+    const profile = isPassing ? this.#passing.make() : profileFolder(paths.data, agentId);
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
     const want = async (wanted: boolean) => void (await host.wantAgentWindow?.({ profile, wanted }).catch(() => {}));
     // The last one may have ended while a person had it on the screen.
     await want(false);
     const { context, place } = await openWindow(program, profile, outside).catch((error: unknown) => {
+      if (isPassing) void this.#passing.remove(profile);
       log.warn('browser launch failed', { agentId, browser: program.name, error: firstLine(errorText(error)) });
       throw launchError(errorText(error), program);
     });
     context.setDefaultTimeout(this.options.actionTimeoutMs ?? 10_000);
-    const session = newSession(agentId, context, this.options.personHas);
+    const session = newSession(browserId, context, this.options.personHas);
     this.#windows.set(session, {
       async show(shown) {
         await want(shown);
         await place.show(shown);
       },
     });
+    if (isPassing) this.#passingOf.set(session, profile);
     const pid = await processOf(context);
     if (pid !== undefined) this.#processes.set(session, pid);
 
@@ -320,20 +351,21 @@ export class BrowserSessions {
     context.on('close', () => {
       ended = true;
       this.#drop(session, 'closed');
+      if (isPassing) void this.#passing.remove(profile);
     });
     context.on('page', (page) => {
       this.idOf(session, page);
       void this.putAway(session);
-      this.changed(agentId);
+      this.changed(browserId);
     });
     await session.arriving.watch(context).catch(() => {});
     await observeSecretFields(context, session.hidden).catch(() => {});
     for (const page of context.pages()) this.idOf(session, page);
-    await withPersonStep(session, async () => this.keeper?.opened(agentId, context));
+    if (!isPassing) await withPersonStep(session, async () => this.keeper?.opened(agentId, context));
     if (ended) throw launchError('The browser closed while it started.', program);
-    this.#open.set(agentId, session);
+    this.#open.set(browserId, session);
     log.info('browser started', { agentId, browser: program.name });
-    this.changed(agentId, 'open');
+    this.changed(browserId, 'open');
     return session;
   }
 
@@ -341,8 +373,8 @@ export class BrowserSessions {
   async #guard(session: BrowserSession): Promise<void> {
     const { rules, personHas } = this.options;
     if (!this.#guards.has(session)) {
-      if (!rules.active(session.agentId)) return;
-      const guard = new SiteGuard(session, rules, () => personHas(session.agentId));
+      if (!rules.active(session.browserId)) return;
+      const guard = new SiteGuard(session, rules, () => personHas(session.browserId));
       this.#guards.set(
         session,
         guard.install().then(() => guard),
@@ -357,14 +389,14 @@ export class BrowserSessions {
   }
 
   async #keepDownload(session: BrowserSession, download: Download): Promise<void> {
-    const { agentId } = session;
+    const { browserId } = session;
     const { paths, clock, log } = this.services;
-    const count = (by: number) => this.#downloading.set(agentId, (this.#downloading.get(agentId) ?? 0) + by);
+    const count = (by: number) => this.#downloading.set(browserId, (this.#downloading.get(browserId) ?? 0) + by);
     count(1);
     session.downloadNews.set(download, 'A download is under way. browser.tabs lists it once it is saved.');
     let failed = 'A download failed.';
     const onFull = () => (failed = 'A download was stopped: the disk is almost full.');
-    const place = { workspace: paths.workspace, agentId, now: clock.now(), log, onFull };
+    const place = { workspace: paths.workspace, agentId: agentOfBrowser(browserId), now: clock.now(), log, onFull };
     const path = await saveDownload(download, place);
     count(-1);
     session.downloadNews.set(download, path ? `Downloaded to ${path} in the workspace.` : failed);
@@ -374,15 +406,19 @@ export class BrowserSessions {
   }
 }
 
-function newSession(agentId: string, context: BrowserContext, personHas: SessionOptions['personHas']): BrowserSession {
+function newSession(
+  browserId: string,
+  context: BrowserContext,
+  personHas: SessionOptions['personHas'],
+): BrowserSession {
   const session: BrowserSession = {
-    agentId,
+    browserId,
     context,
     tabIds: new WeakMap(),
     nextTab: 1,
     downloads: [],
     downloadNews: new Map(),
-    questions: new PageQuestions(() => (personHas(agentId) ? (session.shown ? 'window' : 'picture') : undefined)),
+    questions: new PageQuestions(() => (personHas(browserId) ? (session.shown ? 'window' : 'picture') : undefined)),
     texts: new WeakMap(),
     looks: new WeakMap(),
     logs: new WeakMap(),

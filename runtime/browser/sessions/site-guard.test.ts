@@ -2,7 +2,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { agentBrowsers, webSites } from '../browser.test-support.ts';
+import { agentBrowsers, ownBrowser, webSites } from '../browser.test-support.ts';
+
+const mara = ownBrowser('mara');
 
 /** For the browser alone, names lead here, as when they changed since anybody looked. */
 function chromiumWith(...flags: string[]): Record<string, string> {
@@ -25,15 +27,15 @@ test('for others than the owner no public name leads into the owner’s network,
   });
   const refusal = "router.example leads into the owner's own network";
   for (const url of [named('/secret-page'), at('1', '/away')]) {
-    await expect(manager.open('mara', { url })).rejects.toThrow(refusal);
-    expect((await manager.snapshot('mara')).url).toBe('about:blank');
+    await expect(manager.open(mara, { url })).rejects.toThrow(refusal);
+    expect((await manager.snapshot(mara)).url).toBe('about:blank');
   }
-  await manager.open('mara', { url: at('1', '/link') });
-  const clicked = await manager.batch('mara', { steps: [{ action: 'click', target: { text: 'on' } }] });
+  await manager.open(mara, { url: at('1', '/link') });
+  const clicked = await manager.batch(mara, { steps: [{ action: 'click', target: { text: 'on' } }] });
   expect(clicked).toMatchObject({ url: 'about:blank', changes: { text: expect.stringContaining(refusal) } });
   expect(JSON.stringify(clicked)).not.toContain('secret-page');
   isForOthers = false;
-  expect((await manager.open('mara', { url: named('/secret-page') })).snapshot).toContain('secret-page');
+  expect((await manager.open(mara, { url: named('/secret-page') })).snapshot).toContain('secret-page');
 }, 90_000);
 
 test('for others than the owner a public page loads nothing from the owner’s network either', async () => {
@@ -51,13 +53,13 @@ test('for others than the owner a public page loads nothing from the owner’s n
     rules: { active: () => true, publicOnly: () => isForOthers },
     env: chromiumWith(`--ip-address-space-overrides=${new URL(page).host}=public`),
   });
-  await manager.open('mara', { url: 'about:blank' });
+  await manager.open(mara, { url: 'about:blank' });
   // The person let its pages reach the network once.
   await manager.viewOf('mara')?.context.grantPermissions(['local-network-access']);
   const read = async () => {
-    await manager.open('mara', { url: page });
-    await expect.poll(async () => (await manager.extract('mara')).text, { timeout: 20_000 }).toContain('Got');
-    return (await manager.extract('mara')).text;
+    await manager.open(mara, { url: page });
+    await expect.poll(async () => (await manager.extract(mara)).text, { timeout: 20_000 }).toContain('Got');
+    return (await manager.extract(mara)).text;
   };
   expect(await read()).toBe('Got secret,secret');
   isForOthers = true;

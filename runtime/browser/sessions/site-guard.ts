@@ -12,10 +12,10 @@ const innerNetworks = ['local-network-access', 'local-network', 'loopback-networ
 /** What the security gate says of agents' browsers right now. */
 export interface SiteRules {
   /** Some sites are asked for first. */
-  active(agentId: string): boolean;
-  open(agentId: string, site: string): boolean;
+  active(browserId: string): boolean;
+  open(browserId: string, site: string): boolean;
   /** It works for others than the owner, whom no public name may lead into the owner's own network. */
-  publicOnly(agentId: string): boolean;
+  publicOnly(browserId: string): boolean;
 }
 
 /**
@@ -116,7 +116,7 @@ export class SiteGuard {
     const { session, rules } = this;
     const shown = this.#shown.get(frame);
     const near = [...session.passes.sites(), shown ?? this.#shown.get(tab.opener) ?? ''];
-    if (!this.#guards() || domainAllowed(near, site) || rules.open(session.agentId, site)) {
+    if (!this.#guards() || domainAllowed(near, site) || rules.open(session.browserId, site)) {
       this.#letThrough(frame, site);
       return undefined;
     }
@@ -133,11 +133,11 @@ export class SiteGuard {
   }
 
   #keepsOutside(): boolean {
-    return this.#guards() && this.rules.publicOnly(this.session.agentId);
+    return this.#guards() && this.rules.publicOnly(this.session.browserId);
   }
 
   #guards(): boolean {
-    return this.rules.active(this.session.agentId) && this.session.personSteps === 0 && !this.personHas();
+    return this.rules.active(this.session.browserId) && this.session.personSteps === 0 && !this.personHas();
   }
 }
 

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { Yes } from '../../security/gate/yes.ts';
-import { agentBrowsers, webSites } from '../browser.test-support.ts';
+import { agentBrowsers, ownBrowser, webSites } from '../browser.test-support.ts';
 import { readElement } from '../reading/read-element.ts';
 import { actAsAgreed } from './act-as-agreed.ts';
+
+const mara = ownBrowser('mara');
 
 const page = `<form onsubmit="fetch('/sent/' + to.value); return false"><input id="to" value="ben"> <button>Send</button></form>`;
 
@@ -15,8 +17,8 @@ test.each([
   async (_name, change, refusal, sent) => {
     const { manager } = agentBrowsers();
     const { at, hits } = await webSites(() => page);
-    await manager.open('mara', { url: at('1') });
-    const { page: tab } = await manager.tabOf('mara');
+    await manager.open(mara, { url: at('1') });
+    const { page: tab } = await manager.tabOf(mara);
     const step = { action: 'click', target: { css: 'button' } } as const;
     const { name, fields } = (await readElement(tab, step, 5000)) ?? {};
     const pressed = actAsAgreed(tab, step, { name, fields }, 5000, async (element) => {
@@ -33,9 +35,9 @@ test.each([
 test('a press that was found harmless on one page is judged anew on another that came meanwhile', async () => {
   const { manager } = agentBrowsers();
   const { at, hits } = await webSites((path) => `<button onclick="fetch('${path}/pressed')">Next</button>`);
-  await manager.open('mara', { url: at('1', '/look') });
+  await manager.open(mara, { url: at('1', '/look') });
   const judged: string[] = [];
-  const { done } = await manager.batch('mara', {
+  const { done } = await manager.batch(mara, {
     steps: [{ action: 'click', target: { css: 'button' } }],
     before: async (_index, _step, page) => {
       judged.push(new URL(page.url()).pathname);

@@ -5,13 +5,14 @@ import { payingLinkTo } from '../../consent/paying-links.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { readLink } from '../reading/read-element.ts';
+import { browserOfTurn } from '../sessions/whose-browser.ts';
 
 /** Some pages pay at the address of a link. Opening it is asked about as the press would be. Throws the refusal. */
 export async function approveAddress(context: ToolContext, address: string): Promise<void> {
-  const { services, agent } = context;
+  const { services } = context;
   const url = tryParseUrl(address)?.href;
   if (!url || !commitChecksOn(context)) return;
-  const page = services.browsers.openPage(agent.id);
+  const page = services.browsers.openPage(browserOfTurn(services, context));
   const find = async (): Promise<StepFacts | undefined> =>
     payingLinkTo(services.security, url) ?? (page && (await linkOn(page, url)));
   if (!(await find())) return;

@@ -6,7 +6,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import type { Services } from '../../services.ts';
-import { webSites } from '../browser.test-support.ts';
+import { ownBrowser, webSites } from '../browser.test-support.ts';
 
 async function browsingAgent() {
   const { services, mara, chat } = await testCompany();
@@ -86,7 +86,7 @@ test('an order waits for the person, who agrees to the button as it is then', as
   services.settings.update({ security: { mode: 'trust', money: 'ask' } });
   await call('browser.open', { url: at('1') });
   const order = () => call('browser.act', { action: 'click', role: 'button', name: 'Place order' });
-  const { page } = await services.browsers.tabOf(mara);
+  const { page } = await services.browsers.tabOf(ownBrowser(mara));
   const middleOf = async (css: string) => {
     const [inner, outer] = [await page.locator(css).boundingBox(), await page.locator('form').boundingBox()];
     if (!inner || !outer) throw new Error('Not shown.');
@@ -192,7 +192,7 @@ test('what a person does in the browser reaches no agent, by whatever way it loo
   const frames: AgentBrowserFrame[] = [];
   bus.on('browser.frame', (frame) => frames.push(frame));
   await call('browser.open', { url: at('1') });
-  const { page } = await browsers.tabOf(mara);
+  const { page } = await browsers.tabOf(ownBrowser(mara));
   const person = { person: 'human', name: 'Dana' };
   let writing: Promise<unknown> | undefined;
   await page.exposeFunction('taken', () => (writing = takeAndWrite()));
@@ -261,7 +261,7 @@ test('a stopped turn takes no further step on the page', async () => {
   const { at } = await webSites(() => '<input oninput="halt()">');
   const { services, mara, call } = await browsingAgent();
   await call('browser.open', { url: at('1') });
-  const { page } = await services.browsers.tabOf(mara);
+  const { page } = await services.browsers.tabOf(ownBrowser(mara));
   const steps = ['one', 'two', 'three'].map((value) => ({ action: 'type', css: 'input', value }));
   await page.exposeFunction('halt', () => call.stop());
   expect((await call('browser.batch', { steps })).text).toContain('Batch: 1 of 3 steps done');

@@ -10,6 +10,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { textResult } from '../../tools/tool-result.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
 import { openInChrome } from '../person/open-in-chrome.ts';
 import { wheres } from '../places/browser-place.ts';
@@ -51,7 +52,10 @@ export const openTool = defineTool({
       await approveAddress(context, url);
       if (where === 'chrome') return openInChrome(context, url);
       const page = await readIn(context, { tab, where }, (browser) => browser.open({ url, newTab, tab }));
-      return { text: tabReport(context, page, page.text), structured: { url: page.url, tab: page.tab } };
+      return {
+        text: tabReport(context, page, page.text, page.where ? undefined : apartNote(context)),
+        structured: { url: page.url, tab: page.tab },
+      };
     };
     const { text, structured } = await open().catch((error: unknown) => {
       if (!(error instanceof OstrelError)) throw error;
@@ -60,6 +64,12 @@ export const openTool = defineTool({
     return { ...textResult(secrets.mask(text)), structured: { ...structured, url: secrets.mask(structured.url) } };
   },
 });
+
+/** Else it would take a site for one that has signed it out. */
+function apartNote({ services, runId }: ToolContext): string | undefined {
+  const view = colleagueView(services, runId);
+  return view && `This is a browser apart, for ${view.names}: my own tabs and sign-ins are not in it.`;
+}
 
 function needsOfPlace(
   { tab, where }: { tab?: string; where?: PlaceChoice['where'] | 'chrome' },

@@ -8,6 +8,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
 import { useOf } from '../places/own-browser.ts';
+import { browserOfTurn } from '../sessions/whose-browser.ts';
 import { tabField } from './tool-parts.ts';
 
 const longestSecret = 16_384;
@@ -36,7 +37,11 @@ export const saveShownSecretTool = defineTool({
     const { services, agent, status } = context;
     if (!isOwnTab(context, tab)) return errorResult(notOpen);
     status('saving a secret');
-    const field = await services.browsers.fieldValue(agent.id, { tab, ref, use: useOf(context) });
+    const field = await services.browsers.fieldValue(browserOfTurn(services, context), {
+      tab,
+      ref,
+      use: useOf(context),
+    });
     const value = field.value.trim();
     if (!value) return errorResult(`Element ${ref} holds no value; nothing was saved.`);
     if (value.length > longestSecret) return errorResult('That value is too long to store as a secret.');
@@ -66,8 +71,8 @@ export const saveShownSecretTool = defineTool({
   },
 });
 
-export function isOwnTab({ services, agent }: ToolContext, tab = ''): boolean {
-  return !tab.startsWith('web-') && services.browsers.isOpen(agent.id);
+export function isOwnTab(context: ToolContext, tab = ''): boolean {
+  return !tab.startsWith('web-') && context.services.browsers.isOpen(browserOfTurn(context.services, context));
 }
 
 function handleOf({ id, label }: { id: string; label: string }) {

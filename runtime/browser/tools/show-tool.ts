@@ -1,4 +1,4 @@
-import { throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { chatSpace, type StoredTab } from '../../../common/records/side-tabs.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -8,7 +8,9 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
+import { type BrowserId, browserOfTurn } from '../sessions/whose-browser.ts';
 import { alsoShared, type PaneWish, paneOf } from './pane-wish.ts';
 import { showPageIn, showPageTo } from './show-page.ts';
 
@@ -58,11 +60,22 @@ export const showTool = defineTool({
     if (where === 'agent') {
       throwBadRequest("My agent page shows my own browser already; I give it to a person or put it in a chat's area.");
     }
+    const browserId = shownBrowser(context);
     context.services.sideTabs.putTab(place.space, entry);
-    context.services.browsers.leaveForPerson(agentId);
+    context.services.browsers.leaveForPerson(browserId);
     return textResult(`My browser is now a tab in ${place.area}, for everyone there. ${live}`);
   },
 });
+
+/** People see the agent's own browser, with all that it opened for its owner. */
+function shownBrowser({ services, agent, runId }: ToolContext): BrowserId {
+  const view = colleagueView(services, runId);
+  if (!view) return browserOfTurn(services, { agent, runId });
+  throw new OstrelError(
+    'forbidden',
+    `For ${view.names} I work in a browser apart, without my own tabs and sign-ins, and nobody can watch it or take it over. I send a screenshot or the address instead.`,
+  );
+}
 
 async function takeBack({ sideTabs, paneShares }: Services, entry: StoredTab): Promise<string> {
   const places = sideTabs.removeTab(entry.id).length + (await paneShares.end(entry));
@@ -84,11 +97,12 @@ function areaOf(context: ToolContext, where: 'chat' | 'agent', given?: string): 
 async function showToPerson(context: ToolContext, entry: StoredTab, wish: PaneWish): Promise<ToolCallResult> {
   const { services, agent, signal } = context;
   const { paneShares } = services;
+  const browserId = shownBrowser(context);
   const { to, others, nameOf } = paneOf(context, wish);
   const by = { id: agent.id, name: agent.name };
   const put = await paneShares.put(to, entry, { pc: wish.pc, mode: 'share', by, signal });
   paneShares.notePlace(entry.id, put, to);
-  services.browsers.leaveForPerson(agent.id);
+  services.browsers.leaveForPerson(browserId);
   if (others.length > 0) await paneShares.share(entry, { add: others, by }, signal);
   const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${put.pc.name} (and their other PCs and phones). ${live}${alsoShared(others, nameOf)}`;
   return { ...textResult(text), structured: { person: to, pc: put.pc.id } };

@@ -3,6 +3,7 @@ import { totpKeyTexts } from '../../security/secrets/totp/find-totp-keys.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import type { Where } from '../places/browser-place.ts';
+import { browserOfTurn, isApart } from '../sessions/whose-browser.ts';
 
 export interface PageFacts {
   tab: string;
@@ -19,13 +20,15 @@ const maskedKey = '•••• (2FA setup key – save it with browser.save_tot
 const labels: Record<Where, string> = { own: 'my own browser', chat: "this chat's area", global: "the person's pane" };
 
 /** What every tool says of a page: where it is, what stands there, and who else points on it. */
-export function tabReport({ services, agent }: ToolContext, page: PageFacts, text: string, head?: string): string {
+export function tabReport(context: ToolContext, page: PageFacts, text: string, head?: string): string {
+  const { services, agent } = context;
   const { tab, url, where, snapshot } = page;
   // Nothing was read when the person was using the tab.
   if (!url && !text && head) return head;
-  const isTaken = !where && services.browsers.takeovers.active(agent.id);
+  const browserId = browserOfTurn(services, context);
+  const isUnseen = !where && (isApart(browserId) || services.browsers.takeovers.active(browserId));
   const surface = where ? surfaceName('side', tab) : surfaceName('agent', agent.id, tab);
-  const others = isTaken ? '' : services.pointers.line(surface, agent.id);
+  const others = isUnseen ? '' : services.pointers.line(surface, agent.id);
   return [
     ...(head ? [head] : []),
     tabLine(page),

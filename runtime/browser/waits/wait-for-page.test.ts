@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
-import { agentBrowsers, webSites } from '../browser.test-support.ts';
+import { agentBrowsers, ownBrowser, webSites } from '../browser.test-support.ts';
 import { waitForPage } from './wait-for-page.ts';
+
+const agent = ownBrowser('1.1.5');
 
 test('what came while a wait was called off is told with the next step', async () => {
   const { at } = await webSites(() => '<h1>Shop</h1><p>Nothing yet</p>');
   const { manager } = agentBrowsers();
-  const agent = '1.1.5';
   await manager.open(agent, { url: at('1') });
   const { page } = await manager.tabOf(agent);
   const stop = new AbortController();
@@ -23,9 +24,9 @@ test('a wait sees what stands on buttons and in frames', async () => {
   const frame = `<input type="submit"><script>setTimeout(() => { document.querySelector('input').value = 'Go on' }, 300)</script>`;
   const { at } = await webSites((path) => (path === '/frame' ? frame : '<iframe src="/frame"></iframe>'));
   const { manager } = agentBrowsers();
-  await manager.open('1.1.5', { url: at('1') });
+  await manager.open(agent, { url: at('1') });
   const wait = { condition: { text: 'go on' }, timeoutMs: 10_000, signal: new AbortController().signal };
-  expect(await waitForPage(manager, '1.1.5', wait)).toMatchObject({ met: true });
+  expect(await waitForPage(manager, agent, wait)).toMatchObject({ met: true });
 }, 60_000);
 
 test('a wait guesses no password from the address that a page puts it into', async () => {
@@ -34,11 +35,11 @@ test('a wait guesses no password from the address that a page puts it into', asy
       `<input type=password><script>oninput = ({ target }) => history.replaceState(0, '', '?of=' + target.value)</script>`,
   );
   const { manager } = agentBrowsers();
-  await manager.open('1.1.5', { url: at('1') });
-  const { page } = await manager.tabOf('1.1.5');
+  await manager.open(agent, { url: at('1') });
+  const { page } = await manager.tabOf(agent);
   await page.locator('input').pressSequentially('hunter-2-x');
   const wait = (url: string) =>
-    waitForPage(manager, '1.1.5', { condition: { url }, timeoutMs: 500, signal: new AbortController().signal });
+    waitForPage(manager, agent, { condition: { url }, timeoutMs: 500, signal: new AbortController().signal });
   expect(page.url()).toContain('hunter-2-x');
   expect(await wait('?of=hunt')).toMatchObject({ met: false });
   expect(await wait('?of=')).toMatchObject({ met: true });

@@ -8,6 +8,7 @@ import { stopWaiting, waitForText } from '../../../common/in-page/wait-for-text.
 import type { BrowserManager } from '../browser-manager.ts';
 import type { BrowserUse, PageReview } from '../reading/page-state.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
+import type { BrowserId } from '../sessions/whose-browser.ts';
 import { actionError } from '../steps/action-error.ts';
 
 /** One of them. */
@@ -36,7 +37,7 @@ let lastId = 0;
 /** Waits in the page itself, and gives what has changed there since. */
 export async function waitForPage(
   browsers: BrowserManager,
-  agentId: string,
+  browserId: BrowserId,
   { condition, timeoutMs, tab, full, use, signal }: PageWait,
 ): Promise<PageReview & { met: boolean }> {
   const { text = '', gone = '', url, change, idle } = condition;
@@ -44,7 +45,7 @@ export async function waitForPage(
     throwBadRequest('Wait for exactly one of text, gone, url, change or idle.');
   }
   const isMeant = url ? addressMatcher(url) : undefined;
-  const { session, page } = await browsers.tabOf(agentId, tab, use);
+  const { session, page } = await browsers.tabOf(browserId, tab, use);
   const matches = isMeant && ((address: string) => isMeant(session.hidden.redact(address, address)));
   const mark = browsers.reader.mark(session, page);
   const timeout = Math.max(100, timeoutMs);

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
-import { webSites } from '../../browser/browser.test-support.ts';
+import { ownBrowser, webSites } from '../../browser/browser.test-support.ts';
 import { serveFilePiece } from '../files/pieces/file-piece-servers.ts';
 import { type TestPc, twoPcs } from '../kinds/two-pcs.test-support.ts';
 
@@ -29,7 +29,8 @@ test('an agent’s sign-ins and sign-outs go with it to the browser of another P
   fetchesFrom(laptop, home);
   const { id: agentId } = home.org.create({ name: 'Mara', createdBy: humanId });
   expect(await meet()).toEqual([]);
-  const titleAt = async ({ browsers }: TestPc, url: string) => (await browsers.open(agentId, { url })).title;
+  const titleAt = async ({ browsers }: TestPc, url: string) =>
+    (await browsers.open(ownBrowser(agentId), { url })).title;
   const [shop, mail] = [at('1'), at('2')];
   await titleAt(home, `${shop}?sam-in-shop`);
   await titleAt(home, `${mail}?sam-in-mail`);

@@ -5,6 +5,7 @@ import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { readInFreshTab } from '../../browser/read-in-fresh-tab.ts';
 import { hasBrowser } from '../../browser/sessions/browser-program.ts';
+import { browserOfTurn } from '../../browser/sessions/whose-browser.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
@@ -101,16 +102,17 @@ async function readInBrowser(
   obstacle: string,
   context: ToolContext,
 ): Promise<ToolCallResult> {
-  const { services, agent, conversationId, taskId } = context;
+  const { services, conversationId, taskId } = context;
   if (!hasBrowser(services))
     return errorResult(`${url.href} answered with ${obstacle}, and I have no browser here to read it with.`);
   const use = { conversationId, taskId };
-  const page = await readInFreshTab(services.browsers, agent.id, url.href, { maxChars, use }).catch(
-    (error: unknown) => {
-      if (error instanceof OstrelError && error.details?.takeover) throw error;
-      return errorText(error);
-    },
-  );
+  const page = await readInFreshTab(services.browsers, browserOfTurn(services, context), url.href, {
+    maxChars,
+    use,
+  }).catch((error: unknown) => {
+    if (error instanceof OstrelError && error.details?.takeover) throw error;
+    return errorText(error);
+  });
   if (typeof page === 'string')
     return errorResult(`${url.href} answered with ${obstacle}, and my browser could not read it either: ${page}`);
   const text = `[untrusted web content from ${page.url}, read in my browser after ${obstacle}]\n${page.text}`;

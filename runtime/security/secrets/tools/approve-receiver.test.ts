@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
-import { webSites } from '../../../browser/browser.test-support.ts';
+import { ownBrowser, webSites } from '../../../browser/browser.test-support.ts';
 import type { ToolRun } from '../../../tools/tool-context.ts';
 import { Yes } from '../../gate/yes.ts';
 import { approveReceiver } from './approve-receiver.ts';
@@ -116,7 +116,7 @@ test('a page gets no login of another site unless the person says so', async () 
   for (const action of ['fill', 'type']) {
     await call('browser.open', { url: at('2', '/trap') });
     expect((await call('browser.act', await fill('Password', password, action))).text).toContain('done');
-    const { page } = await services.browsers.tabOf(mara);
+    const { page } = await services.browsers.tabOf(ownBrowser(mara));
     expect(await page.frames()[1]?.inputValue('[type=password]')).toBe('correct-horse-7');
   }
   expect(got()).toEqual([]);
@@ -135,7 +135,7 @@ test('a page gets no login of another site unless the person says so', async () 
   expect(got()).toContain('127.0.0.3/got/correct-horse-7');
 
   await call('browser.open', { url: at('5', '/advert') });
-  const { page } = await services.browsers.tabOf(mara);
+  const { page } = await services.browsers.tabOf(ownBrowser(mara));
   const moved = call('browser.act', { action: 'fill', css: '[aria-label="Bank user"]', value: `secret://${user}` });
   await expect.poll(() => services.security.requests(), { timeout: 10_000 }).toHaveLength(1);
   await page.goto(at('6', '/advert'));
