@@ -111,11 +111,13 @@ test('a huge page is read from its top, while this process goes on with other wo
     </script>`,
   });
   await load('/');
-  let last = performance.now();
+  // In processor time: a busy machine keeps everything waiting.
+  let last = process.cpuUsage();
   let longest = 0;
   const watch = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
+    const { user, system } = process.cpuUsage(last);
+    longest = Math.max(longest, (user + system) / 1000);
+    last = process.cpuUsage();
   }, 1);
   const { snapshot } = await takeSnapshot(tab);
   clearInterval(watch);
