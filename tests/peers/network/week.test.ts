@@ -113,7 +113,7 @@ onHosts('a company lives through a week, with PCs that join, are lost and are re
   await expect.poll(() => linesIn(home, bens), soon).toContain('Finished at home.');
   await expect.poll(() => linesIn(home, maras), soon).toContain('Finished here.');
   expect(await laptop.call('work.state')).toMatchObject({ stopped: true, removed: true });
-  await say(laptop, bens, 'Said by a thief');
+  await expect(say(laptop, bens, 'Said by a thief')).rejects.toThrow('removed from the company');
   // The colleague was away all that time.
   lab.plug('away');
   play('Mara', `Welcome back.${idle}`);
