@@ -42,10 +42,14 @@ export async function playScreen() {
       point(x, y);
       hands('click', '1');
     },
-    /** As slowly as a person, since both programs ask each other at each step. */
+    /**
+     * As slowly as a person, since both programs ask each other at each step. Before the press, too: the app may run in
+     * this very process, which stands still while the hands move, and has yet to hear from the page what they are on.
+     */
     async drag([fromX, fromY]: [number, number], [toX, toY]: [number, number]): Promise<void> {
       const steps = 12;
       point(fromX, fromY);
+      await delay(300);
       hands('mousedown', '1');
       for (let step = 1; step <= steps; step++) {
         await delay(50);
