@@ -25,7 +25,7 @@ const slowPrograms = { isolate: true, testTimeout: 360_000, expect: { poll: { ti
 
 export default defineConfig({
   test: {
-    reporters: ['minimal', './tests/support/end-hung-run.ts'],
+    reporters: ['minimal', './tests/support/end-hung-run.ts', './tests/support/list-failed-files.ts'],
     globalSetup: 'tests/support/memory-disk.ts',
     projects: [
       {

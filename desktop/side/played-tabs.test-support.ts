@@ -32,7 +32,8 @@ export function playedTabs() {
     async open({ url, space, by, before }) {
       const { id, web } = await add(space, by);
       await before?.(id, web);
-      void web.load(url);
+      // The agent is told of a page that does not load, and the test may end before it has.
+      void web.load(url).catch(() => {});
       return id;
     },
     close: (id) => void pages.delete(id),
