@@ -142,7 +142,7 @@ test('a coding agent’s own tools read what the turn may read', async () => {
   expect(scope.read).not.toContain(join(data, 'agents', agentId));
   // Their skills lie in the workspace, which is open to writing.
   expect(scope.guarded).toContain(join(workspace, 'agents'));
-  expect(scopeFor(kim).write).toEqual([join(data, 'memory')]);
+  expect(scopeFor(kim)).toMatchObject({ write: [join(data, 'memory')], web: 'chosen', sites: [] });
 });
 
 test('the other PC of a step and the commands that outlive a turn know whom it is for', async () => {

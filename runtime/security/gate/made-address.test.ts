@@ -21,7 +21,7 @@ async function mailedCompany() {
   const path = 'company/door.md';
   await toolsOf(services, mara)('memory.write', { path, title: 'Door', description: 'The code', text: 'It is 4711.' });
   const turnFor = async (who: string) => {
-    services.wakes.wake({ agentId: mara, reason: 'system', note: 'New mail', wokenBy: wordsFor([who]) });
+    services.wakes.wake({ agentId: mara, reason: 'event', note: 'New mail', wokenBy: wordsFor([who]) });
     const { runId, end } = await next();
     const call = toolsOf(services, mara, { runId });
     const verdict = (address: string) =>
