@@ -4,6 +4,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import type { RequestChoice, SecurityRequestView } from '../../common/records/security-request.ts';
 import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
+import { presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { steeringPlaces } from '../prompts/home/instruction-files.ts';
@@ -18,6 +19,7 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
+import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
 import { resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
@@ -168,7 +170,7 @@ export class SecurityGate {
     const people = runId ? colleaguesBehind(this.services, runId) : [];
     const security = this.current();
     if (people.length === 0) return fileScopeOf(security, this.#places, agentId);
-    const scope = fileScopeOf(engineSecurityFor(security), placesFor(people, this.#places), agentId);
+    const scope = fileScopeOf(engineSecurityFor(people, security), placesFor(people, this.#places), agentId);
     const { data, workspace } = this.services.paths;
     // What is theirs to change there, only the gate knows.
     const asked = [join(data, 'memory'), ...steeringPlaces.map((route) => join(workspace, route))];
@@ -203,13 +205,18 @@ export class SecurityGate {
     }
     const owners = securityVerdict(security, this.#places, step);
     const decided = view ? colleagueVerdict(services, view, this.#places, step, owners) : owners;
-    return step.eachTime && decided.verdict === 'open' ? { ...decided, verdict: 'ask' } : decided;
+    const isAsked = decided.verdict === 'open' && (step.eachTime || othersWish(services, step));
+    return isAsked ? { ...decided, verdict: 'ask' } : decided;
   }
 
   /** What the owner allowed for somebody is no yes to the same step for another. */
   #forItsPeople(request: GateRequest): GateRequest {
     const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
-    return people.length > 0 ? { ...request, fingerprint: [request.fingerprint, ...people].join(' ') } : request;
+    if (people.length > 0) return { ...request, fingerprint: [request.fingerprint, ...people].join(' ') };
+    const others = othersWish(this.services, request);
+    if (!others) return request;
+    const about = presentTexts([request.about, othersWishText(this.services, others)]).join(' ');
+    return { ...request, about, eachTime: true };
   }
 
   async #changedMeanwhile(requests: readonly GateRequest[]): Promise<GateResult | undefined> {

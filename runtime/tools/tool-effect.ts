@@ -11,6 +11,8 @@ export interface ToolEffect {
   reversible: boolean;
   /** It reaches beyond the company. */
   external: boolean;
+  /** An account is billed for it. */
+  paid?: true;
 }
 
 export function reversibleEffect(summary: string, resource?: string): ToolEffect {

@@ -59,7 +59,7 @@ export class ColleagueView {
   ) {}
 
   get names(): string {
-    return this.people.map((id) => nameOfColleague(this.services, id)).join(' and ');
+    return namesOfColleagues(this.services, this.people);
   }
 
   /** Why something is out of reach. */
@@ -119,6 +119,10 @@ export class ColleagueView {
     const task = taskId ? this.services.tasks.repo.get(taskId) : undefined;
     return task !== undefined && this.sees(task);
   }
+}
+
+export function namesOfColleagues(services: Services, people: readonly string[]): string {
+  return people.map((id) => nameOfColleague(services, id)).join(' and ');
 }
 
 function nameOfColleague({ people }: Services, id: string): string {

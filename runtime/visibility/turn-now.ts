@@ -3,17 +3,25 @@ import { isScript } from '../../common/rpc.ts';
 import { callerScopeNow } from '../security/caller.ts';
 import { scriptId } from './colleague-ids.ts';
 
-const steps = new AsyncLocalStorage<{ people: () => readonly string[] }>();
+type Ids = () => readonly string[];
+
+const steps = new AsyncLocalStorage<{ people: Ids; answers: Ids }>();
+const none: Ids = () => [];
 
 /** Runs a step of a turn, so that what it begins (wakes, tasks, reminders) is for the same colleagues. */
-export async function inTurnFor<T>(people: () => readonly string[], work: () => T | Promise<T>): Promise<T> {
-  const step = { people };
+export async function inTurnFor<T>(people: Ids, work: () => T | Promise<T>, answers = none): Promise<T> {
+  const step = { people, answers };
   try {
     return await steps.run(step, work);
   } finally {
     // Timers armed by the step inherit its context, and serve others too.
-    step.people = () => [];
+    step.people = step.answers = none;
   }
+}
+
+/** The lines of turns for others that the owner answered, and the turn that takes this step goes on with. */
+export function answersNow(): readonly string[] {
+  return steps.getStore()?.answers() ?? [];
 }
 
 /** For whom the turn works that takes this step, or who makes this call. Nobody when that is the owner. */

@@ -1,5 +1,6 @@
 // Whose words set an agent to work: its turn has the rights of the least of them. Whatever wakes an agent names them, and
 // a value is only made here, from what is known of the source. None is empty: nobody has a script's rights.
+import { dropUndefined } from '../../common/columns.ts';
 import { humanId } from '../../common/ids.ts';
 import { asNumber, asObjects, asText } from '../../common/json.ts';
 import { isColleague, scriptId } from './colleague-ids.ts';
@@ -10,6 +11,8 @@ export interface WokenBy {
   id: string;
   /** Of their newest line that did, in the wake's chat. Once the agent has read it, it orders nothing more. */
   seq?: number;
+  /** On the owner's words: the line of a turn for others that they answered, whose wish goes along. */
+  answers?: string;
 }
 
 declare const sourced: unique symbol;
@@ -33,11 +36,17 @@ export function wordsFor(colleagues: readonly string[], seq?: number): WhoseWord
   return made(people.map((id) => (seq === undefined ? { id } : { id, seq })));
 }
 
+/** The owner's, who had been asked by turns for others: by these lines. */
+export function ownersAnswers(lines: readonly string[], seq?: number): WhoseWords {
+  if (lines.length === 0) return wordsFor([], seq);
+  return made(lines.map((answers) => (seq === undefined ? { id: humanId, answers } : { id: humanId, seq, answers })));
+}
+
 /** Each once with their newest line, and once more when something else of theirs woke the agent too. */
 export function joinedWords(...all: readonly [WhoseWords, ...WhoseWords[]]): WhoseWords {
   const joined = new Map<string, WokenBy>();
   for (const one of all.flat()) {
-    const key = JSON.stringify([one.id, one.seq === undefined]);
+    const key = JSON.stringify([one.id, one.seq === undefined, one.answers]);
     const known = joined.get(key);
     // Most lines are the owner's, who may do everything: another of these need not be written.
     const isNewer = one.id !== humanId && (known?.seq ?? 0) < (one.seq ?? 0);
@@ -48,7 +57,7 @@ export function joinedWords(...all: readonly [WhoseWords, ...WhoseWords[]]): Who
 
 /** For what the agent does later: it may have read their lines by then. */
 export function lastingWords(words: WhoseWords): WhoseWords {
-  return joinedWords(made(words.map(({ id }) => ({ id }))));
+  return joinedWords(made(words.map(({ id, answers }) => (answers ? { id, answers } : { id }))));
 }
 
 /** Nobody when all are the owner's. */
@@ -62,17 +71,17 @@ export function colleaguesIn(words: WhoseWords): string[] {
  */
 export function sentWords(value: unknown): WhoseWords | undefined {
   const words = storedWords(value);
-  return words && made(words.map(({ id, seq }) => (seq === undefined ? { id } : { id, seq: Number.MAX_SAFE_INTEGER })));
+  return words && made(words.map((one) => (one.seq === undefined ? one : { ...one, seq: Number.MAX_SAFE_INTEGER })));
 }
 
 /** As they were stored; nothing when an older version left them out. */
 export function storedWords(value: unknown): WhoseWords | undefined {
   const words = asObjects(value)
     .slice(0, most)
-    .flatMap(({ id, seq }) => {
+    .flatMap(({ id, seq, answers }) => {
       const known = asText(id).slice(0, maxId);
-      const line = asNumber(seq);
-      return known ? [line === undefined ? { id: known } : { id: known, seq: line }] : [];
+      const asked = asText(answers).slice(0, maxId) || undefined;
+      return known ? [dropUndefined<WokenBy>({ id: known, seq: asNumber(seq), answers: asked })] : [];
     });
   return words.length > 0 ? made(words) : undefined;
 }

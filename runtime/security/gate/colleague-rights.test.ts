@@ -10,11 +10,13 @@ import { danasCompany } from '../../../tests/support/test-company.ts';
 import { serveToolCalls } from '../../devices/tools/serve-tool-calls.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
 import type { Services } from '../../services.ts';
-import type { Need } from '../../tools/tool-definition.ts';
+import { builtinToolGroups } from '../../tools/builtin-tools.ts';
+import type { Need, ToolNeeds } from '../../tools/tool-definition.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { agentCallCheck } from '../agent-call-check.ts';
 import { runOfProof } from '../agent-proof.ts';
 import { runAsCaller } from '../caller.ts';
+import { leftBehind } from './left-behind.ts';
 
 const kim = 'ext:tg:42:Kim';
 const mailbox = 'app:post';
@@ -140,7 +142,7 @@ test('a coding agent’s own tools read what the turn may read', async () => {
   expect(scope.read).not.toContain(join(data, 'agents', agentId));
   // Their skills lie in the workspace, which is open to writing.
   expect(scope.guarded).toContain(join(workspace, 'agents'));
-  expect(scopeFor(kim).write).toEqual([join(data, 'memory')]);
+  expect(scopeFor(kim)).toMatchObject({ write: [join(data, 'memory')], web: 'chosen', sites: [] });
 });
 
 test('the other PC of a step and the commands that outlive a turn know whom it is for', async () => {
@@ -193,4 +195,17 @@ test('nobody else has agents changed or secrets taken out', async () => {
   ];
   for (const [name, args] of orders) expect((await call(name, args)).text, name).toContain('alone to order');
   expect(services.security.requests()).toEqual([]);
+});
+
+test('whatever a mail’s turn can change without a question has its rule, and no model is set for later turns', async () => {
+  const { services, ann, agentId, runFor } = await mara();
+  const runId = runFor(mailbox);
+  const asksNothing = ({ gate }: ToolNeeds = {}) =>
+    !gate || services.security.check({ agentId, runId, capability: gate }) === 'open';
+  const changing = builtinToolGroups().filter(({ category, needs }) => category !== 'read' && asksNothing(needs));
+  expect(changing.map(({ name }) => name).sort()).toEqual(Object.keys(leftBehind).sort());
+
+  const setModel = (id: string) => toolsOf(services, agentId, { runId: id })('model.set', { effort: 'low' });
+  expect((await setModel(runId)).text).toContain('alone to order');
+  expect((await setModel(runFor(ann))).isError).toBe(false);
 });

@@ -41,7 +41,11 @@ export function placesFor(people: readonly string[], places: GatePlaces): GatePl
   return { ...places, open: { write, read: [...write, resources] } };
 }
 
-/** What a coding agent's own tools may do without asking in such a turn. What the owner allowed for good is asked about. */
-export function engineSecurityFor({ web, webDomains }: SecuritySettings): SecuritySettings {
-  return { ...colleagueSecurity, mode: 'secure', setup: 'ask', web, webDomains };
+/**
+ * What a coding agent's own tools may do without asking in such a turn. What the owner allowed for good is asked about, and
+ * an outsider's turn opens no page by itself: the gate looks at each address.
+ */
+export function engineSecurityFor(people: readonly string[], { web, webDomains }: SecuritySettings): SecuritySettings {
+  const reached = people.some(isOutsider) && web !== 'ask' ? ({ web: 'chosen' } as const) : { web, webDomains };
+  return { ...colleagueSecurity, mode: 'secure', setup: 'ask', ...reached };
 }

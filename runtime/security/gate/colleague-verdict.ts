@@ -2,6 +2,7 @@ import type { SecuritySettings } from '../../../common/security/security-setting
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
 import { isSteeringPath } from '../../prompts/home/instruction-files.ts';
 import type { Services } from '../../services.ts';
+import { isOutsider } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import { resolveRealPath } from '../real-path.ts';
@@ -10,6 +11,7 @@ import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict
 import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
 import type { GateStep } from './gate-request.ts';
 import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
+import { mayCarryOut } from './made-address.ts';
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
@@ -28,7 +30,8 @@ export function colleagueVerdict(
   if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
   // What only this PC and its network can reach is no page for everybody.
   const isInner = step.capability === 'web' && step.site !== undefined && isInnerHost(step.site);
-  const rights: SecuritySettings = isInner ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
+  const tellsOf = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
+  const rights: SecuritySettings = isInner || tellsOf ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
   const theirs = securityVerdict(rights, placesOf(services, view, places, step), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;

@@ -27,6 +27,8 @@ export interface StepFacts {
   app?: string;
   /** The host a web step opens. */
   site?: string;
+  /** All that a web step sends there: the whole address, and what goes along in headers. */
+  address?: string;
   /** A web step that only searches, or works in a tab that is open already. */
   web?: 'search' | 'tab';
   /** The connected app that a web step tells something. */

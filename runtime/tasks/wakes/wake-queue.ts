@@ -2,8 +2,8 @@ import { toJson } from '../../../common/columns.ts';
 import { mailOriginKey, normalizeOrigin } from '../../../common/origin.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
-import { colleaguesNow } from '../../visibility/turn-now.ts';
-import { joinedWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import { answersNow, colleaguesNow } from '../../visibility/turn-now.ts';
+import { joinedWords, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import { reasonPriority, type Unsigned, type Wake, type WakeReason, type WakeRequest, type WakeTrips } from './wake.ts';
 import { baseId, claimId, requestId, wakeKeyId, wakeKeyOf, withMailSuffix } from './wake-ids.ts';
 import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
@@ -153,8 +153,9 @@ export class WakeQueue {
     const id = requestId({ ...request, origin });
     // A line tells itself whose it is.
     const isForLine = request.wokenBy.some(({ seq }) => seq !== undefined);
-    const others = isForLine ? [] : colleaguesNow();
-    const wokenBy = others.length > 0 ? joinedWords(request.wokenBy, wordsFor(others)) : request.wokenBy;
+    const [others, answers] = isForLine ? [[], []] : [colleaguesNow(), answersNow()];
+    const along = [others.length > 0 && wordsFor(others), answers.length > 0 && ownersAnswers(answers)];
+    const wokenBy = along.reduce<WhoseWords>((all, more) => (more ? joinedWords(all, more) : all), request.wokenBy);
     const coalesceKey = wakeKeyOf({ ...request, origin });
     const added = { createdAt: this.clock.now(), attempts: 0 };
     return this.#upsert({ ...request, id, coalesceKey, origin, wokenBy, dueAt, ...added });

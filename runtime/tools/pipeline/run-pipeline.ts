@@ -2,6 +2,7 @@ import { errorText, fsErrorData, OstrelError, throwBadRequest } from '../../../c
 import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { personName } from '../../org/member-names.ts';
+import { refusedToOutsiders } from '../../security/gate/left-behind.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { isToolAvailable, whyToolUnavailable } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
@@ -75,7 +76,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     return callOnOtherPc(pc, name, { ...args, waitFor }, said, context);
   }
 
-  refuseIf(tool.refusedNow?.(context, args));
+  refuseIf(tool.refusedNow?.(context, args) ?? refusedToOutsiders(tool, context));
   if (tool.needs?.personal && services.security.current().mode !== 'trust')
     refuse(tool.needs.personal(personName(services)));
   const effect = describeStep(tool, args, context);

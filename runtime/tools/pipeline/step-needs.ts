@@ -5,6 +5,7 @@ import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { billNeeds } from '../../security/gate/left-behind.ts';
 import { pathFrom } from '../../security/real-path.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
@@ -35,6 +36,7 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
     handles.length > 0 ? [{ capability: 'accounts', about: secretsUsed(context.services, handles) }] : [];
   return [
     ...money,
+    ...billNeeds(tool, effect, context),
     ...declaredNeeds(needs, args, context),
     ...(needs.more?.(args, context) ?? []),
     ...texts.flatMap(fileAddressPaths).map((path): Need => ({ capability: 'read', path })),
@@ -67,16 +69,17 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext)
     .map((path) => (startsElsewhere ? pathFrom(baseFolder(context), path) : path))
     .map((path): Need => ({ capability: access, path, ...kind }));
   if (!gate || (gate === access && paths.length > 0)) return paths;
-  if (gate === 'web') return [webNeed(needs, trimmed(args.url)), ...paths];
+  if (gate === 'web') return [webNeed(needs, trimmed(args.url), textsIn(args.headers)), ...paths];
   const apps = new Set(needs.apps?.(args, context));
   if (apps.size > 0) return [...[...apps].map((app): Need => ({ capability: gate, app })), ...paths];
   return [{ capability: gate }, ...paths];
 }
 
-function webNeed({ web }: ToolNeeds, url: string): Need {
+function webNeed({ web }: ToolNeeds, url: string, headers: string[]): Need {
   if (web === 'search' || web === 'tab') return { capability: 'web', web };
   const inTab = !url || url === 'about:blank' || url.startsWith('secret:');
-  return web && inTab ? { capability: 'web', web: 'tab' } : { capability: 'web', site: urlHost(url) || undefined };
+  if (web && inTab) return { capability: 'web', web: 'tab' };
+  return { capability: 'web', site: urlHost(url) || undefined, address: [url, ...headers].join(' ') };
 }
 
 function textsIn(value: unknown): string[] {

@@ -5,6 +5,7 @@ import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
+import { answeredBy } from './answered-line.ts';
 import { type Speakers, speakersOf } from './speakers.ts';
 
 const maxLines = 200;
@@ -21,6 +22,8 @@ interface ChatDelta {
   pending: boolean;
   /** Whose words these are. */
   speakers: Speakers;
+  /** The lines of turns for others that are answered in them. */
+  answered: string[];
 }
 
 /** The lines of a chat after `afterSeq`; of very many, the newest. Those up to `readSeq` only help to understand the others. */
@@ -37,7 +40,8 @@ export function chatDelta(
   const unread = lines.filter(({ seq }) => seq > readSeq);
   const count = unread.filter(({ authorId }) => authorId !== agentId).length;
   const speakers = speakersOf(services, agentId, unread);
-  if (count === 0) return { text: '', count, lastSeq, images: [], pending: false, speakers };
+  const answered = unread.flatMap((line) => (line.authorId === agentId ? [] : answeredBy(services, line)));
+  if (count === 0) return { text: '', count, lastSeq, images: [], pending: false, speakers, answered };
   const left = lastSeq - afterSeq > maxLines ? (lines[0]?.seq ?? 0) - afterSeq - 1 : 0;
   const gap = left > 0 ? [`(${countOf(left, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
@@ -51,6 +55,7 @@ export function chatDelta(
     images,
     pending: pendingSeq !== undefined,
     speakers,
+    answered,
   };
 }
 

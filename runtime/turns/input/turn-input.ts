@@ -16,6 +16,7 @@ import { leftUnanswered } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
+import { noteAnswered } from './answered-line.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { isAskedAgain, isResumed, unknownEffectsText } from './earlier-attempts.ts';
 import { lastKnownSeq } from './missed-lines.ts';
@@ -97,6 +98,7 @@ async function readChat(services: Services, turn: Turn) {
   noteColleagues(services, turn.runId, colleaguesOfTurn(services, turn.work, fromSeq));
   const knownSeq = conversationId ? lastKnownSeq(services, turn, conversationId, fromSeq) : 0;
   const delta = conversationId ? chatDelta(services, agent.id, conversationId, knownSeq, vision, fromSeq) : undefined;
+  noteAnswered(services, turn.runId, delta?.answered ?? []);
   turn.steering.startReading(fromSeq, delta?.lastSeq ?? 0);
   return delta;
 }

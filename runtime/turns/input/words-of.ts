@@ -9,19 +9,24 @@ import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import type { Unsigned, WakeRequest } from '../../tasks/wakes/wake.ts';
 import { isMailbox } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { joinedWords, nobodysWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import { joinedWords, nobodysWords, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import { answeredBy, answeredIn } from './answered-line.ts';
 import { behindTask, othersIn, speakersOf } from './speakers.ts';
 
 const turnsLookedAt = 50;
 const linesLookedAt = 200;
 
 export function wordsOfLine(services: Services, line: Message): WhoseWords {
-  return wordsFor(speakersOf(services, '', [line]).colleagues, line.seq);
+  const { colleagues } = speakersOf(services, '', [line]);
+  if (colleagues.length > 0) return wordsFor(colleagues, line.seq);
+  return ownersAnswers(answeredBy(services, line), line.seq);
 }
 
 /** For what goes on with a turn's work. A turn that this PC doesn't know may have been anybody's. */
 export function wordsOfTurn(services: Pick<Services, 'runs'>, runId: string | undefined): WhoseWords {
-  return runId && services.runs.get(runId) ? wordsFor(colleaguesBehind(services, runId)) : nobodysWords;
+  if (!runId || !services.runs.get(runId)) return nobodysWords;
+  const people = colleaguesBehind(services, runId);
+  return people.length > 0 ? wordsFor(people) : ownersAnswers(answeredIn(services, runId));
 }
 
 /** For news that tell of these tasks. */

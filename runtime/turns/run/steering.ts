@@ -7,6 +7,7 @@ import type { Quotes } from '../../org/chat-blocks/delivery-notes.ts';
 import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
 import { placeOfWords } from '../answer/words-place.ts';
+import { noteAnswered } from '../input/answered-line.ts';
 import { attachmentsAfter, chatDelta } from '../input/chat-delta.ts';
 import { belongToTurn } from '../input/speakers.ts';
 import { namesOtherModel } from '../route/turn-pick.ts';
@@ -171,11 +172,12 @@ export class Steering {
       const attached = attachmentsAfter(services, agentId, chatId, after);
       await waitAtMost(textsWaitMs, services.attachmentTexts.prepare(attached));
     }
-    const { text, count, lastSeq, pending, speakers } = chatDelta(services, agentId, chatId, after);
+    const { text, count, lastSeq, pending, speakers, answered } = chatDelta(services, agentId, chatId, after);
     if (!text) return true;
     if (pending || reading !== this.reading || !belongToTurn(services, turn.runId, speakers)) return false;
     if (namesOtherModel(services, turn, chatId, after)) return false;
 
+    noteAnswered(services, turn.runId, answered);
     const delivery: Delivery = { chatId, after };
     const settle = () => {
       reading.unconfirmed = reading.unconfirmed.filter((other) => other !== delivery);

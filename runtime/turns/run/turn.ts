@@ -18,6 +18,7 @@ import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
+import { answeredIn, noteAnswered } from '../input/answered-line.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
 import { colleaguesOfTurn } from '../input/speakers.ts';
 import { activityStep } from '../journal/activity-step.ts';
@@ -92,6 +93,8 @@ export class Turn {
     });
     this.runId = run.id;
     noteColleagues(services, run.id, colleaguesOfTurn(services, work));
+    const heard = work.wakes.flatMap(({ wokenBy }) => wokenBy.map(({ answers }) => answers));
+    noteAnswered(services, run.id, split ? answeredIn(services, split.parentRunId) : heard);
     this.repairNotes = split ? [] : repairNotesOf(services, agent.id, this.thread);
     this.activity = dropUndefined({
       ...about,

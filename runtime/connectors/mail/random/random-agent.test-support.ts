@@ -110,7 +110,7 @@ class RandomAgent {
     this.story.push(`Sent is called ${sent.name}`);
   }
 
-  /** Once a runtime is killed, nothing that it still does reaches a server or the disk. */
+  /** Once a runtime is killed it changes nothing on the disk and begins no letter. One that it was sending may still go out. */
   async #start(): Promise<Runtime> {
     let isDead = false;
     const killed = deferred<void>();

@@ -4,9 +4,11 @@ import { playRandomMail } from './random-agent.test-support.ts';
 
 // For a long run: MAILS=2000 FIRST_MAIL=1000 npx vitest run --project modules runtime/connectors/mail/random
 const [count, first] = [Number(process.env.MAILS ?? 12), Number(process.env.FIRST_MAIL ?? 1)];
-// About one play in fifteen still sends a letter twice, by a race that is yet to be found.
-const tries = { retry: 4, timeout: timeForRuns(count) };
 
-test('an agent that writes over bad lines sends nothing twice, and hears of all mail', tries, async () => {
-  for (let seed = first; seed < first + count; seed++) await playRandomMail(seed);
-});
+test(
+  'an agent that writes over bad lines sends nothing twice, and hears of all mail',
+  async () => {
+    for (let seed = first; seed < first + count; seed++) await playRandomMail(seed);
+  },
+  timeForRuns(count),
+);

@@ -32,22 +32,9 @@ export class RandomPost {
   constructor(private readonly fate: (command: string) => Fate) {}
 
   async open() {
-    let to: string[] = [];
-    let start = 0;
     const smtp = await fakeSmtp({
-      MAIL: () => {
-        to = [];
-        return this.#smtp('MAIL');
-      },
-      RCPT: () => {
-        to.push(/<(.*)>/.exec(smtp.lines.at(-1) ?? '')?.[1] ?? '');
-        return '250 ok';
-      },
-      DATA: () => {
-        start = smtp.lines.length;
-        return '354 go on';
-      },
-      '.': () => this.#smtp('.', () => this.delivered.push({ to, raw: smtp.lines.slice(start, -1).join('\n') })),
+      MAIL: () => this.#smtp('MAIL'),
+      '.': (said) => this.#smtp('.', () => this.delivered.push(letterIn(said))),
     });
     const imap = await fakeImap({
       caps: 'IMAP4rev1 LITERAL+ IDLE UIDPLUS',
@@ -140,6 +127,14 @@ export class RandomPost {
         return undefined;
     }
   }
+}
+
+/** What a connection that ends it with "." has just handed over. */
+function letterIn(said: readonly string[]): { to: string[]; raw: string } {
+  const start = said.findLastIndex((line) => line.startsWith('MAIL'));
+  const data = said.indexOf('DATA', start);
+  const to = said.slice(start, data).flatMap((line) => /^RCPT TO:<(.*)>/.exec(line)?.[1] ?? []);
+  return { to, raw: said.slice(data + 1, -1).join('\n') };
 }
 
 function isWanted({ uid, raw, time }: StoredMail, search: string): boolean {

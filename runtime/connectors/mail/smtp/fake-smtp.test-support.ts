@@ -1,8 +1,12 @@
 import type { MailServer } from '../mail-server.ts';
 import { fakeMailServer } from '../wire/fake-mail-server.test-support.ts';
 
-/** What the server says to a line that begins so. "" says nothing, and "close" hangs up. */
-export type SmtpAnswers = Record<string, string | (() => string)>;
+/**
+ * What the server says to a line that begins so. "" says nothing, and "close" hangs up. `said`: the lines of this
+ * connection, for several may talk at once.
+ */
+type SmtpAnswer = string | ((said: readonly string[]) => string);
+export type SmtpAnswers = Record<string, SmtpAnswer>;
 
 const ready: SmtpAnswers = {
   '': '220 hi',
@@ -17,8 +21,9 @@ export async function fakeSmtp(answers: SmtpAnswers = {}, tls: MailServer['tls']
   const script = { ...ready, ...answers };
   const lines: string[] = [];
   const server = await fakeMailServer(tls, (line) => {
-    const answer = (given: string | (() => string)) => {
-      const text = typeof given === 'string' ? given : given();
+    const heard: string[] = [];
+    const answer = (given: SmtpAnswer) => {
+      const text = typeof given === 'string' ? given : given(heard);
       if (text === 'close') line.socket.destroy();
       else if (text) line.send(`${text}\r\n`);
       return text;
@@ -31,6 +36,7 @@ export async function fakeSmtp(answers: SmtpAnswers = {}, tls: MailServer['tls']
       held = said.pop() ?? '';
       for (const text of said) {
         lines.push(text);
+        heard.push(text);
         if (isData && text !== '.') continue;
         const start = Object.keys(script).findLast((key) => key && text.startsWith(key));
         isData = answer(start ? (script[start] ?? '') : '250 ok').startsWith('354');

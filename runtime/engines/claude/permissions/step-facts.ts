@@ -5,7 +5,8 @@ import { urlHost } from '../../../../common/web-hosts.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
 import { givenText } from '../../../tools/given-text.ts';
 
-interface ClaudeStep extends Pick<GateRequest, 'capability' | 'summary' | 'given' | 'web' | 'site' | 'isDeep'> {
+interface ClaudeStep
+  extends Pick<GateRequest, 'capability' | 'summary' | 'given' | 'web' | 'site' | 'address' | 'isDeep'> {
   paths: string[];
 }
 
@@ -26,7 +27,8 @@ export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: st
     return { capability: 'web', paths: [], summary: `Search the web: ${asText(input.query)}`, web: 'search' };
   }
   if (tool === 'WebFetch') {
-    return { capability: 'web', paths: [], summary: `Open ${url || 'a page'}`, site: urlHost(url) || undefined };
+    const site = urlHost(url) || undefined;
+    return { capability: 'web', paths: [], summary: `Open ${url || 'a page'}`, site, address: url || undefined };
   }
   const capability = fileTools.get(tool);
   if (!capability) {

@@ -58,7 +58,7 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
       const usd = target && estimateCharge(target, spec.request(args, context));
       if (!target || !usd) return reversibleEffect(spec.summary(args), context.conversationId);
       const summary = `${spec.summary(args)} with ${target.modelId} (about ${spendAmountText(usd, 'USD')})`;
-      return { summary, resource: target.account.provider, reversible: false, external: true };
+      return { summary, resource: target.account.provider, reversible: false, external: true, paid: true };
     },
 
     async run(args, context) {

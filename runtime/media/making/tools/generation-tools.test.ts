@@ -7,6 +7,7 @@ import { withLocalSpeech } from '../../../../tests/support/speech-models.ts';
 import { abilitiesReport } from '../../../models/abilities/abilities-report.ts';
 import { modelUsesReport } from '../../../models/uses/model-uses-report.ts';
 import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
+import { noteColleagues } from '../../../visibility/colleague-turn.ts';
 import { makingCompany } from '../making.test-support.ts';
 import { generationRoutes } from '../routes/generation-routes.ts';
 
@@ -55,6 +56,27 @@ test.each<[string, MediaAnswer, { byPlan?: true; warns?: true; books?: true }]>(
   expect(text.includes('Settings › Models. Made with the ChatGPT plan instead.')).toBe(!!byPlan);
   expect(text.includes(mayBeCharged)).toBe(!!warns);
   expect(spent()).toEqual(books ? [[0.25, `media:run:${call.turn.runId}`]] : []);
+});
+
+test('what is billed asks first when the sender of a mail wants it', async () => {
+  const { services, mara, ann, provider, connect, call, spent } = await makingCompany();
+  await connect('fal');
+  const callFor = (who: string) => {
+    const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message' });
+    noteColleagues(services, runId, [who]);
+    return toolsOf(services, mara, { runId });
+  };
+  const picture = callFor('app:post')('media.image', { prompt: 'A fox' });
+  await expect
+    .poll(() => services.security.requests())
+    .toMatchObject([{ capability: 'money', summary: expect.stringContaining('about 0.01 USD') }]);
+  services.security.answer(services.security.requests()[0]!.id, 'decline');
+  expect([(await picture).isError, provider.posts, spent()]).toEqual([true, [], []]);
+
+  withLocalSpeech(services);
+  expect((await callFor('app:post')('media.speak', { text: 'Hello' })).isError).toBe(false);
+  expect((await callFor(ann)('media.image', { prompt: 'A fox' })).isError).toBe(false);
+  expect((await call('media.image', { prompt: 'A fox' })).isError).toBe(false);
 });
 
 test('paid use is checked when the route is chosen, and again right before the request', async () => {

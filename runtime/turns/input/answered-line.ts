@@ -1,0 +1,58 @@
+// An agent that works for somebody else may ask the owner in their chat, and the owner's "yes" is theirs, but what it agrees
+// to is not. So their turn keeps which line they answered, and whatever it begins does too.
+import { humanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Services } from '../../services.ts';
+import { isColleague } from '../../visibility/colleague-ids.ts';
+import { speakersOf } from './speakers.ts';
+
+const answers = 'Answers';
+const linesLookedAt = 20;
+
+/**
+ * The lines of turns for others that stand behind this one. The owner answers the one they reply to, or the last that they
+ * were told. An agent passes on what its own turn answers.
+ */
+export function answeredBy(services: Services, line: Message): string[] {
+  if (line.authorKind === 'agent') return line.runId ? answeredIn(services, line.runId) : [];
+  if (!isOwners(line)) return [];
+  const { chats } = services;
+  const before = chats.messages(line.conversationId, { beforeSeq: line.seq, limit: linesLookedAt });
+  const told = line.replyTo
+    ? chats.message(line.replyTo)
+    : before.findLast((other) => !isOwners(other) && other.kind !== 'status' && other.authorKind !== 'system');
+  return told?.authorKind === 'agent' && peopleBehind(services, told).length > 0 ? [told.id] : [];
+}
+
+/** For the owner's lines that a turn reads. */
+export function noteAnswered(services: Services, runId: string, lines: readonly (string | undefined)[]): void {
+  const known = answeredIn(services, runId);
+  for (const line of new Set(lines)) {
+    if (line && !known.includes(line)) services.runs.item(runId, { kind: 'note', name: answers, data: { line } });
+  }
+}
+
+/** The ids of the lines. */
+export function answeredIn({ runs }: Pick<Services, 'runs'>, runId: string): string[] {
+  return runs.notes([runId], answers).map(({ data }) => String(data.line));
+}
+
+/** Whose wish a turn's step may be, besides the owner's, and what the owner themselves has said since they were asked. */
+export function answeredWish(services: Services, runId: string): { people: string[]; ownWords: string } | undefined {
+  const ids = answeredIn(services, runId);
+  if (ids.length === 0) return undefined;
+  const lines = ids.flatMap((id) => services.chats.message(id) ?? []);
+  const since = lines.flatMap(({ conversationId, seq }) => services.chats.messages(conversationId, { afterSeq: seq }));
+  return {
+    people: [...new Set(lines.flatMap((line) => peopleBehind(services, line)))],
+    ownWords: since.flatMap((line) => (isOwners(line) ? line.body : [])).join('\n'),
+  };
+}
+
+function peopleBehind(services: Services, line: Message): string[] {
+  return speakersOf(services, '', [line]).colleagues.filter(isColleague);
+}
+
+function isOwners({ authorId, meta }: Message): boolean {
+  return authorId === humanId && meta.via !== 'script';
+}
