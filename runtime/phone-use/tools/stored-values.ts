@@ -1,11 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
-import { registrableDomain } from '../../security/secrets/sites.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import { addressIn } from '../consent/screen-facts.ts';
+import { siteIn } from '../consent/screen-facts.ts';
 import { stepOptions } from '../step-options.ts';
 
 const plainFieldText =
@@ -26,11 +25,11 @@ async function placeInFront(context: ToolContext, wanted?: string): Promise<Name
   const { phoneUse } = context.services;
   const options = stepOptions(context);
   const { serial, front } = await phoneUse.state(wanted, options);
-  const address = addressIn(await phoneUse.uiTree(serial, options));
+  const site = siteIn(await phoneUse.uiTree(serial, options));
   return {
     where: `Phone ${serial}`,
     app: front?.pkg ?? 'an app',
-    site: address && (registrableDomain(address) ?? address),
+    site,
   };
 }
 
