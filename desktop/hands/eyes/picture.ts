@@ -1,4 +1,5 @@
 import type { Box, HandsArgs, HandsResults, WindowRecord } from '../../../common/desktop/hands.ts';
+import { coverPlaces } from '../../../machine/png/cover-places.ts';
 import { encodePng } from '../../../machine/png/png-codec.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import { Refusal } from '../refusal.ts';
@@ -28,7 +29,7 @@ export async function takePicture(
   const covers = a11y ? await secretPlaces(windows, a11y, secretLabel) : [];
   const picture = await new ScreenStrips(facts.desk, area, maxEdge).take();
   const scale = area.width / picture.width;
-  for (const place of covers) paint(picture, place, area, scale);
+  coverPlaces(picture, covers, { x: area.x, y: area.y, scale });
   const { width, height } = picture;
   const covered = hwnd !== undefined && (await windows.front()) !== hwnd;
   return {
@@ -41,17 +42,6 @@ export async function takePicture(
     srcWidth: area.width,
     ...(covered && { covered }),
   };
-}
-
-type Picture = Awaited<ReturnType<ScreenStrips['take']>>;
-
-function paint({ width, height, pixels }: Picture, [x, y, w, h]: number[], area: Rectangle, scale: number): void {
-  const left = Math.max(0, Math.floor(((x ?? 0) - area.x) / scale));
-  const right = Math.min(width, Math.ceil(((x ?? 0) + (w ?? 0) - area.x) / scale));
-  const top = Math.max(0, Math.floor(((y ?? 0) - area.y) / scale));
-  const bottom = Math.min(height, Math.ceil(((y ?? 0) + (h ?? 0) - area.y) / scale));
-  for (let row = top; row < bottom && right > left; row++)
-    pixels.fill(0, (row * width + left) * 3, (row * width + right) * 3);
 }
 
 function around(areas: Rectangle[]): Rectangle {

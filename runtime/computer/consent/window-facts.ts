@@ -81,7 +81,8 @@ export function siteIn(nodes: readonly UiNode[]): string | undefined {
 
 function readNode(node: UiNode, beside: readonly UiNode[]): ScreenElement {
   const { name = '', aid = '', role, value, toggle, selected, cut, rect } = node;
-  const place = rect && { top: rect[1], bottom: rect[1] + rect[3] };
+  // A window's title may name the price, but stands in no row with others.
+  const place = rect && node.p >= 0 && { top: rect[1], bottom: rect[1] + rect[3] };
   const [, field = '', file] = (role === 'button' && chosenFile.exec(name)) || [];
   if (file) return { role: 'button', name: field, value: file, file: true, ...place };
   if (role !== 'edit') {

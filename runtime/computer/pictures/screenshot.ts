@@ -19,6 +19,8 @@ export interface Screenshot {
   at: number;
   /** The window lies behind another or off the screen: a click would hit something else. */
   covered?: true;
+  /** How many places are black, since a stored value stands there. */
+  hidden?: number;
   ocr?: { text: string; rect: Box }[];
   /** Where this PC has several screens. */
   screens?: HostPicture['screens'];
