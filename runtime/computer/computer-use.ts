@@ -137,13 +137,12 @@ export class ComputerUse {
     this.checkControl('Taking screenshots');
     const { services, helper, platform, receivers } = this;
     const camera = { services, helper, platform, isSecure: () => this.usesSecureWindowsHelper() };
-    const taking = takeScreenshot(camera, options);
+    const taken = await takeScreenshot(camera, { ...options, seen: !forPerson });
     const mask = (text: string) => maskText(services, text);
     // On Linux the picture of a window has what lies before it, too.
     const window = platform === 'linux' ? undefined : options.window;
-    const shot = await (forPerson
-      ? taking
-      : hideSecrets(taking, helper, { mask, receivers, window, signal: options.signal }));
+    const reading = { mask, receivers, window, signal: options.signal };
+    const shot = forPerson ? taken : await hideSecrets(taken, helper, reading);
     if (caller) this.#shots.remember(caller, shot);
     return shot;
   }

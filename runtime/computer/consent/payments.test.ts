@@ -62,6 +62,20 @@ test.each<[string, Element, string, object]>([
   expect(did()).toEqual([]);
 });
 
+test('in Secure mode nothing is paid as if it were a message', async () => {
+  const mayWrite = { mode: 'secure', computer: 'yes', message: 'yes', publish: 'yes' } as const;
+  const shows = elements(
+    ...bill(),
+    edit('Name', 'Dana Huber'),
+    edit('Delivery notes', 'Leave it at the door, please.'),
+    booking,
+  );
+  const { asked, did } = await screen('shop-app', shows, mayWrite);
+  const { text: said } = await asked('computer.act', { name: 'Complete booking', action: 'invoke' }, () => {});
+  expect(said).toMatch(/^BLOCKED/);
+  expect(did()).toEqual([]);
+});
+
 test('a dialog that asks "Sure?" pays what the window behind it shows', async () => {
   const { asked, state, helper, did } = await screen('shop-app', [], moneyAsks);
   state.windows = [

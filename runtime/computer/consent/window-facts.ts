@@ -55,7 +55,7 @@ export function windowFacts(nodes: readonly UiNode[], touch: Touch): Omit<StepFa
   const isCut = !keeps && shown.some(({ cut }) => cut);
   return {
     ...(own
-      ? { role: own.role === 'option' && isView(nodes, found) ? 'treeitem' : own.role, name: own.name }
+      ? { role: roleOf(nodes, found) ?? own.role, name: own.name }
       : element
         ? { role: 'button', name: element.name }
         : { unread: true as const }),
@@ -135,8 +135,18 @@ function labelBeside({ rect }: UiNode, nodes: readonly UiNode[]): string | undef
 }
 
 function isView(nodes: readonly UiNode[], node: UiNode): boolean {
-  const isOpened = above(nodes, node).some((one) => one.role === 'combobox' || (one.p < 0 && one !== nodes[0]));
-  return views.has(node.role) && !isOpened;
+  return views.has(node.role) && !isChoice(nodes, node);
+}
+
+/** Whether it stands in a drop-down. */
+function isChoice(nodes: readonly UiNode[], node: UiNode): boolean {
+  return above(nodes, node).some((one) => one.role === 'combobox' || (one.p < 0 && one !== nodes[0]));
+}
+
+/** Programs call what can be chosen in a list and in a menu alike. */
+function roleOf(nodes: readonly UiNode[], node: UiNode): string | undefined {
+  if (node.role === 'menuitem' && above(nodes, node).some(({ role }) => role === 'combobox')) return 'option';
+  return roles[node.role] === 'option' && isView(nodes, node) ? 'treeitem' : undefined;
 }
 
 /** The outermost page that the element stands in. */

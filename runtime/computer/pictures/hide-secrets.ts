@@ -3,22 +3,22 @@ import { OstrelError } from '../../../common/errors.ts';
 import { coverPicture } from '../../media/vision/cover-picture.ts';
 import type { HelperClient } from '../helper/helper-client.ts';
 import type { Screenshot } from './screenshot.ts';
-import { type Reading, secretPlaces } from './secret-places.ts';
+import { type Reading, readWindows, secretPlaces } from './secret-places.ts';
 
 const coveredText =
   'A stored value may be readable there, and this picture cannot be covered in part, so no picture was taken. computer.ui_tree shows the value as its handle; or I minimize that window first.';
 
-/** For an agent: whatever stands there that it may not read is black. */
+/** For an agent: whatever stands there that it may not read is black. `window`: the picture shows this one alone. */
 export async function hideSecrets(
-  taking: Promise<Screenshot>,
+  shot: Screenshot,
   helper: HelperClient,
-  reading: Reading,
+  { window, signal, ...reading }: Reading & { window?: number; signal?: AbortSignal },
 ): Promise<Screenshot> {
-  // Both at once, for what is shown may change.
-  const [shot, places] = await Promise.all([taking, secretPlaces(helper, reading).catch(() => undefined)]);
+  const seen = shot.seen ?? (await readWindows(helper, signal).catch(() => undefined));
   // Nobody knows what a screen without a list of windows shows.
-  if (!places && reading.receivers.size > 0) throw new OstrelError('forbidden', coveredText);
-  const hidden = (places ?? []).filter((place) => isIn(shot, place));
+  if (!seen && reading.receivers.size > 0) throw new OstrelError('forbidden', coveredText);
+  const shown = (seen ?? []).filter(({ hwnd }) => window === undefined || window === hwnd);
+  const hidden = shown.flatMap((one) => secretPlaces(one, reading)).filter((place) => isIn(shot, place));
   if (hidden.length === 0) return shot;
   const data = await coverPicture(shot, hidden);
   if (!data) throw new OstrelError('forbidden', coveredText);

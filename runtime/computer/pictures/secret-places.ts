@@ -1,4 +1,4 @@
-import type { Box, WindowRecord } from '../../../common/desktop/hands.ts';
+import type { Box, SeenWindow } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { HelperClient } from '../helper/helper-client.ts';
 
@@ -7,29 +7,31 @@ export interface Reading {
   mask(text: string): string;
   /** The windows that got a stored value from an agent. */
   receivers: ReadonlySet<number>;
-  /** Only this one is looked at. */
-  window?: number;
-  signal?: AbortSignal;
 }
 
 const whole = { depth: 40, maxNodes: 2000 };
 /** A program that hangs may not keep agents from seeing the others. */
 const readMs = 5000;
 
-/**
- * Where the screen shows what an agent may not read. A window that nobody can read counts as a whole, once it got a
- * stored value.
- */
-export async function secretPlaces(helper: HelperClient, { mask, receivers, window, signal }: Reading): Promise<Box[]> {
+/** What its programs say of the screen now. */
+export async function readWindows(helper: HelperClient, signal?: AbortSignal): Promise<SeenWindow[]> {
   const windows = await helper.call('windows', {}, { signal });
   const limit = AbortSignal.any([AbortSignal.timeout(readMs), ...(signal ? [signal] : [])]);
-  const placesIn = async ({ hwnd, rect, minimized }: WindowRecord): Promise<Box[]> => {
-    if (minimized || !rect || (window && window !== hwnd)) return [];
+  const shown = windows.map(async ({ hwnd, rect, minimized }) => {
+    if (minimized || !rect) return [];
     const tree = await helper.call('tree', { hwnd, ...whole }, { signal: limit }).catch(() => undefined);
-    if (!tree) return receivers.has(hwnd) ? [rect] : [];
-    return hiddenNodes(tree.nodes, mask).map((node) => placeOf(node, tree.nodes) ?? rect);
-  };
-  return (await Promise.all(windows.map(placesIn))).flat();
+    return { hwnd, rect, nodes: tree?.nodes };
+  });
+  return (await Promise.all(shown)).flat();
+}
+
+/**
+ * Where a window shows what an agent may not read. One that nobody can read counts as a whole, once it got a stored
+ * value.
+ */
+export function secretPlaces({ hwnd, rect, nodes }: SeenWindow, { mask, receivers }: Reading): Box[] {
+  if (!nodes) return receivers.has(hwnd) ? [rect] : [];
+  return hiddenNodes(nodes, mask).map((node) => placeOf(node, nodes) ?? rect);
 }
 
 /** The innermost ones: many an element is called by all that it holds. */
