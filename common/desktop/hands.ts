@@ -9,6 +9,13 @@ export type Box = [x: number, y: number, width: number, height: number];
 
 export type HandsButton = 'left' | 'right' | 'middle';
 
+/** A window as its program describes it; without `nodes`, when it does not. */
+export interface SeenWindow {
+  hwnd: number;
+  rect: Box;
+  nodes?: UiNode[];
+}
+
 export interface ScreenRecord {
   index: number;
   x: number;
@@ -113,7 +120,7 @@ type Nothing = Record<string, never>;
 export interface HandsArgs {
   screens: Nothing;
   windows: Nothing;
-  screenshot: PictureOf & { maxEdge?: number; quality?: number; format?: 'jpeg'; secretLabel?: string };
+  screenshot: PictureOf & { maxEdge?: number; quality?: number; format?: 'jpeg'; secretLabel?: string; seen?: boolean };
   ocr: PictureOf;
   tree: { hwnd?: number; depth?: number; maxNodes?: number };
   find: { hwnd?: number; name?: string; aid?: string; role?: string; max?: number };
@@ -166,6 +173,8 @@ export interface HandsResults {
     srcWidth?: number;
     /** The window lies behind another or off the screen. */
     covered?: boolean;
+    /** What was on the screen meanwhile, when it was asked for. Told on Linux. */
+    seen?: SeenWindow[];
   };
   ocr: { lines: { text: string; rect: Box }[] };
   tree: { hwnd?: number; title: string; nodes: UiNode[]; truncated: boolean };

@@ -6,6 +6,7 @@ import { wereHandsBusy } from '../../machine/companies/hands-mark.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
 import type { LeaseOptions } from '../../machine/processes/process-lease.ts';
 import type { Services } from '../services.ts';
+import { maskText } from '../tools/pipeline/masking.ts';
 import { ComputerActivity } from './computer-activity.ts';
 import type { ComputerActor } from './computer-actor.ts';
 import type { SeenElement } from './elements/element-refs.ts';
@@ -17,6 +18,7 @@ import { HelperRoute, openAppNames } from './helper/helper-route.ts';
 import { type Asking, InputDriver } from './input/input-driver.ts';
 import { LastShots } from './input/last-shots.ts';
 import { letGo } from './let-go.ts';
+import { hideSecrets } from './pictures/hide-secrets.ts';
 import { readPicture } from './pictures/read-picture.ts';
 import type { Screenshot } from './pictures/screenshot.ts';
 import { type ShotOptions, takeScreenshot } from './pictures/take-screenshot.ts';
@@ -61,6 +63,8 @@ export class ComputerUse {
   readonly signIn?: SignInAfterRestart;
   /** The person records an input that no agent may see. */
   recording = false;
+  /** The windows that agents entered stored values into. */
+  readonly receivers = new Set<number>();
   readonly #refs = new RefTables();
   readonly #shots = new LastShots();
   readonly #pointers: ScreenPointers;
@@ -123,13 +127,22 @@ export class ComputerUse {
     }
   }
 
-  /** With a caller, `coords: 'screenshot'` of their next input means this picture. */
-  async screenshot({ caller, ...options }: ShotOptions & Asking = {}): Promise<Screenshot> {
+  /** With a caller, `coords: 'screenshot'` of their next input means this picture. Only the person sees all of it. */
+  async screenshot({
+    caller,
+    forPerson = false,
+    ...options
+  }: ShotOptions & Asking & { forPerson?: boolean } = {}): Promise<Screenshot> {
     if (caller) this.#checkPrivate('screenshots');
     this.checkControl('Taking screenshots');
-    const { services, helper, platform } = this;
+    const { services, helper, platform, receivers } = this;
     const camera = { services, helper, platform, isSecure: () => this.usesSecureWindowsHelper() };
-    const shot = await takeScreenshot(camera, options);
+    const taken = await takeScreenshot(camera, { ...options, seen: !forPerson });
+    const mask = (text: string) => maskText(services, text);
+    // On Linux the picture of a window has what lies before it, too.
+    const window = platform === 'linux' ? undefined : options.window;
+    const reading = { mask, receivers, window, signal: options.signal };
+    const shot = forPerson ? taken : await hideSecrets(taken, helper, reading);
     if (caller) this.#shots.remember(caller, shot);
     return shot;
   }
@@ -243,7 +256,12 @@ export class ComputerUse {
       if (forAgent) throw new OstrelError('forbidden', 'I look at another PC with computer.screenshot and its device.');
       return readPicture(await devices.call(deviceId, 'computer.preview', { display }), clock.now());
     }
-    const { data, mime, width, height, at } = await this.screenshot({ display, maxEdge: 1280, quality: 60 });
+    const { data, mime, width, height, at } = await this.screenshot({
+      display,
+      maxEdge: 1280,
+      quality: 60,
+      forPerson: !forAgent,
+    });
     return { dataUrl: `data:${mime};base64,${data.toString('base64')}`, width, height, at };
   }
 

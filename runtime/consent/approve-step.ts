@@ -82,6 +82,7 @@ export async function approveStep(
       action: step.action,
       key: step.key,
       singleLine: !/[\r\n]/.test(typed),
+      typedElsewhere: /\t(.*)/s.exec(typed)?.[1],
       asks,
       chosen: step.values ?? (step.action === 'select' ? [step.value ?? ''] : []),
       files: step.files?.map((path) => basename(path)),

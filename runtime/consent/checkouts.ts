@@ -67,7 +67,7 @@ function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: Ste
 
 /** Nothing where no total can be told. */
 function billOf(facts: StepFacts): Bill | undefined {
-  const { where, url = '', address = '', name = '', cart = [], page = '', around = '' } = facts;
+  const { seller, where, url = '', address = '', name = '', cart = [], page = '', around = '' } = facts;
   const fields = shownFields(facts);
   const total = new RegExp(`${priceRules.total}[^\\d€$£¥]{0,40}`, 'iu');
   const sums = cart.filter((line) => total.test(line));
@@ -84,7 +84,7 @@ function billOf(facts: StepFacts): Bill | undefined {
   if (highest.value <= 0) return undefined;
   const isArticle = (line: string) => !new RegExp(priceRules.sums, 'iu').test(line);
   return {
-    payee: where ?? siteOf(url || address),
+    payee: seller ?? where ?? siteOf(url || address),
     receivers: fields.flatMap(({ label, value }) =>
       receiverField.test(label) ? [value.replace(/\s/g, '').toLowerCase()] : [],
     ),

@@ -24,10 +24,11 @@ export function mayPay(facts: StepFacts): string | undefined {
 }
 
 function commits(facts: StepFacts): boolean {
-  const { action, role = '', key = '', code, defaultSubmitName, inForm } = facts;
+  const { action, role = '', key = '', code, defaultSubmitName, inForm, typedElsewhere = '' } = facts;
   if (action === 'fill') return code === 'own' || (role === 'slider' && !isSent(facts));
   if (action === 'select') return !isSent(facts);
   if (clickActions.includes(action) || action === 'drag') return presses(facts);
+  if (/\s/.test(typedElsewhere) || (code && /\d/.test(typedElsewhere))) return true;
   const kind = action === 'type' && facts.singleLine ? 'letter' : action === 'type' ? 'enter' : pressKind(key);
   switch (kind) {
     case 'enter':
@@ -39,8 +40,13 @@ function commits(facts: StepFacts): boolean {
       return (isPressed(facts) || choices.test(role)) && presses(facts);
     case 'arrow':
       return /^(?:radio|slider|combobox|listbox)$/.test(role) && !isSent(facts);
+    case 'shortcut':
+      return true;
     case 'letter':
-      return code === 'own' || (role === 'combobox' && facts.options !== undefined && !isSent(facts));
+      // In a dialog, the underlined letter of a button presses it.
+      return (
+        code === 'own' || role === 'button' || (role === 'combobox' && facts.options !== undefined && !isSent(facts))
+      );
     default:
       return false;
   }

@@ -27,6 +27,13 @@ const commits = wholeWords(
   continue, submit, buchen, reservieren, verlängern, investieren, bestätigen, abschließen, abonnieren, aktivieren, freigeben,
   genehmigen, akzeptieren, zustimmen, fortfahren, absenden, change to, change plan, tarif ändern, tarif wechseln`,
 );
+/** Parts of a program, and what any window has. */
+const places = new Set(
+  `home, start, startseite, orders, my orders, all orders, bestellungen, meine bestellungen, alle bestellungen, invoices, rechnungen,
+  receipts, belege, account, my account, konto, mein konto, profile, profil, inbox, posteingang, overview, übersicht, dashboard,
+  history, verlauf, file, datei, tools, extras, window, fenster, refresh, reload, aktualisieren, neu laden, minimize, minimieren,
+  maximize, maximieren, restore, navigate up, nach oben`.split(/,\s+/),
+);
 const exact =
   /^(?:apply|anwenden|back|zurück|no|nein|later|später|(?:continue|keep) shopping|weiter einkaufen|\d{1,4}|(?:\d+ )?(?:jan|feb|mär|mar|apr|ma[iy]|jun|jul|aug|sep|o[ck]t|nov|de[cz])\p{L}*(?: \d+)?)$/u;
 /** A sign alone: one more, one less, on, back, away. */
@@ -36,6 +43,6 @@ export function isPlainLabel(name: string): boolean {
   if (sign.test(name) && name.trim()) return true;
   const label = normalizeLabel(name);
   if (pricePattern.test(name) || payWords.test(label)) return false;
-  if (exact.test(label)) return true;
+  if (exact.test(label) || places.has(label)) return true;
   return !commits.test(label) && (leaves.test(label) || endsLeaving.test(label) || looks.test(label));
 }

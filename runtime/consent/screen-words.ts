@@ -4,6 +4,7 @@ import { messageFieldWords } from '../../common/browser/message-field-words.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
 import { firstChars, oneLine } from '../../common/text/cut-text.ts';
 import { normalizeLabel, postFieldWords } from './label-words.ts';
+import type { ScreenElement } from './screen-page.ts';
 
 /** Words of a chat or a note, as against a name or a number. */
 const shortText = 24;
@@ -22,13 +23,21 @@ export function isWrittenText(fieldName: string, value: string): boolean {
   return isText || messageFieldWords.test(label) || postFieldWords.test(label);
 }
 
+/** Words to somebody, as against a name, an address or an account: nothing tells how many lines a field takes. */
+export function isComposed({ name, value = '', typed = '' }: Pick<ScreenElement, 'name' | 'value' | 'typed'>): boolean {
+  const label = normalizeLabel(name);
+  const isSentence = /(?:\p{L}+[,;]?\s+){3}\p{L}|\p{L}[.!?]+\s*$/u.test(value + typed);
+  return isSentence || value.includes('\n') || messageFieldWords.test(label) || postFieldWords.test(label);
+}
+
 /** The rows in which a price stands, as a person reads them. */
-export function pricedRows(texts: readonly { text: string; top: number; bottom: number }[]): string[] {
+export function pricedRows(texts: readonly Pick<ScreenElement, 'name' | 'top' | 'bottom'>[]): string[] {
   const rows = new Map<number, string[]>();
-  for (const { text, top, bottom } of texts) {
+  for (const { name, top, bottom } of texts) {
+    if (top === undefined || bottom === undefined) continue;
     const middle = (top + bottom) / 2;
     const row = [...rows.keys()].find((one) => Math.abs(one - middle) < rowHeight) ?? middle;
-    rows.set(row, [...(rows.get(row) ?? []), text]);
+    rows.set(row, [...(rows.get(row) ?? []), name]);
   }
   const lines = [...rows].sort(([one], [other]) => one - other).map(([, words]) => joined(words));
   return lines.filter((line) => price.test(line)).slice(0, mostRows);

@@ -16,19 +16,24 @@ const picked = new RegExp(
 );
 const payee = /(?<!\p{L})(?:empfänger|begünstigte|recipient|beneficiary|payee|pay to|transfer to|überweisung an)/iu;
 const ordered = new RegExp(`${priceRules.total}|(?<!\\p{L})(?:betrag|amount)(?!\\p{L})`, 'iu');
+/** Words that go with an order or a transfer, as against a letter. */
+const orderNote =
+  /(?<!\p{L})(?:order|delivery|bestell\p{L}*|liefer\p{L}*|instructions|reference|purpose|verwendungszweck)(?!\p{L})/iu;
 const ownAccount = /(?<!\p{L})(?:\p{L}*saldo|kontostand|balance|guthaben)(?!\p{L})/iu;
 const signed = /(?<![\d\p{L}])[-−–+]\s?(?:[€$£]\s?)?\d[\d.,]*/gu;
 
 /** Whether the page shows both an amount and a means of payment that is saved, typed or chosen there. */
 export function showsPayment(facts: Partial<ElementFacts>): boolean {
   const { page, formHasPayment = false } = facts;
-  const fields = shownFields(facts);
-  // What somebody writes or reads there may have an invoice in it.
-  if (page === undefined || fields.some(({ long }) => long)) return false;
-  const hasAmount = amountIn(page) || fields.some(({ label, value }) => amountField.test(label) && /\d/.test(value));
+  if (page === undefined) return false;
+  const all = shownFields(facts);
+  const fields = all.filter(({ long }) => !long);
+  // Around what somebody writes or reads there may be an invoice. It fills in no fields.
+  const said = all.some(({ label, long }) => long && !orderNote.test(label)) ? '' : page;
+  const hasAmount = amountIn(said) || fields.some(({ label, value }) => amountField.test(label) && /\d/.test(value));
   return (
     hasAmount &&
-    (formHasPayment || savedCard.test(page) || picked.test(page) || isAccountPaid(page) || fields.some(isMeans))
+    (formHasPayment || savedCard.test(said) || picked.test(said) || isAccountPaid(said) || fields.some(isMeans))
   );
 }
 
@@ -39,7 +44,7 @@ function amountIn(text: string): boolean {
 }
 
 function isMeans({ label, value }: FilledField): boolean {
-  return accountField.test(label) || method.test(value) || (value === '✓' && method.test(label));
+  return accountField.test(label) || iban.test(value) || method.test(value) || (value === '✓' && method.test(label));
 }
 
 /** The account of a transfer, as against those in a list of what came and went. */

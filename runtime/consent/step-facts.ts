@@ -16,11 +16,15 @@ export interface StepFacts extends Partial<ElementFacts> {
   where?: string;
   /** The number of that window. */
   window?: number;
+  /** Who sells there: the program or app, and in a browser the site. */
+  seller?: string;
   /** Nobody could read what is there. */
   unread?: true;
   key?: string;
   /** What is typed has no line break. */
   singleLine?: boolean;
+  /** What is typed after a Tab: by then something else has the keyboard, which Space or Enter may press. */
+  typedElsewhere?: string;
   /** What the page asks in a window of its own, and gets a yes to with this step. */
   asks?: string;
   /** What is chosen in a drop-down, as the agent names it. */

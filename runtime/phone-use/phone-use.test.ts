@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ownPageMark } from '../../common/desktop/own-page.ts';
+import { decodePng, encodePng } from '../../machine/png/png-codec.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { standInPrograms } from '../../tests/support/stand-in-programs.ts';
 import { withPhoneApp } from './phone-use.test-support.ts';
@@ -15,6 +16,7 @@ const message = {
 const button = (desc: string) =>
   ({ cls: 'ImageButton', desc, clickable: true, bounds: [900, 2000, 1080, 2100] }) as const;
 const title = { cls: 'TextView', text: 'Ben', bounds: [100, 50, 900, 150] } as const;
+const black = [0, 0, 0, 255];
 const inTheButton = { x: 950, y: 2050 };
 
 async function asked({ services }: Awaited<ReturnType<typeof withPhoneApp>>) {
@@ -184,6 +186,27 @@ test('a stored password goes into a password field alone, and into no picture, a
   await type(`secret://${key.id}`);
   phone.elements = [{ ...message, text: 'sk-lab-99887766554433' }] as never;
   expect((await call('phone.screenshot')).text).toContain('so I get no picture of it');
+  const white = { width: 540, height: 1200, channels: 4, pixels: Buffer.alloc(540 * 1200 * 4, 255) };
+  const data = (await encodePng(white)).toString('base64');
+  phone.answers.screenshot = () => ({
+    data,
+    mime: 'image/png',
+    width: 540,
+    height: 1200,
+    screen: { width: 1080, height: 2400 },
+  });
+  const { content, text } = await call('phone.screenshot');
+  expect(text).toContain('Black: a stored value stands there');
+  const [image] = content;
+  const picture = await decodePng(Buffer.from(image?.type === 'image' ? image.dataBase64 : '', 'base64'));
+  const at = (x: number, y: number) => [...(picture?.pixels.subarray((y * 540 + x) * 4, (y * 540 + x) * 4 + 4) ?? [])];
+  expect([at(2, 1001), at(448, 1048), at(452, 1001), at(2, 990)]).toEqual([
+    ...[black, black],
+    ...[
+      [255, 255, 255, 255],
+      [255, 255, 255, 255],
+    ],
+  ]);
   expect((await call('phone.ui_tree')).text).toContain(`"secret://${key.id}"`);
   expect(JSON.stringify(call.items())).not.toMatch(/Rosenkohl|sk-lab/);
 });

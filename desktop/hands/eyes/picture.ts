@@ -1,4 +1,6 @@
-import type { Box, HandsArgs, HandsResults, WindowRecord } from '../../../common/desktop/hands.ts';
+import type { Box, HandsArgs, HandsResults, SeenWindow, WindowRecord } from '../../../common/desktop/hands.ts';
+import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { coverPlaces } from '../../../machine/png/cover-places.ts';
 import { encodePng } from '../../../machine/png/png-codec.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import { Refusal } from '../refusal.ts';
@@ -16,7 +18,7 @@ export async function takePicture(
   facts: WindowFacts,
   windows: WindowList,
   a11y: Accessibility | undefined,
-  { screen = 0, hwnd, region, maxEdge = usualEdge, secretLabel }: HandsArgs['screenshot'],
+  { screen = 0, hwnd, region, maxEdge = usualEdge, secretLabel, seen }: HandsArgs['screenshot'],
 ): Promise<HandsResults['screenshot']> {
   const screens = await windows.screens();
   const whole = around(screens);
@@ -25,10 +27,10 @@ export async function takePicture(
     : (region ?? (screen === 'all' ? whole : screens.find(({ index }) => index === screen)));
   const area = wanted && overlap(wanted, whole);
   if (!area) throw new Refusal('bad_request', `There is nothing to see there. This PC has ${screens.length} screens.`);
-  const covers = a11y ? await secretPlaces(windows, a11y, secretLabel) : [];
+  const shown = await seenWindows(windows, a11y);
   const picture = await new ScreenStrips(facts.desk, area, maxEdge).take();
   const scale = area.width / picture.width;
-  for (const place of covers) paint(picture, place, area, scale);
+  coverPlaces(picture, secretPlaces(shown, secretLabel), { x: area.x, y: area.y, scale });
   const { width, height } = picture;
   const covered = hwnd !== undefined && (await windows.front()) !== hwnd;
   return {
@@ -40,18 +42,8 @@ export async function takePicture(
     y: area.y,
     srcWidth: area.width,
     ...(covered && { covered }),
+    ...(seen && { seen: shown }),
   };
-}
-
-type Picture = Awaited<ReturnType<ScreenStrips['take']>>;
-
-function paint({ width, height, pixels }: Picture, [x, y, w, h]: number[], area: Rectangle, scale: number): void {
-  const left = Math.max(0, Math.floor(((x ?? 0) - area.x) / scale));
-  const right = Math.min(width, Math.ceil(((x ?? 0) + (w ?? 0) - area.x) / scale));
-  const top = Math.max(0, Math.floor(((y ?? 0) - area.y) / scale));
-  const bottom = Math.min(height, Math.ceil(((y ?? 0) + (h ?? 0) - area.y) / scale));
-  for (let row = top; row < bottom && right > left; row++)
-    pixels.fill(0, (row * width + left) * 3, (row * width + right) * 3);
 }
 
 function around(areas: Rectangle[]): Rectangle {
@@ -70,20 +62,26 @@ function overlap(one: Rectangle, other: Rectangle): Rectangle | undefined {
 
 const limits = { depth: 40, maxNodes: 1500 };
 
-/** Fields in sight that hold a password or the like. While a password is shown, only its label tells. */
-async function secretPlaces(windows: WindowList, a11y: Accessibility, labels = '(?!)'): Promise<Box[]> {
-  const isSecret = new RegExp(labels, 'iu');
+async function seenWindows(windows: WindowList, a11y: Accessibility | undefined): Promise<SeenWindow[]> {
   const shown = (await windows.list()).filter(({ minimized }) => !minimized);
-  const places = await settled(shown, async ({ pid, title, rect }: WindowRecord) => {
-    const described = rect && (await describedWindow(a11y, { pid, title, place: rect }));
-    if (!described) return [];
-    const { elements } = await readTree(a11y, described.roots, limits);
-    return elements.flatMap(({ node }) => {
-      const isCovered = node.secret || (node.role === 'edit' && isSecret.test(`${node.name ?? ''}\n${node.aid ?? ''}`));
+  return settled(shown, async ({ hwnd, pid, title, rect = [0, 0, 0, 0] }: WindowRecord) => {
+    const described = a11y && (await describedWindow(a11y, { pid, title, place: rect }).catch(() => undefined));
+    const tree = described && (await readTree(a11y, described.roots, limits).catch(() => undefined));
+    const [dx, dy] = described?.offset ?? [0, 0];
+    const nodes = tree?.elements.map(({ node }): UiNode => {
       const [x, y, width, height] = node.rect ?? [0, 0, 0, 0];
-      const place: Box = [x + described.offset[0], y + described.offset[1], width, height];
-      return isCovered && node.rect ? [place] : [];
+      return node.rect ? { ...node, rect: [x + dx, y + dy, width, height] } : node;
     });
+    return { hwnd, rect, ...(nodes && { nodes }) };
   });
-  return places.flat();
+}
+
+/** Fields in sight that hold a password or the like. While a password is shown, only its label tells. */
+function secretPlaces(windows: SeenWindow[], labels = '(?!)'): Box[] {
+  const isSecret = new RegExp(labels, 'iu');
+  return windows
+    .flatMap(({ nodes = [] }) => nodes)
+    .flatMap(({ role, secret, name = '', aid = '', rect }) =>
+      rect && (secret || (role === 'edit' && isSecret.test(`${name}\n${aid}`))) ? [rect] : [],
+    );
 }

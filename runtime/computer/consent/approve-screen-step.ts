@@ -1,16 +1,16 @@
 import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
-import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
+import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
-import { listWindows, topmostAt, windowName } from '../tools/known-windows.ts';
+import { listWindows } from '../tools/known-windows.ts';
 import { siteOfFormula } from './fetching-formula.ts';
-import { isBrowser, isFileShortcut, isOffice, keepsToItself, runsCommands } from './programs.ts';
-import { windowFacts } from './window-facts.ts';
+import { isOffice, runsCommands } from './programs.ts';
+import { readScreenStep, wholeWindow, windowAt } from './read-screen-step.ts';
 
 export interface ScreenCommit {
   /** Named as the steps of a browser are. */
@@ -19,13 +19,13 @@ export interface ScreenCommit {
   /** What is typed. */
   value?: string;
   at?: Point;
+  /** Of a drag, which ends at `at`. */
+  from?: Point;
   /** It confirms what the window shows, as a PIN does. */
   confirms?: boolean;
   /** Without it and without a point, the step goes to whatever has the keyboard. */
   element?: { rid: string; window: number; name: string; role: string };
 }
-
-const whole = { depth: 40, maxNodes: 2000 };
 
 /**
  * Asks before a step that would send, publish or pay, by the same rules as in a browser, and before one that types into a
@@ -35,8 +35,8 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
   await approveCommands(context, step);
   await approveFormula(context, step);
   if (!commitChecksOn(context)) return Yes.to(context.agent.id);
-  const { services, signal } = context;
-  const { action, value, at, element, confirms } = step;
+  const { secrets } = context.services;
+  const { action, value, at, element } = step;
   const key = step.key && driverKeys(step.key);
 
   let front: number | undefined;
@@ -48,23 +48,12 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     isAnswered = true;
     front ??= windows.find(({ foreground }) => foreground)?.hwnd;
     const window = element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
-    const app = window?.process ?? '';
-    const where = { where: windowName(window), window: window?.hwnd };
-    const keeps = keepsToItself(app);
-    if (key && isFileShortcut(key) && !isBrowser(app)) return where;
-    const hwnd = element?.window ?? window?.hwnd;
-    const tree = await services.computer.helper.call('tree', { hwnd, ...whole }, { signal }).catch(() => undefined);
-    const careful = isCareful(context);
-    const facts = tree && windowFacts(tree.nodes, { rid: element?.rid, at, typed: value, careful, keeps });
-    if (facts && confirms) return { ...facts, ...where, role: 'button', name: 'confirm' };
-    if (facts) return { ...facts, ...where };
-    if (element) return { ...where, role: 'button', name: element.name, claimsRole: true };
-    return keeps ? where : { ...where, unread: true };
+    return readScreenStep(context, { ...step, key }, window, windows);
   };
   return approveStep(
     context,
     { action, key, value },
-    { target, shown: (text) => services.secrets.redact(text), asks: '', isOutdated: () => false },
+    { target, shown: (text) => secrets.redact(text), asks: '', isOutdated: () => false },
   );
 }
 
@@ -105,7 +94,7 @@ async function approveFormula(context: ToolContext, { value = '', at, element }:
 /** What is being written in a cell, or stands in a dialog that helps with that. */
 async function writtenIn({ services, signal }: ToolContext, { hwnd, title }: WindowRecord): Promise<string[]> {
   const isDialog = !/ [-–—] /.test(title);
-  const tree = await services.computer.helper.call('tree', { hwnd, ...whole }, { signal }).catch(() => undefined);
+  const tree = await services.computer.helper.call('tree', { hwnd, ...wholeWindow }, { signal }).catch(() => undefined);
   const fields = tree?.nodes.filter(({ role, focused }) => role === 'edit' && (focused || isDialog)) ?? [];
   return fields.flatMap(({ value }) => (value ? String(value) : []));
 }
@@ -116,11 +105,6 @@ async function windowOf(
 ): Promise<WindowRecord | undefined> {
   const windows = await listWindows(context);
   return element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
-}
-
-/** The topmost there; without a point, the one in front. */
-function windowAt(windows: readonly WindowRecord[], at?: Point): WindowRecord | undefined {
-  return at ? topmostAt(windows, at) : windows.find(({ foreground }) => foreground);
 }
 
 /** "ctrl+return" as a browser's driver takes it. */

@@ -13,6 +13,9 @@ const writing = new RegExp(
 
 const browsers = /^(?:google-)?chrome|^chromium|^firefox|^msedge|^microsoft-edge|^brave|^opera|^vivaldi|^safari/;
 
+const mail =
+  /^(?:thunderbird|betterbird|evolution|geary|kmail|claws-mail|sylpheed|outlook|olk|hxoutlook|mail)(?:-bin)?$/;
+
 const terminals =
   /term(?:inal|inator|inology)?(?:[-_.]server|[-_.]emulator)?-?$|^(?:konsole|kitty|foot|wezterm|alacritty|tilix|ghostty|cmd|powershell|pwsh|conhost|windowsterminal|iterm2|kgx|ptyxis|u?rxvt|guake|yakuake|st$)/;
 
@@ -37,6 +40,11 @@ export function keepsToItself(app: string): boolean {
 
 export function isBrowser(app: string): boolean {
   return browsers.test(appKey(app));
+}
+
+/** What stands in them are others' pages and letters, around which they have buttons of their own. */
+export function showsOthers(app: string): boolean {
+  return isBrowser(app) || mail.test(appKey(app));
 }
 
 /** Save, open, new, close, quit, print: in a program they send nothing. A web page may make anything of them. */

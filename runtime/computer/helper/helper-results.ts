@@ -1,4 +1,4 @@
-import type { HandsOp, HandsResults, InputReached, Presence } from '../../../common/desktop/hands.ts';
+import type { HandsOp, HandsResults, InputReached, Presence, SeenWindow } from '../../../common/desktop/hands.ts';
 import { readBox, readNodes } from '../../../common/desktop/ui-node.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 
@@ -33,6 +33,7 @@ export const resultReaders: { [Op in HandsOp]: (result: unknown) => HandsResults
       ...numbers(picture, 'x', 'y', 'width', 'height'),
       ...(srcWidth && { srcWidth }),
       ...flags(picture, 'covered'),
+      ...(Array.isArray(picture.seen) && { seen: asObjects(picture.seen).flatMap(seenWindow) }),
     };
   },
   ocr: (result) => ({
@@ -70,6 +71,12 @@ export const resultReaders: { [Op in HandsOp]: (result: unknown) => HandsResults
   type: () => undefined,
   key: () => undefined,
 };
+
+function seenWindow({ hwnd, rect, nodes }: JsonObject): SeenWindow[] {
+  const [number, box] = [asNumber(hwnd), readBox(rect)];
+  if (number === undefined || !box) return [];
+  return [{ hwnd: number, rect: box, ...(Array.isArray(nodes) && { nodes: readNodes(nodes) }) }];
+}
 
 function found(result: unknown): HandsResults['find'] {
   const { hwnd, nodes, truncated } = asObject(result);

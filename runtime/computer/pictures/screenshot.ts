@@ -1,5 +1,5 @@
 import { clamp } from '../../../common/clamp.ts';
-import type { Box, PictureOf } from '../../../common/desktop/hands.ts';
+import type { Box, PictureOf, SeenWindow } from '../../../common/desktop/hands.ts';
 import type { HostAdapter, HostPicture } from '../../../common/desktop/host-adapter.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
 import { secretFieldLabelPattern } from '../../../common/secrets/secret-field-labels.ts';
@@ -19,6 +19,10 @@ export interface Screenshot {
   at: number;
   /** The window lies behind another or off the screen: a click would hit something else. */
   covered?: true;
+  /** What was on the screen meanwhile, where the helper tells. */
+  seen?: SeenWindow[];
+  /** How many places are black, since a stored value stands there. */
+  hidden?: number;
   ocr?: { text: string; rect: Box }[];
   /** Where this PC has several screens. */
   screens?: HostPicture['screens'];
@@ -32,12 +36,14 @@ interface HelperShot {
   maxEdge: number;
   quality?: number;
   ocr?: boolean;
+  /** With what was on the screen meanwhile. */
+  seen?: boolean;
   signal?: AbortSignal;
 }
 
 /** On Windows and Linux. The helper covers fields that hold secrets. */
 export async function helperScreenshot(helper: HelperClient, options: HelperShot, now: number): Promise<Screenshot> {
-  const { display, window, region, maxEdge, quality = 70, ocr, signal } = options;
+  const { display, window, region, maxEdge, quality = 70, ocr, seen: wantsSeen, signal } = options;
   const what: PictureOf = { screen: display, hwnd: window, region };
   const picture = await helper.call(
     'screenshot',
@@ -47,10 +53,11 @@ export async function helperScreenshot(helper: HelperClient, options: HelperShot
       quality: clamp(Math.round(quality), 30, 95),
       format: 'jpeg',
       secretLabel: secretFieldLabelPattern.source,
+      seen: wantsSeen,
     },
     { signal },
   );
-  const { data, mime, width, height, x, y, srcWidth, covered } = picture;
+  const { data, mime, width, height, x, y, srcWidth, covered, seen } = picture;
   const lines = ocr ? (await helper.call('ocr', what, { signal })).lines : undefined;
   return {
     data: Buffer.from(data, 'base64'),
@@ -62,6 +69,7 @@ export async function helperScreenshot(helper: HelperClient, options: HelperShot
     source: 'helper',
     at: now,
     ...(covered && { covered }),
+    ...(seen && { seen }),
     ...(lines && { ocr: lines }),
   };
 }

@@ -13,6 +13,8 @@ export interface ShotOptions {
   ocr?: boolean;
   maxEdge?: number;
   quality?: number;
+  /** With what was on the screen meanwhile. */
+  seen?: boolean;
   signal?: AbortSignal;
 }
 

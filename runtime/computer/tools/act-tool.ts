@@ -84,10 +84,11 @@ async function focusWindow(context: ToolContext, window: number | undefined): Pr
 }
 
 async function setOrPress(context: ToolRun, step: ElementStep): Promise<ToolCallResult> {
-  const action = steps[step.action];
-  const written = action === 'fill' ? { value: step.value } : {};
   const approve = async ({ rid, hwnd: window, name, role }: SeenElement) => {
-    if (action) await approveScreenStep(context, { action, ...written, element: { rid, window, name, role } });
+    const chooses = step.action === 'select' && role === 'combobox';
+    const action = chooses ? 'select' : steps[step.action];
+    const given = chooses || action === 'fill' ? { value: step.value } : {};
+    if (action) await approveScreenStep(context, { action, ...given, element: { rid, window, name, role } });
   };
   const isFilled = step.action === 'set_value' && step.value;
   const secrets = isFilled ? await valuesForScreen(context, step.value ?? '', step) : undefined;

@@ -9,7 +9,6 @@ import { secureDesktopText } from '../windows/broker/secure-desktop-text.ts';
 import { listWindows } from './known-windows.ts';
 import { screenTool } from './screen-tool.ts';
 import { windowField } from './tool-fields.ts';
-import { refuseShownSecrets } from './typed-secrets.ts';
 
 const mostLines = 300;
 
@@ -36,7 +35,6 @@ export const screenshotTool = screenTool({
   async run(options, context): Promise<ToolCallResult> {
     const { services, signal, status } = context;
     status('looking at the screen');
-    await refuseShownSecrets(context, options.window);
     const shot = await services.computer.screenshot({ ...options, caller: computerActor(context), signal });
     const { width, height, origin, scale, screens, ocr } = shot;
     return {
@@ -81,7 +79,7 @@ function windowLine({ hwnd, title, process, pid, rect, ...flags }: WindowRecord)
   return [`- window ${hwnd} "${title}" · ${process || 'unknown'} (pid ${pid})${place}`, ...marks].join(' ');
 }
 
-function pictureLines({ width, height, source, origin, scale, screens, shown, covered }: Screenshot): string[] {
+function pictureLines({ width, height, source, origin, scale, screens, shown, covered, hidden }: Screenshot): string[] {
   const places = screens?.map(
     (screen) =>
       `${screen.index}${screen.primary ? ' (primary)' : ''} at ${screen.x},${screen.y} ${screen.width}×${screen.height}`,
@@ -94,6 +92,7 @@ function pictureLines({ width, height, source, origin, scale, screens, shown, co
     `Screenshot ${width}×${height} (${source}). Image pixel (0,0) = screen (${origin.x},${origin.y}); 1 image pixel = ${Number(scale.toFixed(3))} screen pixels.`,
     'To click something seen here, pass its image pixel with coords:"screenshot", or use the screen coordinates from computer.ui_tree.',
     places ? `Screens (display number, top-left in screen coordinates, size): ${places.join(' · ')}. ${which}` : '',
+    hidden ? 'Black: a stored value stands there, which computer.ui_tree shows as its handle.' : '',
     covered
       ? 'This window is behind another one or off the screen: the picture is the window itself, and a click by coordinates lands on what is in front there – I bring it forward first with computer.act focus_window. A browser behind another window may not draw its page.'
       : '',

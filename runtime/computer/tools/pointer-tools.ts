@@ -138,7 +138,7 @@ export const dragTool = screenTool({
     };
     const [start, end] = ends();
     status('dragging');
-    await approveScreenStep(context, { action: 'drag', at: end });
+    await approveScreenStep(context, { action: 'drag', at: end, from: start });
     const reached = await input.drag({ ...asking, from: start, to: end, durationMs, button, motion });
     const text = `Dragged from screen ${reached.from.x},${reached.from.y} to ${reached.x},${reached.y}. Verify the result.`;
     return withLine(textResult(text), reached.shared);

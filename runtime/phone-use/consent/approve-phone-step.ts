@@ -1,11 +1,13 @@
 import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
 import { mayCommitBy } from '../../consent/committing-words.ts';
+import { joined } from '../../consent/screen-words.ts';
+import { showsPayment } from '../../consent/shown-payment.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import type { PhonePoint, PhoneTree } from '../phone-records.ts';
+import type { PhonePoint } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 import { isOnOwnPanel, refuseOwnApp } from './refuse-own-app.ts';
-import { screenFacts } from './screen-facts.ts';
+import { screenFacts, siteIn } from './screen-facts.ts';
 
 interface PhoneCommit {
   serial?: string;
@@ -14,8 +16,8 @@ interface PhoneCommit {
   key?: string;
   value?: string;
   at?: PhonePoint;
-  /** A finger that scrolls starts on anything: only words that send or pay count. */
-  scrolls?: boolean;
+  /** A finger that scrolls starts on anything: only words that send or pay count, and what can be slid to the side. */
+  scrolls?: 'up or down' | 'aside';
   /** The app's own panel takes it where that lies over the screen. */
   bubble?: boolean;
   /** It confirms what the screen shows, as a PIN does. */
@@ -33,11 +35,16 @@ export async function approvePhoneStep(context: ToolContext, step: PhoneCommit):
   if (!commitChecksOn(context)) return free;
   const target = async () => {
     const tree = await phoneUse.uiTree(serial, options).catch(() => undefined);
-    const facts = tree && screenFacts(tree, { at, typed: value, careful: isCareful(context) });
-    const where = { where: `Phone${tree ? ` ${tree.serial}, ${appOf(tree)}` : ''}` };
-    if (scrolls && !mayCommitBy(facts?.shown ?? '') && !mayCommitBy(facts?.name ?? '')) return { ...where };
-    if (facts && confirms) return { ...facts, ...where, role: 'button', name: 'confirm', shown: undefined };
-    return facts ? { ...facts, ...where } : { ...where, unread: true as const };
+    if (!tree) return { where: 'Phone', ...(!scrolls && { unread: true as const }) };
+    const facts = screenFacts(tree, { at, typed: value, careful: isCareful(context) });
+    const app = tree.nodes[0]?.pkg ?? 'an app';
+    const where = { where: `Phone ${tree.serial}, ${app}`, seller: joined([app, siteIn(tree)]) };
+    const { name = '', shown = '', role } = facts;
+    const mayPay = scrolls === 'aside' && role && showsPayment(facts);
+    if (scrolls && !mayPay && !mayCommitBy(shown) && !mayCommitBy(name)) return where;
+    return confirms
+      ? { ...facts, ...where, role: 'button', name: 'confirm', shown: undefined }
+      : { ...facts, ...where };
   };
   return approveStep(context, step, {
     target,
@@ -45,8 +52,4 @@ export async function approvePhoneStep(context: ToolContext, step: PhoneCommit):
     asks: '',
     isOutdated: () => false,
   });
-}
-
-function appOf({ nodes }: PhoneTree): string {
-  return nodes[0]?.pkg ?? 'an app';
 }

@@ -1,6 +1,8 @@
-import type { ElementFacts, FilledField } from '../../../common/browser/element-facts.ts';
-import { normalizeLabel, searchWords } from '../../consent/label-words.ts';
-import { cardField, isWrittenText, joined, pricedRows, wordsAround } from '../../consent/screen-words.ts';
+import { normalizeLabel, pricePattern, searchWords } from '../../consent/label-words.ts';
+import { type ScreenElement, screenPage } from '../../consent/screen-page.ts';
+import { joined } from '../../consent/screen-words.ts';
+import type { StepFacts } from '../../consent/step-facts.ts';
+import { registrableDomain } from '../../security/secrets/sites.ts';
 import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';
 
 interface Step {
@@ -28,46 +30,55 @@ const publicApps: Record<string, string> = {
   'xyz.blueskyweb.app': 'bsky.app',
 };
 
-/** What a step on the phone would touch, in the terms in which steps are judged; nothing where nothing is. */
-export function screenFacts({ nodes }: PhoneTree, step: Step): ElementFacts | null {
-  const pressed = step.at ? pressedAt(nodes, step.at) : nodes.findLast(({ focused }) => focused);
-  if (!pressed) return null;
-  const inner = nodes.filter((node) => node !== pressed && isInside(nodes, node, pressed));
-  const words = [pressed.text, ...inner.flatMap(({ text, desc }) => [text, desc])];
-  const touched = step.at && leafAt(inner, step.at);
-  const name = pressed.desc || joined(words);
-  const shown = touched?.text || touched?.desc || joined(words);
-  const isField = roleOf(pressed) === 'textbox';
-  const fields = nodes.flatMap((node) => filledField(node, { ...step, typed: node === pressed ? step.typed : '' }));
-  const host = publicApps[pressed.pkg ?? ''];
+/** What a step on the phone would touch, in the terms in which steps are judged. */
+export function screenFacts({ nodes }: PhoneTree, { at, typed, careful }: Step): Omit<StepFacts, 'action'> {
+  const pressed = at ? pressedAt(nodes, at) : nodes.findLast(({ focused }) => focused);
+  const elements = new Map(nodes.map((node) => [node, readNode(node)]));
+  const touched = pressed && elements.get(pressed);
+  if (touched && isTextField(pressed) && !pressed.password) touched.typed = typed;
+  const host = publicApps[pressed?.pkg ?? ''];
   return {
-    role: isField && isSearch(pressed) ? 'searchbox' : roleOf(pressed),
-    name: isField ? labelOf(pressed) : name,
-    ...(!isField && shown !== name && { shown }),
+    ...(touched ? { ...namesOf(nodes, pressed, at), role: roleOf(pressed) } : { unread: true as const }),
     claimsRole: true,
+    ...(pressed && isView(nodes, pressed) && { folds: true as const }),
     url: host ? `https://${host}/` : '',
-    address: '',
-    title: '',
-    loadedAt: 0,
     inForm: true,
-    formHasPayment: nodes.some((node) => isTextField(node) && cardField.test(`${labelOf(node)} ${node.text ?? ''}`)),
-    focusEditable: isField && !isSearch(pressed) && isWritten(pressed, `${pressed.text ?? ''}${step.typed ?? ''}`),
     nearbyText: joined(headOf(nodes)),
-    around: wordsAround(nodes.filter((node) => !isTextField(node)).map(({ text }) => text)),
-    fields,
-    cart: pricedRows(
-      nodes.flatMap((node) =>
-        node.text && node.bounds && !isTextField(node)
-          ? [{ text: node.text, top: node.bounds[1], bottom: node.bounds[3] }]
-          : [],
-      ),
-    ),
+    ...screenPage({ elements: [...elements.values()], touched, careful }),
   };
 }
 
-/** What the address bar of a browser says; nothing on any other screen. */
-export function addressIn({ nodes }: Pick<PhoneTree, 'nodes'>): string | undefined {
-  return nodes.find(({ id = '' }) => addressBar.test(id))?.text;
+/** One in a row of an app's parts, of which one is always shown. */
+function isView(nodes: readonly PhoneNode[], { parent, cls, bounds }: PhoneNode): boolean {
+  const row = nodes.filter((node) => node.parent === parent && node.cls === cls && node.bounds?.[1] === bounds?.[1]);
+  return row.length > 2 && row.some(({ selected }) => selected);
+}
+
+/** What the pressed element is called, and the words right under the finger. */
+function namesOf(nodes: readonly PhoneNode[], pressed: PhoneNode, at?: PhonePoint): { name: string; shown?: string } {
+  if (isTextField(pressed)) return { name: labelOf(pressed) };
+  const inner = nodes.filter((node) => node !== pressed && isInside(nodes, node, pressed));
+  const words = joined([pressed.text, ...inner.flatMap(({ text, desc }) => [text, desc])]);
+  const touched = at && leafAt(inner, at);
+  const name = pressed.desc || words;
+  const shown = touched?.text || touched?.desc || words;
+  return { name, ...(shown !== name && { shown }) };
+}
+
+function readNode(node: PhoneNode): ScreenElement {
+  const { text, desc = '', cls = '', bounds, checked, password } = node;
+  const place = bounds && { top: bounds[1], bottom: bounds[3] };
+  if (isTextField(node)) return { role: roleOf(node), name: labelOf(node), value: password ? '' : text, ...place };
+  const role = roleOf(node);
+  // Any part of a screen takes a touch.
+  const isText = role === 'button' && !cls.endsWith('Button');
+  return { role: isText ? '' : role, name: text || desc, ...(checked && { value: '✓' }), ...place };
+}
+
+/** By the address bar of a browser; nothing on any other screen. */
+export function siteIn({ nodes }: Pick<PhoneTree, 'nodes'>): string | undefined {
+  const address = nodes.find(({ id = '' }) => addressBar.test(id))?.text;
+  return address && (registrableDomain(address) ?? address);
 }
 
 /** The topmost element that takes the touch: later ones lie over earlier ones. */
@@ -92,7 +103,7 @@ function isInside(nodes: readonly PhoneNode[], node: PhoneNode, outer: PhoneNode
 
 function roleOf(node: PhoneNode): string {
   const { cls = '', clickable } = node;
-  if (isTextField(node)) return 'textbox';
+  if (isTextField(node)) return isSearch(node) ? 'searchbox' : 'textbox';
   const known = /(CheckBox|RadioButton|Switch|SeekBar|Spinner)$/.exec(cls)?.[1] ?? '';
   const roles: Record<string, string> = {
     CheckBox: 'checkbox',
@@ -117,19 +128,8 @@ function isSearch(node: PhoneNode): boolean {
   return addressBar.test(node.id ?? '') || searchWords.test(normalizeLabel(`${labelOf(node)} ${node.id ?? ''}`));
 }
 
-function isWritten(node: PhoneNode, value: string): boolean {
-  return isWrittenText(labelOf(node), value);
-}
-
-function filledField(node: PhoneNode, { typed = '', careful }: Step): FilledField[] {
-  const value = node.text ?? '';
-  if (!isTextField(node) || node.password || !(value || typed)) return [];
-  const long = !isSearch(node) && (careful || isWritten(node, value + typed));
-  return [{ label: labelOf(node), value, ...(long && { long }) }];
-}
-
-/** The title of a screen says whom a chat is with. */
+/** The title of a screen says whom a chat is with. No price is one. */
 function headOf(nodes: readonly PhoneNode[]): (string | undefined)[] {
-  const texts = nodes.filter((node) => node.text && !isTextField(node));
+  const texts = nodes.filter((node) => node.text && !isTextField(node) && !pricePattern.test(node.text));
   return texts.slice(0, 2).map(({ text }) => text);
 }

@@ -2,12 +2,14 @@ import { defineTool } from '../../tools/define-tool.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import { blockingNote } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
-import { showsStoredValue } from './stored-values.ts';
+import { pictureFor } from './stored-values.ts';
 import { bubbleField, ofPhone, phoneEffect, serialField } from './tool-parts.ts';
 
 const drawnText = '(nothing readable – the app may draw its own UI; phone.screenshot shows it)';
 const coveredText =
   'A stored value may stand readable on the phone’s screen, so I get no picture of it. phone.ui_tree reads the screen with it masked.';
+
+const hiddenText = 'Black: a stored value stands there, which phone.ui_tree shows as its handle.';
 
 export const screenshotPhoneTool = defineTool({
   name: 'phone.screenshot',
@@ -19,13 +21,11 @@ export const screenshotPhoneTool = defineTool({
   async run({ serial: wanted, bubble }, context): Promise<ToolCallResult> {
     context.status('looking at the phone');
     const options = stepOptions(context, bubble);
-    if (await showsStoredValue(context, wanted)) return errorResult(coveredText);
-    const { serial, data, mime, width, height, scale, screen } = await context.services.phoneUse.screenshot(
-      wanted,
-      options,
-    );
+    const picture = await pictureFor(context, wanted, options);
+    if (!picture) return errorResult(coveredText);
+    const { serial, data, mime, width, height, scale, screen, hidden } = picture;
     const factor = Math.round(scale * 1000) / 1000;
-    const text = `Phone ${serial} screen ${screen.width}×${screen.height}; image ${width}×${height} (1 image pixel = ${factor} phone pixels). Tap with phone pixels.`;
+    const text = `Phone ${serial} screen ${screen.width}×${screen.height}; image ${width}×${height} (1 image pixel = ${factor} phone pixels). Tap with phone pixels.${hidden > 0 ? ` ${hiddenText}` : ''}`;
     return {
       content: [
         { type: 'image', mime, dataBase64: data.toString('base64') },

@@ -1,15 +1,21 @@
+import type { Box } from '../../../common/desktop/hands.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
+import { coverPicture } from '../../media/vision/cover-picture.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
-import { registrableDomain } from '../../security/secrets/sites.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import { maskText } from '../../tools/pipeline/masking.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import { addressIn } from '../consent/screen-facts.ts';
+import { siteIn } from '../consent/screen-facts.ts';
+import type { PhonePicture, StepOptions } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 
 const plainFieldText =
   'This field shows what is typed, and stored passwords go into password fields only; nothing was typed. I look for the field that the app means for it, or ask the person to enter it.';
+
+/** A screen that moves may not be readable for long. */
+const readMs = 6000;
 
 /** The apps that stored values were typed into, by phone. What stands there may show them. */
 const received = new WeakMap<object, Map<string, Set<string>>>();
@@ -26,11 +32,11 @@ async function placeInFront(context: ToolContext, wanted?: string): Promise<Name
   const { phoneUse } = context.services;
   const options = stepOptions(context);
   const { serial, front } = await phoneUse.state(wanted, options);
-  const address = addressIn(await phoneUse.uiTree(serial, options));
+  const site = siteIn(await phoneUse.uiTree(serial, options));
   return {
     where: `Phone ${serial}`,
     app: front?.pkg ?? 'an app',
-    site: address && (registrableDomain(address) ?? address),
+    site,
   };
 }
 
@@ -55,16 +61,40 @@ export async function valuesToType(context: ToolRun, text: string, serial?: stri
   return used;
 }
 
-/** Whether a picture of the phone might show a stored value. Of a screen that cannot be read, nobody knows. */
-export async function showsStoredValue(context: ToolContext, wanted?: string): Promise<boolean> {
-  const { phoneUse, secrets } = context.services;
+/**
+ * A picture in which all is black that an agent may not read. Nothing when it cannot be painted, or when nobody can read
+ * an app that got a stored value.
+ */
+export async function pictureFor(
+  context: ToolContext,
+  wanted: string | undefined,
+  options: StepOptions,
+): Promise<(PhonePicture & { hidden: number }) | undefined> {
+  const { services } = context;
+  const { phoneUse } = services;
+  const signal = AbortSignal.any([context.signal, AbortSignal.timeout(readMs)]);
+  // Both at once, for what is shown may change.
+  const [picture, tree] = await Promise.all([
+    phoneUse.screenshot(wanted, options),
+    phoneUse.uiTree(wanted, { ...options, passive: true, signal }).catch(() => undefined),
+  ]);
+  if (!tree) return (await gotStoredValue(context, wanted)) ? undefined : { ...picture, hidden: 0 };
+  const { width, height } = picture.screen;
+  const hidden = tree.nodes.filter(({ text = '', desc = '' }) =>
+    [text, desc].some((one) => maskText(services, one) !== one),
+  );
+  if (hidden.length === 0) return { ...picture, hidden: 0 };
+  const places = hidden.map(({ bounds: [left, top, right, bottom] = [0, 0, width, height] }): Box => {
+    return [left, top, right - left, bottom - top];
+  });
+  const data = await coverPicture(picture, places);
+  return data && { ...picture, data, hidden: hidden.length };
+}
+
+async function gotStoredValue(context: ToolContext, wanted?: string): Promise<boolean> {
+  const { phoneUse } = context.services;
   const phones = received.get(phoneUse);
   if (!phones) return false;
-  const options = { ...stepOptions(context), passive: true };
-  const { serial, front } = await phoneUse.state(wanted, options);
-  if (!phones.get(serial)?.has(front?.pkg ?? '')) return false;
-  const tree = await phoneUse.uiTree(serial, options).catch(() => undefined);
-  return (
-    tree?.nodes.some(({ text = '', desc = '' }) => [text, desc].some((one) => secrets.redact(one) !== one)) ?? true
-  );
+  const { serial, front } = await phoneUse.state(wanted, { ...stepOptions(context), passive: true });
+  return phones.get(serial)?.has(front?.pkg ?? '') ?? false;
 }

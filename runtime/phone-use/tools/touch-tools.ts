@@ -2,6 +2,7 @@ import { is } from '../../../common/fields/is.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { isQuietKey } from '../adb/adb-keys.ts';
 import { approvePhoneStep } from '../consent/approve-phone-step.ts';
+import type { PhonePoint } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 import { notVerified, ofPhone, phoneEffect, serialField } from './tool-parts.ts';
 
@@ -10,7 +11,11 @@ const longestTap = 100;
 
 const acting = { ...ofPhone, waitsOn: 'phone' } as const;
 /** What a browser's driver calls them. The others only move or leave. */
-const pressingKeys: Record<string, string> = { enter: 'Enter', dpad_center: 'Enter', center: 'Enter', space: 'Space' };
+const pressingKeys: Record<string, string> = {
+  ...{ enter: 'Enter', dpad_center: 'Enter', center: 'Enter', space: 'Space' },
+  ...{ left: 'ArrowLeft', right: 'ArrowRight', up: 'ArrowUp', down: 'ArrowDown', move_home: 'Home', move_end: 'End' },
+  ...{ dpad_left: 'ArrowLeft', dpad_right: 'ArrowRight', dpad_up: 'ArrowUp', dpad_down: 'ArrowDown' },
+};
 
 export const tapPhoneTool = defineTool({
   name: 'phone.tap',
@@ -61,7 +66,9 @@ export const swipePhoneTool = defineTool({
       { x: x1, y: y1 },
       { x: x2, y: y2 },
     ];
-    const scrolls = [...(via ?? []), to].some(({ x, y }) => Math.hypot(x - x1, y - y1) > longestTap);
+    const goes = (far: (point: PhonePoint) => number) => [...(via ?? []), to].some((point) => far(point) > longestTap);
+    const isAside = goes(({ x }) => Math.abs(x - x1));
+    const scrolls = isAside ? 'aside' : goes(({ x, y }) => Math.hypot(x - x1, y - y1)) ? 'up or down' : undefined;
     await approvePhoneStep(context, { action: scrolls ? 'drag' : 'click', serial, at: from, scrolls });
     await context.services.phoneUse.swipe(serial, { from, to, via, durationMs }, stepOptions(context));
     return `Swiped. ${notVerified}`;

@@ -3,7 +3,6 @@ import { deviceMethods } from '../../../common/methods/devices.ts';
 import { remoteMethods } from '../../../common/methods/remote.ts';
 import { webAppMethods } from '../../../common/methods/web-app.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
-import { refuseShownSecrets } from '../../computer/tools/typed-secrets.ts';
 import { callerDeviceName } from '../callers/caller-device-name.ts';
 import { registrar } from '../registrar.ts';
 import { claim, listDevices, renameDevice, revokeDevice, sayBye, setCommOnly, wakeDevice } from './devices.ts';
@@ -76,18 +75,12 @@ export const registerComputerRpc = registrar(computerMethods, {
   'computer.preview': {
     agent: 'computer',
     secure: true,
-    async run({ deviceId, display }, { services, scope, signal }) {
-      const forAgent = isAgentOrScript(scope);
-      if (forAgent) {
-        services.computer.activity.guard();
-        await refuseShownSecrets({ services, signal });
-      }
-      return services.computer.preview({
+    run: ({ deviceId, display }, { services, scope }) =>
+      services.computer.preview({
         deviceId: deviceId ?? undefined,
         display: display ?? undefined,
-        forAgent,
-      });
-    },
+        forAgent: isAgentOrScript(scope),
+      }),
   },
   'computer.activity': { agent: 'open', run: (_, { services }) => services.computer.activity.current() },
   'computer.stop': {

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import { decodePng } from '../../../machine/png/png-codec.ts';
 import { ComputerUse } from '../../../runtime/computer/computer-use.ts';
 import { findChromium } from '../../../scripts/find-chromium.ts';
 import { toolsOf } from '../../support/call-tool.ts';
@@ -17,6 +18,8 @@ async function agentAtDesk() {
   const call = toolsOf(services, mara);
   return {
     ...desk,
+    services,
+    call,
     async does(tool: string, args: JsonObject = {}): Promise<string> {
       const { isError, text } = await call(`computer.${tool}`, args);
       expect(isError, text).toBe(false);
@@ -89,4 +92,42 @@ test('an agent chooses a file for a web page', async () => {
   if (button) await does('act', { name: button, role: 'button', action: 'invoke' });
   else await does('key', { keys: 'enter' });
   await windowOf('Got Rechnung März.txt');
+});
+
+test('an agent pays in no dialog unasked, and sees no password that a program repeats', async () => {
+  const { start, windowOf, quiet, services, call, element } = await agentAtDesk();
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  await services.secrets.save({ id: 'login', label: 'Shop', kind: 'password', value: 'hunter2-hunter2' });
+  const said = 'Total 45.00 €\nVisa •••• 4242';
+  const dialog = start('zenity', '--question', '--title=Booking', `--text=${said}`, '--ok-label=Go for it');
+  const window = await windowOf('Booking');
+  await quiet();
+  for (const [tool, args] of [
+    ['act', { name: 'Go for it', action: 'invoke' }],
+    ['key', { keys: 'enter' }],
+    ['key', { keys: 'alt+g' }],
+  ] as const) {
+    const pressed = call(`computer.${tool}`, args);
+    await expect.poll(() => services.security.requests()).toHaveLength(1);
+    const [request] = services.security.requests();
+    expect(request?.summary).toMatch(/would pay or order – .*Total 45\.00 €/);
+    services.security.answer(request?.id ?? '', 'decline');
+    expect((await pressed).isError).toBe(true);
+  }
+  expect(dialog.exitCode).toBeNull();
+  await call('computer.act', { window, action: 'window_close' });
+
+  start('zenity', '--info', '--title=Welcome', '--text=Your password is hunter2-hunter2');
+  const [x = 0, y = 0, width = 0, height = 0] =
+    (await element(await windowOf('Welcome'), ({ name = '' }) => name.includes('hunter2'))).rect ?? [];
+  const { content, text } = await call('computer.screenshot');
+  expect(text).toContain('Black: a stored value stands there');
+  const [image] = content;
+  const data = Buffer.from(image?.type === 'image' ? image.dataBase64 : '', 'base64');
+  const picture = await decodePng(data);
+  const ink = new Set<number>();
+  for (let row = Math.ceil(y); row < y + height; row++)
+    for (const point of picture?.pixels.subarray((row * 1000 + x) * 3, (row * 1000 + x + width) * 3) ?? [])
+      ink.add(point);
+  expect([...ink]).toEqual([0]);
 });

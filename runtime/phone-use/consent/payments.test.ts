@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import type { PhoneNode } from '../phone-records.ts';
+import { withPhoneApp } from '../phone-use.test-support.ts';
+
+// What pays on a phone's screen that shows an amount and a means of payment, whatever it is called.
+
+const text = (words: string) => ({ cls: 'TextView', text: words });
+const field = (id: string, value = '') => ({ cls: 'EditText', id: `com.shop:id/${id}`, text: value, focused: true });
+const button = (words: string) => ({ cls: 'ViewGroup', desc: words, clickable: true });
+const tap = ['phone.tap', { x: 500, y: 350 }] as const;
+
+test.each<[string, Partial<PhoneNode>, string, object]>([
+  ...['Complete booking', 'Auftrag freigeben', 'Renew now', 'Los geht’s'].map(
+    (name): [string, Partial<PhoneNode>, string, object] => [name, button(name), ...tap],
+  ),
+  ['a tick', { cls: 'CheckBox', text: 'Express', checkable: true, clickable: true }, ...tap],
+  ['a slide to the side', button('Slide it over'), 'phone.swipe', { x1: 50, y1: 350, x2: 1000, y2: 350 }],
+  [
+    'a slide by way of another point',
+    button('Slide it over'),
+    'phone.swipe',
+    { x1: 50, y1: 350, x2: 50, y2: 350, via: [{ x: 1000, y: 350 }] },
+  ],
+  ['a key on a slider', { cls: 'SeekBar', desc: 'Slide it over', focused: true }, 'phone.key', { key: 'move_end' }],
+  ['Enter in a field', field('name', 'Dana'), 'phone.key', { key: 'enter' }],
+  ['a code', field('sms code'), 'phone.type', { text: '123456' }],
+])('beside a total and a saved card, it is asked about: %s', async (_name, element, tool, args) => {
+  const { services, call, phone, acted } = await withPhoneApp({ mode: 'trust', money: 'ask' });
+  const shown = [text('Blue cup 45.00 €'), text('Total 45.00 €'), text('Visa •••• 4242'), element];
+  phone.elements = shown.map((one, at) => ({ bounds: [0, 100 * at, 1080, 100 * at + 100], ...one }));
+  const called = call(tool, { ...args });
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  const [request] = services.security.requests();
+  expect(request?.summary).toContain('pay or order – Total 45.00 €');
+  services.security.answer(request?.id ?? '', 'decline');
+  expect((await called).isError).toBe(true);
+  expect(acted()).toEqual([]);
+});
