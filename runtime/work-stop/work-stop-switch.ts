@@ -125,6 +125,14 @@ export class WorkStopSwitch {
     await ending;
   }
 
+  /** The company has let this PC in again. What works for it begins with the next start. */
+  forgetRemoval(): void {
+    const { kv } = this.services;
+    kv.delete(...removedPlace);
+    kv.delete(...place);
+    kv.delete(...resumedPlace);
+  }
+
   /** This PC has become one of a company's: what was resumed here before says nothing of the others' Stop. */
   joined(): void {
     this.#resumedAt = 0;

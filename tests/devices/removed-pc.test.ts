@@ -5,7 +5,7 @@ import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { company, join } from './danas-company.ts';
 import { bytes, type ScriptedDevice } from './scripted-device.ts';
-import { ownPcs } from './two-pcs.ts';
+import { joinAs, ownPcs } from './two-pcs.ts';
 
 async function removeOther(home: RuntimeProcess): Promise<void> {
   const other = (await home.call('devices.list')).find(({ self }) => !self);
@@ -38,6 +38,47 @@ test.each(['linked', 'off'])(
     expect(await lines(again)).toEqual(['Only here']);
   },
 );
+
+test('a PC that was removed joins its company again in place, and nothing that it held is lost or there twice', async () => {
+  const [home, laptop] = await ownPcs();
+  const again = ({ data, env }: RuntimeProcess) => launchRuntime({ data, env, peer: 'lan' });
+  const written = (pc: RuntimeProcess) => () =>
+    pc.withData((db) =>
+      db
+        .all(`SELECT id, body FROM messages WHERE body LIKE 'Line %' UNION ALL SELECT id, title FROM tasks ORDER BY 2, 1`)
+        .map(({ id, body }) => `${id} ${body}`),
+    );
+  const { id: agentId } = await laptop.call('agents.create', { name: 'Mara' });
+  const { id: conversationId } = await laptop.call('chats.create', { title: 'Trip', agentIds: [] });
+  const say = (pc: RuntimeProcess, body: string) => pc.call('messages.send', { conversationId, body });
+  await say(laptop, 'Line that both have');
+  await expect.poll(written(home)).toEqual(written(laptop)());
+  await laptop.stop();
+  home.child.kill('SIGSTOP');
+  const apart = await again(laptop);
+  await say(apart, 'Line of the laptop alone');
+  await apart.call('tasks.create', { title: 'Task of the laptop alone' });
+  await apart.stop();
+  home.child.kill('SIGCONT');
+
+  await removeOther(home);
+  await say(home, 'Line said meanwhile');
+  const removed = await again(laptop);
+  await expect.poll(() => removed.call('work.state')).toMatchObject({ removed: true });
+  await expect(say(removed, 'Line to nobody')).rejects.toThrow('removed from the company');
+
+  await joinAs('owner', home, removed);
+  await expect.poll(async () => (await removed.call('remote.state')).outgoing?.status).toBe('accepted');
+  await removed.stop();
+  const back = await again(laptop);
+  expect(await back.call('work.state')).toMatchObject({ stopped: false });
+  await say(back, 'Line after the return');
+  await expect.poll(written(home), { timeout: 30_000 }).toHaveLength(5);
+  await expect.poll(written(back)).toEqual(written(home)());
+  expect((await home.call('agents.list')).filter(({ name }) => name === 'Mara')).toMatchObject([{ id: agentId }]);
+  const pcs = await home.call('devices.list');
+  expect(pcs.filter(({ self }) => !self)).toMatchObject([{ status: 'online' }]);
+});
 
 test('a PC goes on though others say it was removed who may not, or may no longer', async () => {
   const { home, pc } = await company();

@@ -13,6 +13,7 @@ import { myIdOf } from '../company/nine-digit-code.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
 import type { Post } from './ask-target.ts';
 import { CompanyJoining } from './company-joining.ts';
+import { CompanyReturn } from './company-return.ts';
 import { findByCode } from './find-by-code.ts';
 import { linkAcceptedDevice } from './link-accepted-device.ts';
 import { Newcomers } from './newcomers.ts';
@@ -55,10 +56,10 @@ export class PairingService implements PairingEndpoint {
     const { services, island } = parts;
     const { clock, log, identity, numbers } = services;
     const changed = () => this.#changed();
-    const shared = { clock, log, identity, changed, self: () => this.#self() };
+    const shared = { clock, log, changed };
     this.#newcomers = new Newcomers(services);
     this.target = new PairingTarget({
-      ...shared,
+      ...{ ...shared, identity, self: () => this.#self() },
       isFindable: () => this.findable(),
       meaningOf: (code) => this.#meaningOf(code),
       cert: () => island.cert(),
@@ -70,8 +71,13 @@ export class PairingService implements PairingEndpoint {
       shown: (request) => this.#announce(request),
     });
     this.#joining = new CompanyJoining(parts);
+    const back = new CompanyReturn(parts);
+    const isRemoved = () => services.workStop.isRemoved;
+    const asItself = async () => ({ self: this.#self(), sign: (data: Uint8Array) => identity.sign(data) });
     this.joiner = new PairingJoiner({
       ...shared,
+      asker: () => (isRemoved() ? back.asker() : asItself()),
+      check: (exchange) => isRemoved() && back.check(exchange),
       refusal: () => this.#joinRefusal(),
       holdListener: parts.holdListener,
       post: parts.post,
@@ -79,7 +85,7 @@ export class PairingService implements PairingEndpoint {
         const lan = () => searchLan(identity.deviceId, parts.discoveryTargets);
         return findByCode(code, { lan, meeting: parts.meeting }, isRefused);
       },
-      offered: (answer, from, personName) => this.#joining.offer({ answer, from, personName }),
+      offered: (answer, from, personName) => (isRemoved() ? back : this.#joining).offer({ answer, from, personName }),
     });
     this.#relay = new RequestRelay({
       services,
@@ -226,9 +232,7 @@ export class PairingService implements PairingEndpoint {
       .list()
       .filter(({ self, kind, status }) => !self && kind !== 'browser' && status !== 'revoked');
     const companyId = island.keys.companyId ?? island.keys.storedCompanyId;
-    if (others.length === 0 || !companyId) return undefined;
-    if (services.workStop.isRemoved)
-      return 'This device was removed from this company and cannot come back to it as the same one. To join again, add a company in the menu at your picture.';
+    if (others.length === 0 || !companyId || services.workStop.isRemoved) return undefined;
     return `This device is in a company already (Company ID ${companyId}). To join another one, add a company in the menu at your picture.`;
   }
 
