@@ -1,12 +1,12 @@
-import { newId } from '../../../common/ids.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { newId } from '../../../common/ids.ts';
 import { asText } from '../../../common/json.ts';
 import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { replaceSelf } from '../../numbers/replace-self.ts';
 import type { Services } from '../../services.ts';
 import { signData } from '../../storage/devices/keys.ts';
-import { seatOf } from '../../sync/members/seat.ts';
+import { awaitCompanysPart, isMembersPc } from '../../sync/members/companys-part.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { ceoDevice } from '../company/company-rights.ts';
 import { settleDeviceRows } from '../company/relations.ts';
@@ -14,7 +14,7 @@ import { SignedRows } from '../company/signed-rows.ts';
 import { deviceIdentityPlace } from '../device-identity.ts';
 import { type DeviceKey, newSealedKey } from '../sealed-key.ts';
 import type { Exchange } from './ask-target.ts';
-import type { JoinOffer, Joining } from './company-joining.ts';
+import type { Joining, JoinOffer } from './company-joining.ts';
 import type { Asker } from './pairing-joiner.ts';
 import { type ReadAnswer, readCompanyAnswer } from './read-company-answer.ts';
 import { takeSecureMode } from './take-secure-mode.ts';
@@ -63,8 +63,7 @@ export class CompanyReturn {
   /** The company's own records and a member's things lie differently: neither may become the other. */
   #checkPlace({ me, users }: ReadAnswer, by: string): void {
     const { db, numbers } = this.parts.services;
-    const self = numbers.self();
-    const keptCompany = self !== undefined && !seatOf(db, self.device)?.person;
+    const keptCompany = !isMembersPc(db);
     const keepsCompany = users.find(({ n }) => n === me.user)?.role === 'ceo';
     if (keptCompany !== keepsCompany) throw new OstrelError('conflict', otherPlace);
     // Of those that this PC knows, only a leader's lets in what holds all of the company.
@@ -86,9 +85,15 @@ export class CompanyReturn {
     await guardedAsync(log, 'company key not kept – a linked device hands it over again', () =>
       island.keys.take(company.key, true),
     );
-    const now = clock.now();
+    const [now, former] = [clock.now(), isMembersPc(db) ? numbers.self()?.user : undefined];
     db.tx(() => {
-      replaceSelf(db, { id: key.deviceId, publicKey, fingerprint: sha256Hex(key.publicKey) }, { ...row.device, ...me }, now);
+      replaceSelf(
+        db,
+        { id: key.deviceId, publicKey, fingerprint: sha256Hex(key.publicKey) },
+        { ...row.device, ...me },
+        now,
+      );
+      if (former !== undefined) awaitCompanysPart(db, former);
       kv.set(...deviceIdentityPlace, key.record, now);
       const signed = new SignedRows(services, publicKey);
       signed.keepRow(row);
