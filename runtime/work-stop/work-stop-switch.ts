@@ -23,7 +23,7 @@ const place = ['work', 'stop'] as const;
 /** When Resume was last pressed: a Stop from before it, told later by another PC, is over. */
 const resumedPlace = ['work', 'resumed'] as const;
 /** Holds this PC's own key: whoever gets a backup of it is another PC. */
-const removedPlace = ['work', 'removed'] as const;
+export const removedPlace = ['work', 'removed'] as const;
 
 type Stop = Pick<WorkState, 'at' | 'stoppedFrom' | 'stoppedRuns'>;
 

@@ -1,10 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isNineDigitCode } from '../../../common/devices/pair-code.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Decision, IncomingRequest, NewPerson, PairingState } from '../../../common/records/pairing.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { leftCompanyOf } from '../../companies/left-companies.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
@@ -77,7 +79,7 @@ export class PairingService implements PairingEndpoint {
     this.joiner = new PairingJoiner({
       ...shared,
       asker: () => (isRemoved() ? back.asker() : asItself()),
-      check: (exchange) => isRemoved() && back.check(exchange),
+      check: (exchange) => (isRemoved() ? back.check(exchange) : refuseBesideLeft(services, exchange.companyKey)),
       refusal: () => this.#joinRefusal(),
       holdListener: parts.holdListener,
       post: parts.post,
@@ -245,6 +247,14 @@ export class PairingService implements PairingEndpoint {
     const { bus, log } = this.parts.services;
     guarded(log, 'remote state not sent', () => bus.emit('remote.updated', this.state()));
   }
+}
+
+/** It would stand twice on this PC, and what the older one holds alone would reach nobody. */
+function refuseBesideLeft(services: Services, companyKey: string): void {
+  const left = leftCompanyOf(services, companyKey);
+  if (!left) return;
+  const text = `This PC has ${left.label} already, from before it was removed, and joins it again there with all that it holds. Open it in the menu at your picture, and enter the code in Settings › Devices.`;
+  throw new OstrelError('conflict', text, { details: { leftCompany: left.id } });
 }
 
 function joinNotice({ name, deviceKind, code, kind, user }: IncomingRequest) {
