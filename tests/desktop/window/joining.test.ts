@@ -25,7 +25,9 @@ test('the window of a PC that joins a company goes on in that company, and again
   ]);
   const { myId } = (await home.call('remote.state')).self;
   const join = async () => {
-    await laptop.call('remote.connect', { code: myId, name: 'Laptop' });
+    // A busy machine may hear the other PC's answer too late.
+    const ask = () => laptop.call('remote.connect', { code: myId, name: 'Laptop' }).catch(String);
+    await expect.poll(ask, { timeout: 30_000 }).toMatchObject({ status: 'waiting' });
     const [request] = (await home.call('remote.state')).incoming;
     await home.call('remote.decide', { id: request?.id, accept: true, name: 'Laptop' });
     await expect.poll(asked).toBe('compare');

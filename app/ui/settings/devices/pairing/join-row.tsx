@@ -1,7 +1,7 @@
 import '../devices.css';
 import { useState } from 'preact/hooks';
 import { groupDigits, isNineDigitCode } from '../../../../../common/devices/pair-code.ts';
-import { errorText, OstrelError } from '../../../../../common/errors.ts';
+import { errorText } from '../../../../../common/errors.ts';
 import type { OutgoingRequest } from '../../../../../common/records/pairing.ts';
 import { openLeftCompany } from '../../../companies/change-company.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -9,6 +9,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import { MatchCode } from './match-code.tsx';
 import { outgoingTexts } from './outgoing-texts.ts';
 
@@ -121,7 +122,7 @@ function OutgoingRow({ request }: { request: OutgoingRequest }) {
 
 /** The company of this PC that the code belongs to, where this PC was removed from it before. */
 function leftCompanyIn(failure: unknown): { id: string | null } | undefined {
-  const id = failure instanceof OstrelError ? failure.details?.leftCompany : undefined;
+  const id = errorDetails(failure).leftCompany;
   return id === null || typeof id === 'string' ? { id } : undefined;
 }
 
