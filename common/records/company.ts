@@ -16,6 +16,8 @@ export interface CompanyFacts {
   role?: 'owner' | 'employee';
   title?: string;
   linkedPcs?: { n?: number; name: string; online: boolean }[];
+  /** This PC was removed from it; "replaced": and has joined it again in another folder. */
+  closed?: 'removed' | 'replaced';
   /** How the desktop app started it. */
   start?: string;
 }

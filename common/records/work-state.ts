@@ -9,8 +9,10 @@ export interface WorkState {
   stoppedRuns?: number;
   /** The names of the person's other PCs that have yet to hear of the stop. */
   unreached?: string[];
-  /** The PC was removed from the company: no agent works here again. */
+  /** The PC was removed from the company: no agent works here until it is let in again. */
   removed?: true;
+  /** A member's PC was: there, only what is the company's has ended. */
+  left?: true;
   /** Turns are running or held. */
   working: boolean;
 }

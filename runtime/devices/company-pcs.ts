@@ -91,6 +91,6 @@ export class CompanyPcs {
   }
 
   #leadsOwn(): boolean {
-    return !this.services.workStop.isRemoved && this.leader() === undefined;
+    return !this.services.workStop.isClosed && this.leader() === undefined;
   }
 }

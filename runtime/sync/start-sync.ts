@@ -5,6 +5,7 @@ import { rearmSchedules } from '../tasks/schedules/rearm-schedules.ts';
 import { startFar } from './far/start-far.ts';
 import { clearStoredHomes } from './files/home/clear-stored-homes.ts';
 import { serveFiles } from './files/serve-files.ts';
+import { makeRoomForEarlierLines } from './kinds/tables/earlier-lines.ts';
 import { followDevices } from './links/follow-devices.ts';
 import { syncMethods } from './links/peer-methods.ts';
 import { CatchUp } from './members/catch-up.ts';
@@ -15,6 +16,7 @@ import { shareLineFiles } from './members/line-files.ts';
 export function startSync(services: Services): () => void {
   const { sync, devices: mesh, log } = services;
   for (const [name, method] of Object.entries(syncMethods(services))) mesh.register(name as PeerMethod, method);
+  guarded(log, 'no room made for earlier lines', () => makeRoomForEarlierLines(services.db));
   const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
   // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
   const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];

@@ -3,6 +3,7 @@ import { OstrelError } from '../../common/errors.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import { isMembersPc } from '../sync/members/companys-part.ts';
 import { type AgentWork, agentWork } from './agent-work.ts';
 import { endCommands } from './end-commands.ts';
 import { OwnPcs } from './own-pcs.ts';
@@ -22,18 +23,20 @@ const place = ['work', 'stop'] as const;
 /** When Resume was last pressed: a Stop from before it, told later by another PC, is over. */
 const resumedPlace = ['work', 'resumed'] as const;
 /** Holds this PC's own key: whoever gets a backup of it is another PC. */
-const removedPlace = ['work', 'removed'] as const;
+export const removedPlace = ['work', 'removed'] as const;
 
 type Stop = Pick<WorkState, 'at' | 'stoppedFrom' | 'stoppedRuns'>;
 
 /**
  * The person's emergency stop of all agent work, on all their PCs: of Stop and Resume, the later press holds everywhere. It
- * outlasts a restart; for a PC that was removed from the company, it is for good.
+ * outlasts a restart. For a PC that was removed from the company it lasts until that lets it in again; on a member's, only
+ * the company's agents end.
  */
 export class WorkStopSwitch {
   #stop?: Stop;
   #resumedAt = 0;
-  #isRemoved = false;
+  /** How much of what lies here a removal has closed. */
+  #removed?: 'all' | "company's part";
   /** Grows with each change here. The page takes no state that is older than the one it has. */
   #at: number;
   #announced?: string;
@@ -50,17 +53,23 @@ export class WorkStopSwitch {
   }
 
   get stopped(): boolean {
-    return this.#stop !== undefined || this.isRemoved;
+    return this.#stop !== undefined || this.isClosed;
   }
 
-  /** The company goes on without this PC, whose person reads and exports what is here. */
+  /** The company goes on without this PC. */
   get isRemoved(): boolean {
-    return this.#isRemoved;
+    return this.#removed !== undefined;
+  }
+
+  /** All that lies here is the company's: its person reads and exports it. On a member's PC, their own things go on. */
+  get isClosed(): boolean {
+    return this.#removed === 'all';
   }
 
   /** Whether work of this kind may neither begin nor go on now. */
-  holds(_work: AgentWork): boolean {
-    return this.stopped;
+  holds(work: AgentWork): boolean {
+    // No other PC would hear where an agent is.
+    return this.stopped || (work === 'moves' && this.isRemoved);
   }
 
   /** For work that goes on by itself: aborted once the person stops it. */
@@ -73,7 +82,7 @@ export class WorkStopSwitch {
     const { kv, bus, identity } = this.services;
     this.#stop = kv.get<Stop>(...place);
     this.#resumedAt = kv.get<number>(...resumedPlace) ?? 0;
-    this.#isRemoved = kv.get(...removedPlace) === identity.fingerprint;
+    if (kv.get(...removedPlace) === identity.fingerprint) this.#removed = this.#closedByRemoval();
     this.#at = Math.max(this.#at, this.#stop?.at ?? 0);
     if (this.stopped) this.#untilStop.abort(stopError(byPerson.reason));
     bus.on('agent.activity', () => this.#announce());
@@ -92,7 +101,7 @@ export class WorkStopSwitch {
     return {
       stopped: this.stopped,
       ...this.#stop,
-      ...(this.isRemoved && { removed: true }),
+      ...(this.isRemoved && (this.isClosed ? { removed: true } : { left: true })),
       ...(unreached.length > 0 && { unreached }),
       at: this.#at,
       working: turns.activity().length > 0 || dispatcher.holdsWork(),
@@ -101,14 +110,14 @@ export class WorkStopSwitch {
 
   /** `from`: the name of the device that asked, when it is not this PC. Pressed again, it tries the PCs it didn't reach. */
   async stop(from?: string): Promise<WorkState> {
-    if (this.isRemoved) return this.current();
+    if (this.isClosed) return this.current();
     const ending = this.#stop ? undefined : this.#end(byPerson, { at: this.#pressedAt(), from });
     await Promise.all([ending, this.#pcs.tell()]);
     return this.#announce();
   }
 
   async resume(from?: string): Promise<WorkState> {
-    if (this.isRemoved) throw new OstrelError('conflict', `${byRemoval.reason} Its agents work on the other PCs.`);
+    if (this.isClosed) throw new OstrelError('conflict', `${byRemoval.reason} Its agents work on the other PCs.`);
     if (!this.#stop) return this.current();
     this.#lift({ at: this.#pressedAt(), from });
     await this.#pcs.tell();
@@ -119,16 +128,28 @@ export class WorkStopSwitch {
   async remove(): Promise<void> {
     const { kv, identity } = this.services;
     if (this.isRemoved) return;
-    this.#isRemoved = true;
-    const ending = this.#end(byRemoval, { at: this.#pressedAt() });
+    this.#removed = this.#closedByRemoval();
+    const ending = this.isClosed ? this.#end(byRemoval, { at: this.#pressedAt() }) : this.#changed();
     kv.set(...removedPlace, identity.fingerprint, this.#at);
     await ending;
+  }
+
+  /** The company has let this PC in again. What works for it begins with the next start. */
+  forgetRemoval(): void {
+    const { kv } = this.services;
+    kv.delete(...removedPlace);
+    kv.delete(...place);
+    kv.delete(...resumedPlace);
   }
 
   /** This PC has become one of a company's: what was resumed here before says nothing of the others' Stop. */
   joined(): void {
     this.#resumedAt = 0;
     this.services.kv.delete(...resumedPlace);
+  }
+
+  #closedByRemoval(): 'all' | "company's part" {
+    return isMembersPc(this.services.db) ? "company's part" : 'all';
   }
 
   async #end({ reason, logged }: typeof byPerson, { at, from }: Omit<Press, 'stopped'>): Promise<void> {

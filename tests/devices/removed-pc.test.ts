@@ -5,7 +5,7 @@ import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { company, join } from './danas-company.ts';
 import { bytes, type ScriptedDevice } from './scripted-device.ts';
-import { ownPcs } from './two-pcs.ts';
+import { joinAs, ownPcs, twoPcs } from './two-pcs.ts';
 
 async function removeOther(home: RuntimeProcess): Promise<void> {
   const other = (await home.call('devices.list')).find(({ self }) => !self);
@@ -38,6 +38,101 @@ test.each(['linked', 'off'])(
     expect(await lines(again)).toEqual(['Only here']);
   },
 );
+
+const again = ({ data, env }: RuntimeProcess) => launchRuntime({ data, env, peer: 'lan' });
+
+test('a member who was removed goes on with their own agents, and may come back', async () => {
+  const [home, anns] = await twoPcs();
+  await anns.call('agents.create', { name: 'Kim' });
+  await joinAs('member', home, anns, 'Ann');
+  const { id: mara } = await home.call('agents.create', { name: 'Mara' });
+  const shareWithAnn = async (title: string) => {
+    const ann = (await home.call('people.list')).findLast(({ name }) => name === 'Ann')?.id ?? '';
+    const { id } = await home.call('chats.create', { title, agentIds: [mara], people: [ann] });
+    return { id, ann };
+  };
+  const linesAt = (pc: RuntimeProcess) => () =>
+    pc.withData((db) => db.all('SELECT author_id AS id, body FROM messages').map(({ id, body }) => `${id}: ${body}`));
+  const answersOf = async (pc: RuntimeProcess, conversationId: string, agentId: string, body: string) => {
+    await pc.call('messages.send', { conversationId, body });
+    const answer = expect.stringMatching(new RegExp(`^${agentId}: .*${body}`, 's'));
+    await expect.poll(linesAt(pc), { timeout: 20_000 }).toContainEqual(answer);
+  };
+  const shared = await shareWithAnn('Shared');
+  await expect.poll(async () => (await anns.call('chats.list')).map(({ id }) => id)).toContain(shared.id);
+  const annsPc = (await home.call('devices.list')).find(({ self }) => !self)?.id;
+  await home.call('agents.update', { id: mara, patch: { deviceId: annsPc } });
+  await answersOf(anns, shared.id, mara, 'At work there');
+
+  await home.call('people.revoke', { id: shared.ann });
+  await expect.poll(() => anns.call('work.state')).toMatchObject({ stopped: false, left: true });
+  const kim = (await anns.call('agents.list')).find(({ name }) => name === 'Kim')?.id ?? '';
+  const own = (await anns.call('chats.direct', { memberId: kim })).id;
+  await answersOf(anns, own, kim, 'Still here');
+  await anns.stop();
+  const removed = await again(anns);
+  await answersOf(removed, own, kim, 'Here after a start');
+  await removed.call('tasks.create', { title: 'Own', conversationId: own });
+  for (const lost of [
+    removed.call('messages.send', { conversationId: shared.id, body: 'To nobody' }),
+    removed.call('tasks.create', { title: 'For nobody', conversationId: shared.id }),
+  ])
+    await expect(lost).rejects.toThrow('removed from the company');
+
+  await joinAs('member', home, removed, 'Ann');
+  await expect.poll(async () => (await removed.call('remote.state')).outgoing?.status).toBe('accepted');
+  await removed.stop();
+  const back = await again(anns);
+  await answersOf(back, own, kim, 'And after the return');
+  const anew = await shareWithAnn('Anew');
+  await expect.poll(async () => (await back.call('chats.list')).map(({ id }) => id)).toContain(anew.id);
+  await back.call('messages.send', { conversationId: anew.id, body: 'Hello again' });
+  const answer = expect.stringMatching(new RegExp(`^${mara}: .*Hello again`, 's'));
+  for (const pc of [home, back]) await expect.poll(linesAt(pc), { timeout: 30_000 }).toContainEqual(answer);
+  expect(linesAt(home)().filter((line) => /Here after|Still here/.test(line))).toEqual([]);
+});
+
+test('a PC that was removed joins its company again in place, and nothing that it held is lost or there twice', async () => {
+  const [home, laptop] = await ownPcs();
+  const written = (pc: RuntimeProcess) => () =>
+    pc.withData((db) =>
+      db
+        .all(
+          `SELECT id, body FROM messages WHERE body LIKE 'Line %' UNION ALL SELECT id, title FROM tasks ORDER BY 2, 1`,
+        )
+        .map(({ id, body }) => `${id} ${body}`),
+    );
+  const { id: agentId } = await laptop.call('agents.create', { name: 'Mara' });
+  const { id: conversationId } = await laptop.call('chats.create', { title: 'Trip', agentIds: [] });
+  const say = (pc: RuntimeProcess, body: string) => pc.call('messages.send', { conversationId, body });
+  await say(laptop, 'Line that both have');
+  await expect.poll(written(home)).toEqual(written(laptop)());
+  await laptop.stop();
+  home.child.kill('SIGSTOP');
+  const apart = await again(laptop);
+  await say(apart, 'Line of the laptop alone');
+  await apart.call('tasks.create', { title: 'Task of the laptop alone' });
+  await apart.stop();
+  home.child.kill('SIGCONT');
+
+  await removeOther(home);
+  await say(home, 'Line said meanwhile');
+  const removed = await again(laptop);
+  await expect.poll(() => removed.call('work.state')).toMatchObject({ removed: true });
+  await expect(say(removed, 'Line to nobody')).rejects.toThrow('removed from the company');
+
+  await joinAs('owner', home, removed);
+  await expect.poll(async () => (await removed.call('remote.state')).outgoing?.status).toBe('accepted');
+  await removed.stop();
+  const back = await again(laptop);
+  expect(await back.call('work.state')).toMatchObject({ stopped: false });
+  await say(back, 'Line after the return');
+  await expect.poll(written(home), { timeout: 30_000 }).toHaveLength(5);
+  await expect.poll(written(back)).toEqual(written(home)());
+  expect((await home.call('agents.list')).filter(({ name }) => name === 'Mara')).toMatchObject([{ id: agentId }]);
+  const pcs = await home.call('devices.list');
+  expect(pcs.filter(({ self }) => !self)).toMatchObject([{ status: 'online' }]);
+});
 
 test('a PC goes on though others say it was removed who may not, or may no longer', async () => {
   const { home, pc } = await company();

@@ -107,3 +107,26 @@ test('the only company stays, and one that was made to join another begins with 
   await page.evaluate(() => void (location.hash = '#/tasks'));
   await page.getByRole('heading', { name: 'Connect to an existing company' }).waitFor();
 });
+
+test('a company that was joined again elsewhere on this PC stands in its menu once, and is entered where it lies', async () => {
+  const closed = { ...idle, id: 'old', label: 'Ada & Co', closed: 'replaced' } as const;
+  const left = { ...idle, closed: 'removed' } as const;
+  const { page, link, asked } = await openWindow([{ ...own, start: 'join' }, closed, left], '/settings/devices');
+  await button(page, 'Profile menu').click();
+  await item(page, /^Bakery This PC was removed · Not running/).waitFor();
+  expect(await item(page, /^Ada & Co/).count()).toBe(1);
+  await page.keyboard.press('Escape');
+
+  const details = { leftCompany: 'bakery' };
+  link.refuse = ({ method }) =>
+    method === 'remote.connect' ? { code: 'conflict', message: 'This PC has Bakery already.', details } : undefined;
+  await page.getByLabel('Company ID or My ID').fill('125002758');
+  await button(page, 'Join').click();
+  await page.getByText('This PC has Bakery already.').waitFor();
+  await button(page, 'Open it').click();
+  await expect.poll(() => asked('companies.open')).toEqual([{ id: 'bakery' }]);
+  expect(asked('companies.remove')).toEqual([]);
+
+  await page.evaluate(() => void (location.hash = '#/settings/general'));
+  await page.getByText('Closed copy from before this PC joined again').waitFor();
+});

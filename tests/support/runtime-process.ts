@@ -66,7 +66,7 @@ export class RuntimeProcess {
     });
     const printed: { port: number; token: string } = JSON.parse(line);
     const reached = on ? await on.reach(printed.port) : printed.port;
-    return new RuntimeProcess(child, exited, data, reached, printed.token);
+    return new RuntimeProcess(child, exited, data, reached, printed.token, env);
   }
 
   private constructor(
@@ -76,6 +76,7 @@ export class RuntimeProcess {
     readonly port: number,
     /** The person's token. */
     readonly token: string,
+    readonly env?: Record<string, string>,
   ) {}
 
   get url(): string {

@@ -3,10 +3,11 @@ import { countOf } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { confirmDialog } from '../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../controls/notices/toasts.ts';
+import { settingsValue } from '../data/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { openPathWithSystem } from '../pane/contents/path-menu.ts';
 import { pickFolder } from '../settings/about/folder-choice.ts';
-import { reloadCompanies } from './company-list.ts';
+import { companyMadeToJoin, reloadCompanies } from './company-list.ts';
 import { leaveText } from './company-texts.ts';
 
 const exportedMs = 12 * secondMs;
@@ -44,6 +45,13 @@ export function removeCompany({ id }: CompanyView) {
 
 export async function openCompany(id: string | null): Promise<void> {
   await runOrNotify(() => rpc.call('companies.open', { id }), 'Could not open the company');
+}
+
+/** This PC joins a company again where it has it already. A window that was made to join it anew is done with that. */
+export async function openLeftCompany(id: string | null): Promise<void> {
+  const opened = await runOrNotify(() => rpc.call('companies.open', { id }), 'Could not open the company');
+  const here = opened && (await companyMadeToJoin());
+  if (here && settingsValue.value?.onboarding.step === 'tour') await runOrNotify(() => removeCompany(here));
 }
 
 export async function addCompany(start: CompanyStart): Promise<void> {

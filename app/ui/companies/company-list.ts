@@ -16,9 +16,9 @@ export async function reloadCompanies(): Promise<void> {
   if (answer) companyList.value = answer.companies;
 }
 
-/** The company of this window is new, and made to join another one. */
-export async function isMadeToJoin(): Promise<boolean> {
-  if (!canListCompanies()) return false;
+/** The company of this window, if it is new and made to join another one. */
+export async function companyMadeToJoin(): Promise<CompanyView | undefined> {
+  if (!canListCompanies()) return undefined;
   const answer = await rpc.call('companies.list', {}).catch(() => undefined);
-  return answer?.companies.some(({ current, start }) => current && start === 'join') ?? false;
+  return answer?.companies.find(({ current, start }) => current && start === 'join');
 }

@@ -1,5 +1,10 @@
 import type { CompanyView } from '../../../common/records/company.ts';
 
+const closedTexts = {
+  removed: 'This PC was removed',
+  replaced: 'Closed copy from before this PC joined again',
+};
+
 const placeholder = /^(company[-\s]\d+|first( company)?|unnamed company)$/i;
 
 export function isPlaceholderName(name: string): boolean {
@@ -12,9 +17,9 @@ export function companyName({ label, folder }: Pick<CompanyView, 'label' | 'fold
   return isUnnamed ? 'Unnamed company' : label;
 }
 
-export function aboutCompany({ role, title, current, running }: CompanyView): string {
+export function aboutCompany({ role, title, current, running, closed }: CompanyView): string {
   const state = current ? 'Open in this window' : running ? 'Running' : 'Not running';
-  return [role === 'employee' && title, state].filter(Boolean).join(' · ');
+  return [role === 'employee' && title, closed && closedTexts[closed], state].filter(Boolean).join(' · ');
 }
 
 /** Who still has the company when this PC leaves it. Nobody: then it can only be deleted. */

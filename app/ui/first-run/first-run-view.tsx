@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
-import { isMadeToJoin } from '../companies/company-list.ts';
+import { companyMadeToJoin } from '../companies/company-list.ts';
 import { Page } from '../controls/layout/page.tsx';
 import { settingsValue } from '../data/settings.ts';
 import { AboutCard } from './about-card.tsx';
@@ -24,7 +24,7 @@ export function FirstRunView() {
   useEffect(() => {
     if (askedToJoin) return;
     askedToJoin = true;
-    void isMadeToJoin().then((joins) => joins && setConnecting(true));
+    void companyMadeToJoin().then((company) => company && setConnecting(true));
   }, []);
   if (!settings) return null;
   const { step } = settings.onboarding;

@@ -51,10 +51,13 @@ export class CompanyKey {
     return this.#held && companyIdOf(this.#held.pub);
   }
 
-  /** Of the key that rests here, whether or not it opens. */
+  /** The key that rests here, whether or not it opens. */
+  get storedPub(): string | undefined {
+    return this.#stored()?.pub;
+  }
+
   get storedCompanyId(): string | undefined {
-    const stored = this.#stored();
-    return stored && companyIdOf(stored.pub);
+    return this.storedPub && companyIdOf(this.storedPub);
   }
 
   hasStoredRow(): boolean {

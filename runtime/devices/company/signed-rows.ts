@@ -34,7 +34,9 @@ export class SignedRows {
   keepRow(row: SignedDeviceRow): boolean {
     if (row.device.key !== this.ownKey) return false;
     const stored = this.rows;
-    const rows = [row, ...stored.filter(({ by }) => by !== row.by)].slice(0, maxRows);
+    // Those of a key that this device no longer has say nothing of it.
+    const others = stored.filter(({ by, device }) => by !== row.by && device.key === this.ownKey);
+    const rows = [row, ...others].slice(0, maxRows);
     if (isDeepStrictEqual(rows, stored)) return false;
     this.#save('rows', rows);
     return true;

@@ -17,7 +17,7 @@ export interface JoinOffer {
   take(): Promise<void>;
 }
 
-interface Joining {
+export interface Joining {
   /** As the device gave it that accepted this one. */
   answer: unknown;
   from: DeviceInfo;

@@ -8,7 +8,6 @@ import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import type { Log } from '../../../machine/log/log.ts';
-import type { DeviceIdentity } from '../device-identity.ts';
 import { cleanDeviceName, type DeviceInfo } from '../mesh/device-info.ts';
 import { askTarget, type Exchange, type FoundDevice, type Post, reveal } from './ask-target.ts';
 import { AskedDevice } from './asked-device.ts';
@@ -21,17 +20,24 @@ const maxNameChars = 80;
 const maxReasonChars = 200;
 const notTaken = "This device could not take the company's answer.";
 
+/** As whom this device asks. */
+export interface Asker {
+  self: object;
+  sign(data: Uint8Array): Uint8Array;
+}
+
 export interface JoinerParts {
   clock: Clock;
   log: Log;
-  identity: Pick<DeviceIdentity, 'sign'>;
-  self(): object;
+  asker(): Promise<Asker>;
   /** Why this device joins nobody now. */
   refusal(): string | undefined;
   /** Keeps this PC reachable; gives the release. */
   holdListener(): Promise<() => void>;
   post: Post;
   find(code: string, isRefused: (device: FoundDevice) => boolean): Promise<FoundDevice[]>;
+  /** Throws where this device may not join the company that was found. */
+  check(exchange: Exchange): void;
   /** Reads the company's answer, and takes nothing from it yet. */
   offered(answer: unknown, from: DeviceInfo, proposedName?: string): JoinOffer;
   changed(): void;
@@ -40,6 +46,7 @@ export interface JoinerParts {
 interface Current {
   view: OutgoingRequest;
   asked: AskedDevice;
+  asker: Asker;
   release(): void;
   confirmTimer?: NodeJS.Timeout;
   /** The company's answer, which waits for the yes of the person here. */
@@ -78,9 +85,11 @@ export class PairingJoiner {
       this.cancel();
       const release = await holdListener();
       try {
-        const exchange = await this.#askInOrder(found, code);
+        const asker = await this.parts.asker();
+        const exchange = await this.#askInOrder(found, code, asker);
+        this.parts.check(exchange);
         const view = this.#viewOf(exchange, code, cleanDeviceName(name, maxNameChars));
-        const current: Current = { view, asked: new AskedDevice(exchange, this.parts), release };
+        const current: Current = { view, asked: new AskedDevice(exchange, this.parts), asker, release };
         if (!agent) return await this.#begin(current);
         this.#current = current;
         this.#awaitYes(current, 'confirm', confirmMs);
@@ -153,12 +162,12 @@ export class PairingJoiner {
     }
   }
 
-  async #askInOrder(found: readonly FoundDevice[], code: string): Promise<Exchange> {
-    const { self, log } = this.parts;
+  async #askInOrder(found: readonly FoundDevice[], code: string, { self }: Asker): Promise<Exchange> {
+    const { log } = this.parts;
     let refusal: unknown;
     for (const device of found) {
       try {
-        return await askTarget(device, code, self(), this.parts);
+        return await askTarget(device, code, self, this.parts);
       } catch (error) {
         const goesOn = ['unavailable', 'not_found', 'forbidden', 'bad_request'];
         if (!(error instanceof OstrelError) || !goesOn.includes(error.code)) throw error;
@@ -183,9 +192,9 @@ export class PairingJoiner {
   }
 
   async #begin(current: Current): Promise<OutgoingRequest> {
-    const { identity, post, clock, log, changed } = this.parts;
-    const { view, asked } = current;
-    view.code = await reveal(asked.exchange, (data) => identity.sign(data), post);
+    const { post, clock, log, changed } = this.parts;
+    const { view, asked, asker } = current;
+    view.code = await reveal(asked.exchange, (data) => asker.sign(data), post);
     if (asked.isLeft) throw new OstrelError('not_found', 'This request was cancelled.');
     view.status = 'waiting';
     view.expiresAt = clock.now() + requestMs;

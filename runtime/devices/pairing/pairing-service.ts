@@ -1,10 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isNineDigitCode } from '../../../common/devices/pair-code.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Decision, IncomingRequest, NewPerson, PairingState } from '../../../common/records/pairing.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { leftCompanyOf } from '../../companies/left-companies.ts';
 import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
@@ -13,6 +15,7 @@ import { myIdOf } from '../company/nine-digit-code.ts';
 import { type DiscoveryHello, DiscoveryResponder, searchLan } from '../discovery/lan-discovery.ts';
 import type { Post } from './ask-target.ts';
 import { CompanyJoining } from './company-joining.ts';
+import { CompanyReturn } from './company-return.ts';
 import { findByCode } from './find-by-code.ts';
 import { linkAcceptedDevice } from './link-accepted-device.ts';
 import { Newcomers } from './newcomers.ts';
@@ -55,10 +58,10 @@ export class PairingService implements PairingEndpoint {
     const { services, island } = parts;
     const { clock, log, identity, numbers } = services;
     const changed = () => this.#changed();
-    const shared = { clock, log, identity, changed, self: () => this.#self() };
+    const shared = { clock, log, changed };
     this.#newcomers = new Newcomers(services);
     this.target = new PairingTarget({
-      ...shared,
+      ...{ ...shared, identity, self: () => this.#self() },
       isFindable: () => this.findable(),
       meaningOf: (code) => this.#meaningOf(code),
       cert: () => island.cert(),
@@ -70,8 +73,13 @@ export class PairingService implements PairingEndpoint {
       shown: (request) => this.#announce(request),
     });
     this.#joining = new CompanyJoining(parts);
+    const back = new CompanyReturn(parts);
+    const isRemoved = () => services.workStop.isRemoved;
+    const asItself = async () => ({ self: this.#self(), sign: (data: Uint8Array) => identity.sign(data) });
     this.joiner = new PairingJoiner({
       ...shared,
+      asker: () => (isRemoved() ? back.asker() : asItself()),
+      check: (exchange) => (isRemoved() ? back.check(exchange) : refuseBesideLeft(services, exchange.companyKey)),
       refusal: () => this.#joinRefusal(),
       holdListener: parts.holdListener,
       post: parts.post,
@@ -79,7 +87,7 @@ export class PairingService implements PairingEndpoint {
         const lan = () => searchLan(identity.deviceId, parts.discoveryTargets);
         return findByCode(code, { lan, meeting: parts.meeting }, isRefused);
       },
-      offered: (answer, from, personName) => this.#joining.offer({ answer, from, personName }),
+      offered: (answer, from, personName) => (isRemoved() ? back : this.#joining).offer({ answer, from, personName }),
     });
     this.#relay = new RequestRelay({
       services,
@@ -226,9 +234,7 @@ export class PairingService implements PairingEndpoint {
       .list()
       .filter(({ self, kind, status }) => !self && kind !== 'browser' && status !== 'revoked');
     const companyId = island.keys.companyId ?? island.keys.storedCompanyId;
-    if (others.length === 0 || !companyId) return undefined;
-    if (services.workStop.isRemoved)
-      return 'This device was removed from this company and cannot come back to it as the same one. To join again, add a company in the menu at your picture.';
+    if (others.length === 0 || !companyId || services.workStop.isRemoved) return undefined;
     return `This device is in a company already (Company ID ${companyId}). To join another one, add a company in the menu at your picture.`;
   }
 
@@ -241,6 +247,14 @@ export class PairingService implements PairingEndpoint {
     const { bus, log } = this.parts.services;
     guarded(log, 'remote state not sent', () => bus.emit('remote.updated', this.state()));
   }
+}
+
+/** It would stand twice on this PC, and what the older one holds alone would reach nobody. */
+function refuseBesideLeft(services: Services, companyKey: string): void {
+  const left = leftCompanyOf(services, companyKey);
+  if (!left) return;
+  const text = `This PC has ${left.label} already, from before it was removed, and joins it again there with all that it holds. Open it in the menu at your picture, and enter the code in Settings › Devices.`;
+  throw new OstrelError('conflict', text, { details: { leftCompany: left.id } });
 }
 
 function joinNotice({ name, deviceKind, code, kind, user }: IncomingRequest) {

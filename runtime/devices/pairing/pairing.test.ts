@@ -56,8 +56,8 @@ function meeting(
   const { target, found } = pcs.at(-1)!;
   const targetAt = (address: string) => pcs.find((pc) => pc.found.addresses.includes(address))?.target ?? target;
   const joiner = new PairingJoiner({
-    ...{ ...shared, identity: laptop, refusal: () => undefined, holdListener: async () => () => {} },
-    self: () => infoOf(laptop, 'Laptop'),
+    ...{ ...shared, refusal: () => undefined, check: ignore, holdListener: async () => () => {} },
+    asker: async () => ({ self: infoOf(laptop, 'Laptop'), sign: laptop.sign }),
     offered: () => ({ company: 'Acme', person: 'Ann', take: joined }),
     find: async () => pcs.map((pc) => pc.found),
     post: async (address, message) => between(await targetAt(address).handle(between(message, message), {}), message),

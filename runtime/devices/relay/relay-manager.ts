@@ -151,6 +151,7 @@ export class RelayManager {
 
   /** The devices that answer for a Company ID or a My ID. */
   async find(code: string, signal?: AbortSignal): Promise<DiscoveryHello[]> {
+    if (this.#stops.length === 0) this.#onlyAsk();
     if (!(await this.#connected(signal))) {
       const isOff = this.client.state().status === 'off';
       throwUnavailable(isOff ? 'Meeting server off (devices.relay)' : 'Meeting server not reachable');
@@ -161,6 +162,12 @@ export class RelayManager {
   /** Sends a pairing request to a device that was found. */
   post(address: string, body: JsonObject, options: { timeoutMs: number; signal?: AbortSignal }): Promise<JsonObject> {
     return this.#requests.post(address, body, options);
+  }
+
+  /** A PC that was removed takes no place at the server, and may still look for its company there. */
+  #onlyAsk(): void {
+    this.client.setPeers([], false);
+    this.client.configure(relayAddress(this.parts.services));
   }
 
   #configure(): void {

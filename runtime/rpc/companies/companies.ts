@@ -5,6 +5,7 @@ import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { companiesHere, factsOf } from '../../companies/company-facts.ts';
+import { withLeftMarked } from '../../companies/left-companies.ts';
 import { readHeld } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
@@ -24,7 +25,7 @@ export const listCompaniesWithFacts: Handler<'companies.list'> = async ({ facts 
   const asked = companies.map(async (company) =>
     company.current ? company : { ...company, ...(await factsOf(company, signal)) },
   );
-  return { companies: await Promise.all(asked) };
+  return { companies: withLeftMarked(await Promise.all(asked)) };
 };
 
 export const openCompany: Handler<'companies.open'> = (params, { services: { host } }) => {

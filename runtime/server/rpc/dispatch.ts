@@ -30,7 +30,7 @@ export async function dispatch(
     });
   }
   if (refusal) throw new OstrelError('forbidden', 'This device is not allowed to do that.', { details: { method } });
-  refuseInClosedCompany(context.services, method);
+  refuseInClosedCompany(context.services, method, params);
   if (isDeeperThan(params, maxParamsDepth)) rejectParam('params', `JSON data at most ${maxParamsDepth} levels deep`);
   const work = () => runAsCaller(context.scope, () => entry.handler(params, context));
   return context.onlyOnce ? context.onlyOnce(work) : work();

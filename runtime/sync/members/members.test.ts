@@ -576,3 +576,32 @@ test('no member’s PC keeps the company’s own records coming, or fills its li
   expect(Object.keys(records.vector()).length).toBeLessThan(10);
   expect(home.services.chats.get(shared)).toBeDefined();
 });
+
+test('what a member is opened of a chat later stands before the rest of it, in its order and as read', async () => {
+  const { company, home, anns, bobs, ann, bob, chat, say } = await start();
+  const id = chat('Launch', [bob]);
+  const sayAll = (...bodies: string[]) => {
+    for (const body of bodies) {
+      say(home, id, body);
+      company.clock.advance(1000);
+    }
+  };
+  sayAll('one', 'two', 'three');
+  home.services.chats.setMembers(id, { add: [ann] }, humanId);
+  company.clock.advance(1000);
+  sayAll('four', 'five');
+  await company.meet();
+  const said = ({ services }: PlayedPc) =>
+    services.chats.messages(id).flatMap(({ kind, body }) => (kind === 'text' ? body : []));
+  expect(said(anns)).toEqual(['four', 'five']);
+  const unread = () => anns.services.chats.summary(id).unread;
+  const before = unread();
+
+  home.services.chats.update(id, { settings: { history: 'full' } }, humanId);
+  await company.settle();
+  expect([said(anns), unread()]).toEqual([['one', 'two', 'three', 'four', 'five'], before]);
+  say(bobs, id, 'six');
+  await company.settle();
+  for (const pc of [home, anns]) expect(said(pc)).toEqual(['one', 'two', 'three', 'four', 'five', 'six']);
+  expect([anns.services.chats.summary(id).last?.body, unread()]).toEqual(['six', before + 1]);
+});

@@ -84,7 +84,9 @@ function headSection(onAdd: () => void): MenuSection {
 }
 
 function companiesSection(onOpen: (company: CompanyView) => void): MenuSection {
-  const items = companyList.value.map((company) => ({
+  // One that this PC has joined again elsewhere is found in the settings, until it is taken off this PC.
+  const shown = companyList.value.filter(({ closed, current }) => current || closed !== 'replaced');
+  const items = shown.map((company) => ({
     label: companyName(company),
     description: aboutCompany(company),
     onSelect: () => onOpen(company),

@@ -7,6 +7,7 @@ import { removeLikeElsewhere } from '../../../org/chats/remove-in-steps.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import type { Services } from '../../../services.ts';
 import { SyncUnits } from '../../../storage/sync-units/sync-units.ts';
+import { placeBeforeFirst } from './earlier-lines.ts';
 import { mergeMembers } from './merge-members.ts';
 import type { TableRules } from './table-kind.ts';
 
@@ -30,7 +31,7 @@ export function conversationRules(services: Services): TableRules {
     view: (row, id) => ({ ...row, members: chats.syncMembers(id) }),
     compared: (state) => ({ ...state, members: asObjects(state.members).map(({ read_id: _, ...member }) => member) }),
     write: ({ id, state: { members, ...row }, store }) => {
-      store(placed(markCompanyRoom({ ...row, id })));
+      store(placed(markCompanyRoom({ ...row, id })), { last_seq: placeBeforeFirst(db, id) });
       return mergeMembers(db, id, members) ? 'merged' : undefined;
     },
     drop: (id) => {

@@ -23,7 +23,8 @@ export function mergeMembers(db: Database, chatId: string, came: unknown): boole
     db.run(
       `INSERT INTO members (conversation_id, member_id, kind, role, joined_at, left_at, read_seq)
        VALUES (:chatId, :member_id, :kind, :role, :joined_at, :left_at,
-         IIF(:kind = 'human', (SELECT last_seq FROM conversations WHERE id = :chatId), 0))
+         (SELECT IIF(:kind = 'human', last_seq, coalesce(
+            (SELECT min(seq) - 1 FROM messages WHERE conversation_id = c.id), last_seq)) FROM conversations c WHERE id = :chatId))
        ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role, joined_at = excluded.joined_at,
          left_at = excluded.left_at`,
       { chatId, ...member },

@@ -4,6 +4,7 @@ import { ConversationStore } from '../../../org/chats/stores/conversation-store.
 import type { Services } from '../../../services.ts';
 import { unmark } from '../../records/mark-changes.ts';
 import type { Arrival } from '../sync-kind.ts';
+import { EarlierLines } from './earlier-lines.ts';
 import { waitingReadsOf } from './reads.ts';
 import { chatMissing } from './require-chat.ts';
 
@@ -17,6 +18,7 @@ interface Room {
   /** By member: the line up to which they have read, which has not come yet. */
   waiting: Map<string, string>;
   isHistory: boolean;
+  earlier: EarlierLines;
 }
 
 /** Gives new lines their places, and moves the marks of those who have read them. Each chat is read and written once. */
@@ -32,6 +34,8 @@ export class NewPlaces {
   add(line: Message, { first, from }: Arrival): number {
     const { id, conversationId, authorId, authorKind, createdAt, silent } = line;
     const room = this.#rooms.get(conversationId) ?? this.#open(conversationId);
+    const earlier = room.earlier.placeOf(line);
+    if (earlier !== undefined) return earlier;
     const before = room.seq++;
     if (!silent) room.lastMessageAt = room.updatedAt = Math.max(createdAt, room.lastMessageAt ?? 0);
 
@@ -70,7 +74,16 @@ export class NewPlaces {
     if (!chat) throw chatMissing(chatId);
     const { lastSeq: seq, lastMessageAt, updatedAt } = chat;
     const [reads, waiting] = [chats.readMarks(chatId), waitingReadsOf(db, chatId)];
-    const room = { seq, lastMessageAt, updatedAt, reads, moved: new Set<string>(), waiting, isHistory: true };
+    const room = {
+      seq,
+      lastMessageAt,
+      updatedAt,
+      reads,
+      moved: new Set<string>(),
+      waiting,
+      isHistory: true,
+      earlier: new EarlierLines(db, chatId),
+    };
     this.#rooms.set(chatId, room);
     return room;
   }

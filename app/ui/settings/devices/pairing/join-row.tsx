@@ -3,11 +3,13 @@ import { useState } from 'preact/hooks';
 import { groupDigits, isNineDigitCode } from '../../../../../common/devices/pair-code.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import type { OutgoingRequest } from '../../../../../common/records/pairing.ts';
+import { openLeftCompany } from '../../../companies/change-company.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import { MatchCode } from './match-code.tsx';
 import { outgoingTexts } from './outgoing-texts.ts';
 
@@ -20,7 +22,7 @@ export function JoinRow({ outgoing }: { outgoing?: OutgoingRequest }) {
 
 function CodeRow() {
   const [typed, setTyped] = useState('');
-  const [failure, setFailure] = useState<string>();
+  const [failure, setFailure] = useState<unknown>();
   const [busy, run] = useBusyAction();
   const { code, problem } = readTyped(typed);
 
@@ -38,12 +40,13 @@ function CodeRow() {
         await rpc.call('remote.connect', { code, name });
         setTyped('');
       } catch (error) {
-        setFailure(errorText(error));
+        setFailure(error);
       }
     });
   }
 
-  const wrong = failure ?? problem;
+  const wrong = failure ? errorText(failure) : problem;
+  const left = leftCompanyIn(failure);
   return (
     <SettingsRow
       label="Enter a code"
@@ -63,9 +66,15 @@ function CodeRow() {
           value={typed}
           onInput={(event) => type(event.currentTarget.value)}
         />
-        <Button large variant="primary" type="submit" busy={busy} disabled={!code}>
-          Join
-        </Button>
+        {left ? (
+          <Button large variant="primary" busy={busy} onClick={() => run(() => openLeftCompany(left.id))}>
+            Open it
+          </Button>
+        ) : (
+          <Button large variant="primary" type="submit" busy={busy} disabled={!code}>
+            Join
+          </Button>
+        )}
       </form>
     </SettingsRow>
   );
@@ -109,6 +118,12 @@ function OutgoingRow({ request }: { request: OutgoingRequest }) {
       )}
     </>
   );
+}
+
+/** The company of this PC that the code belongs to, where this PC was removed from it before. */
+function leftCompanyIn(failure: unknown): { id: string | null } | undefined {
+  const id = errorDetails(failure).leftCompany;
+  return id === null || typeof id === 'string' ? { id } : undefined;
 }
 
 function readTyped(text: string): { code?: string; problem?: string } {

@@ -1,0 +1,50 @@
+import { humanId } from '../../../common/ids.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { ownNumbers } from '../../numbers/stores/device-numbers.ts';
+import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
+import { removeSyncedAccount } from '../kinds/tables/remove-synced-account.ts';
+import { CompanyRecords } from './company-records.ts';
+import { keepsCompany } from './seat.ts';
+import { isWithCompany } from './to-company.ts';
+
+const kinds = ['conversations', 'tasks', 'agents'];
+
+/** Whether this PC joined a company as a member's: then only what came from the company is the company's here. */
+export function isMembersPc(db: Database): boolean {
+  const self = ownNumbers(db);
+  return self !== undefined && !keepsCompany(db, self.device);
+}
+
+/** On a member's PC: whether the id is that of a chat, line, task, agent or person of the company. */
+export function isOfCompany(services: Services, id: string): boolean {
+  const { chats, numbers, people } = services;
+  const company = new CompanyRecords(services);
+  if (kinds.some((k) => company.has({ k, id }))) return true;
+  const chatId = chats.message(id)?.conversationId ?? id;
+  if (company.has({ k: 'conversations', id: chatId }) || isWithCompany(services, company, chatId)) return true;
+  return id !== humanId && numbers.userOf(id)?.kind === 'human' && !people.repo.get(id);
+}
+
+/** For a member's PC that was removed: the company's agents go on there, and its accounts are no longer used here. */
+export function leaveCompanysPart(services: Services): void {
+  const { kv, org, pcs, log } = services;
+  for (const { key, value } of kv.list<string>('sync.origin', 'agents/')) {
+    const id = key.slice('agents/'.length);
+    const leave = () => void (org.get(id) && !pcs.agentElsewhere(id) && org.update(id, { deviceId: value }));
+    guarded(log, "the company's agent not left", leave, { agentId: id });
+  }
+  for (const { key } of kv.list('sync.origin', 'accounts/'))
+    void removeSyncedAccount(services, key.slice('accounts/'.length));
+}
+
+/** The company lets the member in again: what it had given comes anew, for some of it was taken away here meanwhile. */
+export function awaitCompanysPart(db: Database, former: number): void {
+  const self = ownNumbers(db);
+  if (!self) return;
+  db.run(
+    `DELETE FROM sync_units WHERE kind = 'accounts'
+       AND EXISTS (SELECT 1 FROM kv WHERE ns = 'sync.origin' AND kv.key = 'accounts/' || sync_units.key)`,
+  );
+  db.run('DELETE FROM sync_seen WHERE device = ? AND src NOT GLOB ?', [self.device, `${former}.*`]);
+}
