@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { hasMember } from '../../../common/chats/members.ts';
 import { companyRoomId, humanId, newId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -230,6 +231,29 @@ test('a chat has one text of notes, also for a member on their PC and for the ag
   expect(await read(home)).toMatchObject({ text: 'Start on Tuesday\n\nBring the key\n' });
   expect((await call('chat.notes.read')).text).toContain('Start on Tuesday');
   await expect(anns.services.devices.call(home.id, 'notes.get', { conversationId: closed })).rejects.toThrow();
+});
+
+test('a member’s own to-dos are joined by none of the company’s agents, and those for them alone stay on their PC', async () => {
+  const { company, home, anns, ann, say } = await start();
+  const mara = home.services.org.create({ name: 'Mara', template: 'manager', createdBy: humanId }).id;
+  const agentIds = [mara];
+  const shared = home.services.chats.create({ title: 'Launch', agentIds, people: [ann], createdBy: humanId }).id;
+  await company.meet();
+  const todo = (fields: object) =>
+    anns.services.tasks.create({ title: 'Look for another job', createdBy: humanId, assigneeKind: 'human', ...fields });
+  for (const fields of [{}, { private: true }, { private: true, conversationId: shared }]) {
+    const { id } = todo(fields);
+    expect(hasMember(anns.services.chats.members(ensureTaskRoom(anns.services, id, humanId).id), mara)).toBe(false);
+    say(anns, id, 'Ask the rival');
+  }
+  // Though she has one of the company's agents help her with it.
+  const { id } = todo({ private: true });
+  ensureTaskRoom(anns.services, id, humanId);
+  anns.services.chats.setMembers(id, { add: [mara] }, humanId);
+  say(anns, id, 'Ask the rival');
+  await company.settle();
+  const known = home.services.db.all('SELECT title AS text FROM tasks UNION ALL SELECT body AS text FROM messages');
+  expect(known.filter(({ text }) => /rival|another job/.test(String(text)))).toEqual([]);
 });
 
 test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {
