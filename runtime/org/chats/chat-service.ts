@@ -2,7 +2,7 @@ import { isHiddenChat } from '../../../common/chats/chat-kind.ts';
 import { isExternalId, lastIdPart } from '../../../common/chats/external-ids.ts';
 import { agentIdsOf, leadIdOf } from '../../../common/chats/members.ts';
 import { throwNotFound } from '../../../common/errors.ts';
-import { companyRoomId, humanId, isPersonId, systemId } from '../../../common/ids.ts';
+import { companyRoomId, humanId, isOtherHuman, systemId } from '../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
 import type { Attachment, Draft, Message, StatusLine } from '../../../common/records/message.ts';
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
@@ -238,7 +238,7 @@ export class ChatService {
   nameOf(memberId: string): string {
     if (memberId === humanId) return 'You';
     if (isExternalId(memberId)) return lastIdPart(memberId) || memberId;
-    return knownMemberName(this.services, memberId) ?? (isPersonId(memberId) ? 'Former colleague' : memberId);
+    return knownMemberName(this.services, memberId) ?? (isOtherHuman(memberId) ? 'Former colleague' : memberId);
   }
 
   emitConversation(chatId: string): void {

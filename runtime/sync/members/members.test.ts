@@ -18,6 +18,7 @@ import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
 import { companyPcOf } from './company-chats.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
+import { noteEmployerFacts } from './employer-facts.ts';
 
 async function start() {
   const all = await CompanyOfMembers.start();
@@ -254,6 +255,25 @@ test('a member’s own to-dos are joined by none of the company’s agents, and 
   await company.settle();
   const known = home.services.db.all('SELECT title AS text FROM tasks UNION ALL SELECT body AS text FROM messages');
   expect(known.filter(({ text }) => /rival|another job/.test(String(text)))).toEqual([]);
+});
+
+test('a chat that a member starts with the owner or a colleague has them in it, and none of the member’s own agents', async () => {
+  const { company, home, anns, bobs, ann, bob } = await start();
+  await company.meet();
+  noteEmployerFacts(anns.services);
+  const { id } = await callMethod(anns.services, 'chats.create', { agentIds: [], people: ['owner', bob] });
+  const direct = await callMethod(anns.services, 'chats.direct', { memberId: 'owner' });
+  expect((await callMethod(anns.services, 'chats.direct', { memberId: 'owner' })).id).toBe(direct.id);
+  await company.settle();
+  const members = ({ services }: PlayedPc, chatId: string) =>
+    new Set(services.chats.members(chatId).map(({ memberId }) => memberId));
+  expect(members(home, id)).toEqual(new Set([ann, bob, humanId]));
+  expect(members(bobs, id)).toEqual(new Set([ann, humanId, 'owner']));
+  expect(await callMethod(home.services, 'chats.direct', { memberId: ann })).toMatchObject({ id: direct.id });
+
+  const own = anns.services.org.create({ name: 'Diarist', createdBy: humanId }).id;
+  const mixed = callMethod(anns.services, 'chats.create', { agentIds: [own], people: ['owner'] });
+  await expect(mixed).rejects.toThrow('Diarist works for you alone');
 });
 
 test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {
