@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { hasMember } from '../../../common/chats/members.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { companyRoomId, humanId, newId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -274,6 +275,50 @@ test('a chat that a member starts with the owner or a colleague has them in it, 
   const own = anns.services.org.create({ name: 'Diarist', createdBy: humanId }).id;
   const mixed = callMethod(anns.services, 'chats.create', { agentIds: [own], people: ['owner'] });
   await expect(mixed).rejects.toThrow('Diarist works for you alone');
+});
+
+test('what a member asks of the company’s records on their PC is done at the company as theirs, or refused by name', async () => {
+  const { company, home, office, anns, ann, say } = await start();
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const shared = home.services.chats.create({ title: 'All', agentIds: [mara], people: [ann], createdBy: humanId }).id;
+  const body = '```app\n<p>Order</p>\n```';
+  const messageId = home.services.chats.send({ conversationId: shared, authorId: mara, authorKind: 'agent', body }).id;
+  const { id: given } = home.services.tasks.create({ title: 'Print', createdBy: ann, assigneeId: mara });
+  await company.meet();
+  const ask = (method: string, params: object) => callMethod(anns.services, method, params);
+
+  const own = say(anns, shared, 'Never mind');
+  await company.settle();
+  await ask('messages.delete', { id: own });
+  await ask('blocks.event', { messageId, blockIndex: 0, name: 'ordered', data: { pieces: 12 } });
+  await ask('tasks.update', { id: given, patch: { title: 'Print in colour' } });
+  await company.settle();
+  for (const pc of [home, office, anns]) {
+    expect(lines(pc, shared).join()).not.toContain('Never mind');
+    expect(pc.services.tasks.require(given).title).toBe('Print in colour');
+  }
+  const wake = home.services.db.get('SELECT * FROM wakes WHERE note LIKE \'%"pieces":12%\'');
+  expect(JSON.stringify(wake)).toContain(ann);
+
+  await expect(ask('messages.delete', { id: messageId })).rejects.toThrow('Only your own messages');
+  await expect(ask('chats.delete', { id: shared })).rejects.toThrow('which alone changes it');
+  for (const pc of [home, office]) anns.cut(pc);
+  const late = say(anns, shared, 'Said alone');
+  await expect(ask('messages.delete', { id: late })).rejects.toThrow('cannot be reached right now');
+  expect(lines(anns, shared)).toContain('human: Said alone');
+});
+
+test('an older company’s PC that does not know what a member asks is named, and nothing is changed', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  const shared = chat('All', [ann]);
+  await company.meet();
+  const line = say(anns, shared, 'Hello');
+  await company.settle();
+  home.services.devices.call = anns.services.devices.call = async (_, method) => {
+    throw new OstrelError('not_found', `Unknown peer method ${method}.`);
+  };
+  await expect(callMethod(anns.services, 'messages.delete', { id: line })).rejects.toThrow('runs an older Tamsel');
+  expect(lines(anns, shared)).toEqual(['human: Hello']);
 });
 
 test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {

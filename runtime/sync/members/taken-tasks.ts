@@ -17,6 +17,14 @@ import { pick } from './record-for-member.ts';
 /** The columns whose changes a member's PC hands over, and what the page calls them. */
 export const changeable = columnsThat('tasks', { member: 'change' });
 
+/** On a member's PC: whether a change of that task goes to the company with it. It does of what the member holds. */
+export function holdsChange({ tasks }: Services, { id, patch }: JsonObject): boolean {
+  const task = tasks.repo.get(asText(id));
+  const fields = [...Object.values<string>(changeable), 'status'];
+  const isHeld = task?.assigneeKind === 'human' && task.assigneeId === undefined;
+  return isHeld && Object.keys(asObject(patch)).every((field) => fields.includes(field));
+}
+
 const taskParts = RowParts.of('tasks');
 const partOf = (column: string) => taskParts?.nameOf(column) ?? column;
 
