@@ -9,6 +9,7 @@ import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../sync/arrived.ts';
+import { originOf } from '../../sync/members/company-chats.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
 import { knownMemberName } from '../member-names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';
@@ -59,7 +60,7 @@ export class ChatService {
     this.messageStore = new MessageStore(services.db);
     this.live = new AgentActivity(services.bus, activityGapMs, (taskId) => chatsOfTask(services, taskId));
     this.#stopUnarchiving = services.bus.on('task.upserted', (task) => {
-      if (!cameFromElsewhere(task)) unarchiveForTask(services, task);
+      if (!cameFromElsewhere(task) || originOf(services, 'tasks', task.id)) unarchiveForTask(services, task);
     });
   }
 

@@ -321,6 +321,53 @@ test('an older company’s PC that does not know what a member asks is named, an
   expect(lines(anns, shared)).toEqual(['human: Hello']);
 });
 
+test('what a member sorts, mutes and archives is theirs, and the company’s changes leave it alone', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  const [launch, plans] = [chat('Launch', [ann]), chat('Plans', [ann])];
+  await company.meet();
+  const change = (params: object) => callMethod(anns.services, 'chats.update', { id: launch, ...params });
+  await change({ pinned: true, settings: { notifications: 'off', parentId: plans } });
+  const own = { pinned: true, settings: { notifications: 'off', parentId: plans } };
+  home.services.chats.update(launch, { title: 'Launch in May', settings: { history: 'full' } }, humanId);
+  await company.settle();
+  const renamed = { ...own, title: 'Launch in May', settings: { ...own.settings, history: 'full' } };
+  expect(anns.services.chats.get(launch)).toMatchObject(renamed);
+  expect(home.services.chats.get(launch)).toMatchObject({ pinned: false, settings: { history: 'full' } });
+  for (const settings of [{ history: 'join' }, { image: 'a'.repeat(64) }])
+    await expect(change({ settings })).rejects.toThrow('belongs to the company');
+
+  const archived = ({ services }: PlayedPc) => services.chats.get(launch)?.archivedAt !== undefined;
+  await callMethod(anns.services, 'chats.archive', { id: launch });
+  say(home, launch, 'By the way');
+  home.services.chats.update(launch, { title: 'Launch in June' }, humanId);
+  await company.settle();
+  expect([home, anns].map(archived)).toEqual([false, true]);
+  home.services.chats.send({ conversationId: launch, authorId: humanId, body: 'Ann?', mentions: [ann] });
+  await company.settle();
+  expect(archived(anns)).toBe(false);
+
+  // What a member says in a chat that the owner has archived is heard, too.
+  home.services.chats.archive(launch);
+  anns.services.chats.send({ conversationId: launch, authorId: humanId, body: 'Boss?', mentions: ['owner'] });
+  await company.settle();
+  expect([lines(home, launch).at(-1), archived(home), archived(anns)]).toEqual([`${ann}: Boss?`, false, false]);
+});
+
+test('a member leaves a chat and finds it on their list again when they are added again', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  const shared = chat('Launch', [ann]);
+  say(home, shared, 'Hello');
+  await company.meet();
+  const isListed = () => anns.services.chats.list().some(({ id }) => id === shared);
+  expect(isListed()).toBe(true);
+  await callMethod(anns.services, 'chats.members', { id: shared, remove: [humanId] });
+  await company.settle();
+  expect([isListed(), home.services.chats.isMember(shared, ann)]).toEqual([false, false]);
+  home.services.chats.setMembers(shared, { add: [ann] }, humanId);
+  await company.settle();
+  expect(isListed()).toBe(true);
+});
+
 test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {
   const { company, home, office, anns, ann, chat, say } = await start();
   const [unnamed, half] = [chat('', [ann]), chat('', [ann])];

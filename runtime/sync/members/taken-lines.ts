@@ -39,7 +39,8 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
   const access = personChatAccess(db, person, chatId);
   if (!access && !chats.get(chatId)) throw new NotHereYet('its chat is not here', 'conversations', chatId);
   const members = chats.members(chatId);
-  if (!access?.member || access.chat.archivedAt !== undefined || !hasMember(members, authorId)) return undefined;
+  // The owner may have archived the chat: the member's PC knows nothing of that, and the line would be lost.
+  if (!access?.member || !hasMember(members, authorId)) return undefined;
 
   const known = chats.message(id);
   if (known && known.authorId !== authorId) return takenLine(services, idApart(id, authorId), state, reader);
