@@ -6,12 +6,15 @@ import type { Person } from '../../../common/records/person.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { saveBlockFiles } from '../../org/chats/files/block-files.ts';
 import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { finishAsPerson, personTask, updateAsPerson } from '../../visibility/person-tasks.ts';
 import { PartTimes, readTimes, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
+import { filesOfResult } from './proven-files.ts';
 import { pick } from './record-for-member.ts';
 
 /** The columns whose changes a member's PC hands over, and what the page calls them. */
@@ -100,7 +103,7 @@ export function changeTask(services: Services, id: string, state: JsonObject, pe
 
 function moveTask(
   services: Services,
-  { id, status: now }: Task,
+  { id, status: now, widget }: Task,
   state: JsonObject,
   person: Person,
   given: unknown,
@@ -111,8 +114,16 @@ function moveTask(
   if (status !== 'done' && status !== 'dropped') return;
   const { summary, answer } = asObject(jsonObject(state.result));
   const said = asText(summary).trim() || (status === 'done' ? 'Done' : 'Dropped');
-  if (!isClosedStatus(now))
-    finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
+  if (isClosedStatus(now)) return;
+  handBackFiles(services, widget, filesOfResult(state));
+  finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
+}
+
+/** A mini-app's answer takes the files along that were handed back to it, which happened on the member's PC. */
+function handBackFiles(services: Services, widget: JsonObject | undefined, files: { id: string }[]): void {
+  const app = appAnchor(widget);
+  const ids = files.map(({ id }) => id);
+  if (app && ids.length > 0) saveBlockFiles(services, app.messageId, app.index, { ids, bytes: 0 });
 }
 
 function readPatch(state: JsonObject, columns: Record<string, string>) {
