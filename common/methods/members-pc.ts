@@ -30,6 +30,7 @@ export const onMembersPc = {
   'chats.direct': 'along',
   // What of a chat is the member's own stands in `sharedColumns`.
   'chats.update': 'own',
+  // The company's PC makes a room that is not there yet.
   'chats.thread': 'reads',
   'chats.threadNews': 'reads',
   'chats.members': 'asked',
@@ -85,7 +86,7 @@ type WithFate<Wanted extends Fate> = {
 }[keyof typeof onMembersPc];
 
 /** What a member's PC asks of the company's. */
-export type AskedMethod = WithFate<'asked' | 'held'>;
+export type AskedMethod = WithFate<'asked' | 'held'> | 'chats.thread';
 
 export function fateOnMembersPc(method: string): Fate | undefined {
   return (onMembersPc as Readonly<Record<string, Fate>>)[method];

@@ -43,6 +43,7 @@ export const peerRights = {
   'calendar.ask': anyPc,
   'calls.peer': anyPc,
   'chats.members': ['employee'],
+  'chats.thread': ['employee'],
   'notes.get': ['employee'],
   'notes.save': ['employee'],
   'messages.delete': ['employee'],

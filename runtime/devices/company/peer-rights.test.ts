@@ -23,7 +23,7 @@ const decided = `
   sync.ledger c           sync.file c             chats.members m         logins.renew c m
   agents.models c         files.ofLine m e        notes.get m             notes.save m            work.press c
   splits.merge c          messages.delete m       blocks.event m          tasks.update m          tasks.give m
-  tasks.undo m            tasks.finish m`;
+  tasks.undo m            tasks.finish m          chats.thread m`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { hasMember } from '../../../common/chats/members.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { companyRoomId, humanId, newId } from '../../../common/ids.ts';
@@ -11,6 +11,7 @@ import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { isUnclaimed } from '../../devices/company/ask-whose.ts';
+import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
@@ -366,6 +367,66 @@ test('a member leaves a chat and finds it on their list again when they are adde
   home.services.chats.setMembers(shared, { add: [ann] }, humanId);
   await company.settle();
   expect(isListed()).toBe(true);
+});
+
+test('a member opens the tasks that are given to them, and asks there, whoever leads them and whatever is linked', async () => {
+  const { company, home, office, anns, ann, say, task } = await start();
+  const hire = (name: string) => home.services.org.create({ name, createdBy: humanId }).id;
+  const [mara, ben] = [hire('Mara'), hire('Ben')];
+  const [asked, late] = [task('Write', ann), task('Print', ann)];
+  const { id: quest } = home.services.tasks.create({ title: 'Fair', kind: 'quest', createdBy: mara, assigneeId: mara });
+  const more = { assigneeKind: 'human', assigneeId: ann, parentId: quest } as const;
+  const step = home.services.tasks.create({ title: 'Stand', createdBy: mara, ...more }).id;
+  await company.meet();
+  const open = async (taskId: string) => {
+    const opening = callMethod(anns.services, 'chats.thread', { taskId });
+    await company.settle();
+    return (await opening).id;
+  };
+  expect(await open(step)).toBe(quest);
+  await home.services.tasks.give(quest, ben, humanId);
+  await company.settle();
+  expect(await open(step)).toBe(quest);
+  say(anns, quest, 'How wide?');
+  expect(await open(asked)).toBe(asked);
+  say(anns, asked, 'By when?');
+  for (const pc of [home, office]) anns.cut(pc);
+  say(anns, await open(late), 'In colour?');
+  await company.meet();
+  await company.meet();
+  const said = [quest, asked, late].map((id) => lines(home, id));
+  expect(said).toEqual([[`${ann}: How wide?`], [`${ann}: By when?`], [`${ann}: In colour?`]]);
+});
+
+test('a member’s PC shows whose words a task quotes, and tells nobody twice', async () => {
+  const { company, home, anns, ann, say } = await start();
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const shared = home.services.chats.create({ title: 'All', agentIds: [mara], people: [ann], createdBy: humanId }).id;
+  await company.meet();
+  const told = vi.spyOn(anns.services.notifications, 'notify');
+  const asked = say(home, shared, 'Print it, please');
+  const text = 'print 12 pieces';
+  const marks = { dictated: [{ start: 0, end: text.length }] };
+  const spoken = anns.services.chats.send({ conversationId: shared, authorId: humanId, body: text, marks }).id;
+  await company.settle();
+  expect(home.services.chats.message(spoken)?.meta.marks).toBeDefined();
+  anns.services.chats.edit(spoken, 'Print 13', humanId);
+  await company.settle();
+  expect(home.services.chats.message(spoken)).toMatchObject({ body: 'Print 13', meta: {} });
+  expect(home.services.chats.message(spoken)?.meta.marks).toBeUndefined();
+
+  const id = home.services.tasks.create({
+    title: 'Print',
+    createdBy: humanId,
+    assigneeKind: 'human',
+    assigneeId: ann,
+  }).id;
+  for (const line of [asked, spoken])
+    quoteIntoTaskRoom(home.services, id, home.services.chats.message(line) as Message);
+  await company.settle();
+  const quoted = anns.services.chats.messages(id).map(({ meta }) => asObject(meta.status?.details?.quote).authorId);
+  expect(quoted.sort()).toEqual([humanId, 'owner']);
+  expect(told).not.toHaveBeenCalled();
 });
 
 test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {

@@ -102,8 +102,9 @@ export function isTaskWithCompany(services: Services, company: CompanyRecords, r
 }
 
 function isCompanyChat(services: Services, company: CompanyRecords, chatId: string, to: SyncPeer): boolean {
-  const chat = { k: 'conversations', id: chatId };
-  return company.has(chat) ? company.goesThrough(chat, to) : isWithCompany(services, company, chatId);
+  // The company opens the room of its task once something is said there.
+  const origin = ['conversations', 'tasks'].map((k) => ({ k, id: chatId })).find((record) => company.has(record));
+  return origin ? company.goesThrough(origin, to) : isWithCompany(services, company, chatId);
 }
 
 /** A chat that the member started with people or agents of the company, and nobody else. */

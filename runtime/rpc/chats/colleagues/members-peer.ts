@@ -19,12 +19,14 @@ import { finishPersonTask, givePersonTask, undoPersonTask, updatePersonTask } fr
 import type { Handler } from '../../registrar.ts';
 import { changeMembers } from '../change-chats.ts';
 import { deleteMessage } from '../messages/change-message.ts';
+import { openThread } from '../read-chats.ts';
 
 const contracts = { ...chatMethods, ...messageMethods, ...noteMethods, ...blockMethods, ...taskMethods };
 
 /** Each as on a colleague's phone. */
 const asked: { [Name in AskedMethod]: Handler<Name> } = {
   'chats.members': changeMembers,
+  'chats.thread': openThread,
   'messages.delete': deleteMessage,
   'notes.get': getNotes,
   'notes.save': saveNotes,

@@ -40,7 +40,8 @@ const deliverSoon = collect<{ line: Message; writer: number }>('synced lines not
     const deliver = () => {
       const newest = chats.messageStore.lastVisibleLine(conversationId);
       const isNew = arrived.some(({ line }) => line.id === newest?.id);
-      if (newest && isNew && awaitsAnswer(services, newest)) delivery.onMessage(newest);
+      // The company's PC has told this one's person of it.
+      if (newest && isNew && awaitsAnswer(services, newest)) delivery.deliver(newest, false);
     };
     guarded(log, 'synced line not delivered', deliver, { conversationId });
   }
