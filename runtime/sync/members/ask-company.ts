@@ -13,7 +13,7 @@ export async function askCompany(
   method: AskedMethod,
   params: object,
 ): Promise<unknown> {
-  const inReach = [pcId, ...pcs.linked().flatMap(({ id, joinedAs }) => (joinedAs === 'employee' ? id : []))];
+  const inReach = [pcId, ...pcs.ofCompany().map(({ id }) => id)];
   const asked = inReach.find((id) => devices.isOnline(id));
   if (!asked) {
     const text = "The company's PC cannot be reached right now, so nothing was changed. Try again once it is on.";

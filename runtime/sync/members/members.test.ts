@@ -11,8 +11,10 @@ import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { isUnclaimed } from '../../devices/company/ask-whose.ts';
+import { settleDeviceRelations } from '../../devices/company/relations.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
+import { paneTargets } from '../../pane/shares/pane-people.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
@@ -620,6 +622,7 @@ test('every company keeps its own company room', async () => {
 
 test('who is made a CEO reads more on their PC, where their own chats stay theirs', async () => {
   const { company, home, anns, ann, chat, say } = await start();
+  const shared = chat('Launch', [ann]);
   const [plans, board] = [
     chat('Plans', []),
     anns.services.chats.create({ title: 'Diary', agentIds: [], createdBy: humanId }).id,
@@ -634,6 +637,17 @@ test('who is made a CEO reads more on their PC, where their own chats stay their
   await company.meet();
   expect(lines(anns, plans)).toEqual(['owner: We grow']);
   expect(titles(home)).not.toContain('Diary');
+
+  // She keeps all that a member may do.
+  settleDeviceRelations(anns.services);
+  settleDeviceRelations(home.services);
+
+  expect([home, anns].map(({ services }) => services.pcs.hasEmployer())).toEqual([false, false]);
+  await callMethod(anns.services, 'notes.save', { conversationId: shared, text: 'Start on Monday' });
+  expect(await callMethod(home.services, 'notes.get', { conversationId: shared })).toMatchObject({ updatedBy: ann });
+  const panes = paneTargets(anns.services).find(({ id }) => id === 'owner');
+  expect(panes?.pcs.map(({ id }) => id)).toContain(home.id);
+  expect(paneTargets(home.services).find(({ id }) => id === ann)?.pcs).toMatchObject([{ id: anns.id }]);
 });
 
 test('who was removed stays so, whatever was changed about them elsewhere', async () => {

@@ -64,7 +64,8 @@ async function answer<Name extends AskedMethod>(
 }
 
 function scopeOf({ pcs, people }: Services, deviceId: string): PersonScope {
-  const person = people.repo.get(pcs.store.get(deviceId)?.personId ?? '');
+  const pc = pcs.store.get(deviceId);
+  const person = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
   if (person && person.status !== 'revoked')
     return { kind: 'person', personId: person.id, deviceId, role: person.role, secure: true };
   throw new OstrelError('forbidden', 'Only members of the company change its records from their PCs.');
