@@ -1,4 +1,5 @@
 import { jsonObject, toJson } from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { taskPatchField } from '../../../common/methods/task-fields.ts';
 import { chatOrigin, originChatId } from '../../../common/origin.ts';
@@ -20,10 +21,11 @@ import { pick } from './record-for-member.ts';
 /** The columns whose changes a member's PC hands over, and what the page calls them. */
 export const changeable = columnsThat('tasks', { member: 'change' });
 
-/** On a member's PC: whether a change of that task goes to the company with it. It does of what the member holds. */
-export function holdsChange({ tasks }: Services, { id, patch }: JsonObject): boolean {
+/** On a member's PC: whether what is done with that task goes to the company with it. It does if the member holds the task. */
+export function holdsChange({ tasks }: Services, { id, patch, to = 'me' }: JsonObject): boolean {
+  if (id === undefined) return to === 'me' || to === humanId;
   const task = tasks.repo.get(asText(id));
-  const fields = [...Object.values<string>(changeable), 'status'];
+  const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
   const isHeld = task?.assigneeKind === 'human' && task.assigneeId === undefined;
   return isHeld && Object.keys(asObject(patch)).every((field) => fields.includes(field));
 }

@@ -15,7 +15,13 @@ import type { Services } from '../../../services.ts';
 import { chatOfCompany } from '../../../sync/members/company-room.ts';
 import { sendAppEvent } from '../../blocks/app-event.ts';
 import { getNotes, saveNotes } from '../../memory/notes.ts';
-import { finishPersonTask, givePersonTask, undoPersonTask, updatePersonTask } from '../../person-tasks/write-tasks.ts';
+import {
+  createPersonTask,
+  finishPersonTask,
+  givePersonTask,
+  undoPersonTask,
+  updatePersonTask,
+} from '../../person-tasks/write-tasks.ts';
 import type { Handler } from '../../registrar.ts';
 import { changeMembers } from '../change-chats.ts';
 import { deleteMessage } from '../messages/change-message.ts';
@@ -31,6 +37,7 @@ const asked: { [Name in AskedMethod]: Handler<Name> } = {
   'notes.get': getNotes,
   'notes.save': saveNotes,
   'blocks.event': sendAppEvent,
+  'tasks.create': createPersonTask,
   'tasks.update': updatePersonTask,
   'tasks.give': givePersonTask,
   'tasks.undo': undoPersonTask,
