@@ -53,6 +53,11 @@ export function isHumanId(id: unknown): boolean {
   return id === humanId || id === ownerEntryId || isPersonId(id);
 }
 
+/** Somebody else than the person whom this app is for. On a member's PC the company's owner is one of them. */
+export function isOtherHuman(id: unknown): id is string {
+  return id !== humanId && isHumanId(id);
+}
+
 export function isCompanyRoom(id: unknown): boolean {
   return id === companyRoomId;
 }

@@ -23,6 +23,9 @@ export const deviceMethods = {
   'devices.bye': method<Ok & { sleeper: boolean }>().takesOnly('Tells the other PCs that this one goes for a while.', {
     reason: is.field({ type: 'string' }, readReason).unlisted(),
   }),
+  'devices.leave': method<Ok>().takesOnly(
+    "Takes this PC out of the company that its person works for. What is the person's own stays here.",
+  ),
   'devices.wake': method<Ok>().takesOnly('Wakes a sleeping PC.', { id }),
 };
 

@@ -81,6 +81,8 @@ export interface ChatSummary extends Conversation {
   last?: Message;
   /** The chat is a task's room. */
   task?: true;
+  /** On a member's PC: a chat of the company that the person works for, which is only a view here. */
+  ofCompany?: true;
   draft?: string;
 }
 

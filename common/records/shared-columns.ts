@@ -7,10 +7,13 @@ interface Field {
    * of the whole. Without it, it is changed by itself, and of two PCs' changes the later stays.
    */
   with?: string;
-  /** Each person's own: the company's record has the owner's. Else it is the company's. */
+  /** Each person's own: the company's record has the owner's, with which a member's begins. Else it is the company's. */
   own?: true;
-  /** What a member's device gets, if their page shows the record at all. "change": a change of theirs is one of the company's. */
-  member?: 'read' | 'change';
+  /**
+   * What a member's device gets, if their page shows the record at all. "change": a change of theirs is one of the company's,
+   * also from a PC without a link. "ask": one that only the company's PC can make for them.
+   */
+  member?: 'read' | 'ask' | 'change';
   /** An undo brings it back. */
   undo?: true;
 }
@@ -55,7 +58,7 @@ const chatSettings = {
 
 const taskLedger = {
   movedAt: read,
-  plan: read,
+  plan: { member: 'ask' },
   checklist: { with: 'plan', member: 'read' },
   item: read,
   again: read,
@@ -114,7 +117,7 @@ export const sharedColumns = {
     settings: { member: 'read', fields: chatSettings },
     created_at: wholeRead,
     updated_at: wholeRead,
-    archived_at: { own: true, member: 'read' },
+    archived_at: own,
   },
   // All of it goes to the PC on which the agent runs.
   agents: {
@@ -148,7 +151,7 @@ export const sharedColumns = {
     id: wholeRead,
     conversation_id: read,
     message_id: read,
-    parent_id: { member: 'read', undo: true },
+    parent_id: { member: 'ask', undo: true },
     kind: { member: 'read', undo: true },
     title: { member: 'change', undo: true },
     notes: { member: 'change' },
@@ -156,8 +159,8 @@ export const sharedColumns = {
     waiting_on: { with: 'status', member: 'read', undo: true },
     result: { with: 'status', member: 'read', undo: true },
     completed_at: { with: 'status', member: 'read', undo: true },
-    assignee_kind: { member: 'read', undo: true },
-    assignee_id: { with: 'assignee_kind', member: 'read', undo: true },
+    assignee_kind: { member: 'ask', undo: true },
+    assignee_id: { with: 'assignee_kind', member: 'ask', undo: true },
     assigned_by: { with: 'assignee_kind', member: 'read' },
     created_by: wholeRead,
     priority: { member: 'change', undo: true },
@@ -167,7 +170,7 @@ export const sharedColumns = {
     done_when: { member: 'change', undo: true },
     widget: read,
     ledger: { member: 'read', fields: taskLedger },
-    sort: read,
+    sort: { own: true, member: 'read' },
     rev: whole,
     client_id: whole,
     created_at: wholeRead,
@@ -291,6 +294,30 @@ export function columnsThat<Table extends keyof Tables, const Holds extends Shar
   return Object.fromEntries(found.map(([column]) => [column, fieldOf(column)])) as ReturnType<
     typeof columnsThat<Table, Holds>
   >;
+}
+
+type Path<Table extends Tables[keyof Tables]> = {
+  [Column in keyof Table & string]: Table[Column] extends { fields: infer Fields }
+    ? Column | `${Column}.${keyof Fields & string}`
+    : Column;
+}[keyof Table & string];
+
+/** A column, or with a dot a field of one. */
+export type SharedPath<Table extends keyof Tables> = Path<Tables[Table]>;
+
+/**
+ * Whose say it is on a member's PC, where a record of the company is a view: what the company's view leaves out is as much
+ * the member's own as what is each person's. The page offers no change of what is the company's.
+ */
+export function sayOfMember<Table extends keyof Tables>(
+  table: Table,
+  path: SharedPath<Table>,
+): 'own' | 'shared' | 'company' {
+  const [column = '', field = ''] = path.split('.');
+  const entry = (sharedColumns[table] as Readonly<Record<string, SharedColumn>>)[column];
+  const { own: isOwn, member } = (field ? entry?.fields?.[field] : entry) ?? {};
+  if (isOwn || !member) return 'own';
+  return member === 'read' ? 'company' : 'shared';
 }
 
 /** What a member's device gets of a table's record, or of an object in one of its columns. */

@@ -87,6 +87,8 @@ export interface Task {
   createdAt: number;
   updatedAt: number;
   completedAt?: number;
+  /** On a member's PC, where the task service says so: it is the company's that the person works for, and a view here. */
+  ofCompany?: true;
 }
 
 /** A task as the task service hands it out. */

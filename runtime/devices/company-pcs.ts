@@ -44,6 +44,23 @@ export class CompanyPcs {
     return this.linked().filter((pc) => linkRole(pc) === 'ceo' && personAt(pc.n) === person);
   }
 
+  /**
+   * The member whose PC it is; nothing for a PC of the company. It stays theirs when they are made a CEO, though the link is
+   * one of leaders from then on.
+   */
+  memberAt({ n, personId, joinedAs }: Device): string | undefined {
+    return personId || (joinedAs ? undefined : seatOf(this.services.db, n ?? 0)?.person);
+  }
+
+  /** On a member's PC, those of the company that they work for. */
+  ofCompany(): Device[] {
+    const self = this.self();
+    const isMembers = self !== undefined && this.memberAt(self) !== undefined;
+    return this.linked().filter(
+      (pc) => linkRole(pc) === 'employer' || (isMembers && linkRole(pc) === 'ceo' && !this.memberAt(pc)),
+    );
+  }
+
   isOwn(deviceId: string): boolean {
     return this.own().some(({ id }) => id === deviceId);
   }

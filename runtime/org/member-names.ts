@@ -1,13 +1,13 @@
 import { attempt } from '../../common/attempt.ts';
 import { externalName, isExternalId } from '../../common/chats/external-ids.ts';
-import { humanId, isPersonId, systemId } from '../../common/ids.ts';
+import { humanId, isOtherHuman, systemId } from '../../common/ids.ts';
 import type { Services } from '../services.ts';
 
 /** A member's own name; nothing when it has none or is unknown, so that each text picks its own words. */
 export function knownMemberName(services: Services, memberId: string): string | undefined {
   if (memberId === humanId) return services.settings.get().profile.name.trim() || undefined;
   if (isExternalId(memberId)) return externalName(memberId);
-  return isPersonId(memberId) ? services.people.nameOf(memberId) : services.org.get(memberId)?.name;
+  return isOtherHuman(memberId) ? services.people.nameOf(memberId) : services.org.get(memberId)?.name;
 }
 
 /** How texts for agents name a member. */
@@ -17,7 +17,7 @@ export function memberDisplayName(services: Services, memberId: string): string 
   const name = knownMemberName(services, memberId);
   if (name !== undefined) return name;
   if (memberId === humanId) return 'the person';
-  return isPersonId(memberId) ? 'a colleague' : memberId;
+  return isOtherHuman(memberId) ? 'a colleague' : memberId;
 }
 
 /** The owner's name. */

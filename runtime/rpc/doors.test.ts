@@ -18,7 +18,7 @@ const doors = `
 phone  http   member  m.http  ceo    outsider  sender  trust  secure  script
 yes    https  -       -       -      -         -       press  press   -
     accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.bye devices.claim devices.commOnly
-    devices.rename devices.revoke files.allowHost phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
+    devices.leave devices.rename devices.revoke files.allowHost phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
     remote.makeRoom remote.name remote.newCompanyId repair.download repair.exportData repair.restore repair.restoreBackup
     repair.startFresh
     secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.restore tabs.websites

@@ -4,6 +4,7 @@ import type { Method, ParamsOf, Result } from '../../common/methods/methods.ts';
 import type { RpcContext } from '../server/rpc/rpc-context.ts';
 import type { RpcRegistry, RpcVariant } from '../server/rpc/rpc-registry.ts';
 import type { RpcRule } from '../server/rpc/rpc-rule.ts';
+import { onCompanyViews } from './company-views.ts';
 import { takingWords } from './written-words.ts';
 
 export type Handler<Name extends Method> = (
@@ -41,7 +42,8 @@ export function registrar<Names extends Method>(
         (handler: Handler<Names>): RpcVariant =>
         (sent, context) =>
           handler(readFields(fields, sent) as ParamsOf<Names>, context);
-      registry.add(name, { ...rule, params: schema }, words ? takingWords(words, reading(run)) : reading(run));
+      const main = onCompanyViews(name, reading(run));
+      registry.add(name, { ...rule, params: schema }, words ? takingWords(words, main) : main);
       if (forPerson) registry.addPerson(name, reading(forPerson));
       if (forExternal) registry.addExternal(name, reading(forExternal));
     }

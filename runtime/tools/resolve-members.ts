@@ -2,7 +2,7 @@
 
 import { isExternalId } from '../../common/chats/external-ids.ts';
 import { throwBadRequest } from '../../common/errors.ts';
-import { humanId, isHumanId, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
+import { humanId, isHumanId, isOtherHuman, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
 import { spaceInPersonScopes } from '../visibility/visible-agents.ts';
 import { memberIdProblem } from './chat-context.ts';
 import type { ToolContext } from './tool-context.ts';
@@ -38,7 +38,9 @@ export function requireMemberIds(context: NamingContext, names: readonly string[
 
 function resolveMemberId(context: NamingContext, given: string): string | { refused: string } {
   const name = given.trim();
-  if (name === humanId || name === ownerEntryId) return humanId;
+  if (name === humanId) return humanId;
+  // Where the person works for somebody else, that is the company's owner.
+  if (name === ownerEntryId) return context.services.people.nameOf(name) === undefined ? humanId : name;
   if (isPersonId(name) || context.services.org.get(name)) return name;
   const { agents, people, person } = nameableMembers(context);
   const madeUpId = idLike.exec(name)?.[1]?.replace(/[_-]/g, ' ');
@@ -61,7 +63,7 @@ function whoCanBeNamed(context: NamingContext): string {
 }
 
 export function isAgentMemberId(id: string): boolean {
-  return !isHumanId(id) && id !== ownerEntryId && !isPersonId(id) && id !== systemId && !isExternalId(id);
+  return !isHumanId(id) && id !== systemId && !isExternalId(id);
 }
 
 /** Why these members cannot share a chat: a colleague works only with the agents of the spaces they were given. */
@@ -83,7 +85,7 @@ function nameableMembers({ services }: NamingContext): Record<'agents' | 'people
   const ownNames = [services.settings.get().profile.name.trim(), 'CEO', 'Human', 'You'].filter(Boolean);
   return {
     agents: services.org.list(),
-    people: services.people.list().filter(({ id, status }) => isPersonId(id) && status !== 'revoked'),
+    people: services.people.list().filter(({ id, status }) => isOtherHuman(id) && status !== 'revoked'),
     person: ownNames.map((name) => ({ id: humanId, name })),
   };
 }

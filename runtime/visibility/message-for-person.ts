@@ -1,3 +1,4 @@
+import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { CallRecord } from '../../common/records/call.ts';
 import type { LineCall, Message, StatusLine } from '../../common/records/message.ts';
 import { knownMemberName } from '../org/member-names.ts';
@@ -17,12 +18,15 @@ export function messageForPerson(services: Services, personId: string, line: Mes
   const shown = { ...line, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };
   if (!meta.status?.details) return shown;
 
-  const details = Object.entries(meta.status.details).map(([key, value]) => [
-    key,
-    memberIdDetails.includes(key) && typeof value === 'string' ? view(value) : value,
-  ]);
+  const inView = (details: JsonObject): JsonObject =>
+    Object.fromEntries(
+      Object.entries(details).map(([key, value]) => {
+        if (isPlainObject(value)) return [key, inView(value)];
+        return [key, memberIdDetails.includes(key) && typeof value === 'string' ? view(value) : value];
+      }),
+    );
   const text = memberChangeText(services, personId, meta.status);
-  const status = { ...meta.status, text: text ?? meta.status.text, details: Object.fromEntries(details) };
+  const status = { ...meta.status, text: text ?? meta.status.text, details: inView(meta.status.details) };
   return { ...shown, body: text ?? line.body, meta: { ...meta, status } };
 }
 

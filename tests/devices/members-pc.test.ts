@@ -6,7 +6,7 @@ import { writeFiles } from '../support/folder-files.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { join as joinCompany } from './danas-company.ts';
 import { ScriptedDevice } from './scripted-device.ts';
-import { joinAs, ownPcs, pcsOfOneNetwork } from './two-pcs.ts';
+import { joinAs, ownPcs, pcsOfOneNetwork, twoPcs } from './two-pcs.ts';
 
 const poll = { timeout: 30_000 };
 const hourMs = 3_600_000;
@@ -106,6 +106,41 @@ test('a member’s PC holds what its person may read and nothing else, whatever 
   expect(wordsIn(anns)).toEqual(hers.toSorted());
   for (const pc of [home, laptop]) expect(wordsIn(pc).filter((word) => ['diary', 'quit'].includes(word))).toEqual([]);
 }, 240_000);
+
+test('a member changes the company’s records from their own PC as far as they may, and leaves it by themselves', async () => {
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const { id: shared } = await home.call('chats.create', { title: 'Launch', agentIds: [], people: [ann] });
+  const { id: taskId } = await home.call('tasks.create', { title: 'Print', to: ann });
+  await say(home, shared, 'Hello');
+  await expect.poll(() => linesIn(anns), poll).toContain('owner: Hello');
+
+  const { id: unsaid } = await say(anns, shared, 'Never mind');
+  await expect.poll(() => linesIn(home), poll).toContain(`${ann}: Never mind`);
+  await anns.call('messages.delete', { id: unsaid });
+  expect(linesIn(home)).not.toContain(`${ann}: Never mind`);
+  await expect.poll(() => linesIn(anns), poll).not.toContain('human: Never mind');
+
+  const room = await anns.call('chats.thread', { taskId });
+  await say(anns, room.id, 'By when?');
+  await expect.poll(() => linesIn(home), poll).toContain(`${ann}: By when?`);
+  await anns.call('notes.save', { conversationId: shared, text: 'On Monday' });
+  expect((await home.call('notes.get', { conversationId: shared })).text).toBe('On Monday');
+  const { id: direct } = await anns.call('chats.direct', { memberId: 'owner' });
+  await say(anns, direct, 'May I?');
+  await expect.poll(() => linesIn(home), poll).toContain(`${ann}: May I?`);
+  await expect(anns.call('chats.delete', { id: shared })).rejects.toThrow('which alone changes it');
+  expect((await anns.call('chats.list')).find(({ id }) => id === shared)).toMatchObject({ ofCompany: true });
+
+  await anns.call('devices.leave');
+  const annsPcs = async () =>
+    (await home.call('devices.list')).filter(({ personId, status }) => personId === ann && status !== 'revoked');
+  await expect.poll(annsPcs, poll).toEqual([]);
+  await say(home, shared, 'She has left');
+  await sleep(1500);
+  expect(linesIn(anns)).not.toContain('owner: She has left');
+}, 120_000);
 
 const shownTables = 'conversations messages tasks agents people users schedules knowledge chat_notes accounts wakes';
 

@@ -7,7 +7,7 @@ import { settingsValue } from '../data/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { openPathWithSystem } from '../pane/contents/path-menu.ts';
 import { pickFolder } from '../settings/about/folder-choice.ts';
-import { companyMadeToJoin, reloadCompanies } from './company-list.ts';
+import { companyList, companyMadeToJoin, reloadCompanies } from './company-list.ts';
 import { leaveText } from './company-texts.ts';
 
 const exportedMs = 12 * secondMs;
@@ -33,7 +33,16 @@ export async function importCompany(): Promise<void> {
   await reloadCompanies();
 }
 
+/** The only company on a PC stays there with what is the person's own, and has no more to do with the firm. */
+export async function leaveFirm(): Promise<void> {
+  const body =
+    'The firm keeps its chats and tasks, and hears nothing more from this PC. What is yours alone stays here.';
+  if (!(await confirmDialog({ title: 'Leave the firm?', body, confirmLabel: 'Leave', danger: true }))) return;
+  await runOrNotify(() => rpc.call('devices.leave'), 'Could not leave');
+}
+
 export async function leaveCompany(company: CompanyView): Promise<void> {
+  if (companyList.peek().length < 2) return leaveFirm();
   const title = `Leave ${company.label}?`;
   if (!(await confirmDialog({ title, body: leaveText(company), confirmLabel: 'Leave', danger: true }))) return;
   if (await runOrNotify(() => removeCompany(company))) await reloadCompanies();

@@ -35,7 +35,7 @@ export function companyMenu(company: CompanyView, onDelete: () => void): MenuSec
         ...removal(company),
         icon: 'trash',
         danger: true,
-        disabled: isOnlyCompany(),
+        disabled: isOnlyCompany() && keeperOf(company) !== 'firm',
         onSelect: () => (keeperOf(company) ? leaveCompany(company) : onDelete()),
       },
     ]),
@@ -55,8 +55,8 @@ function pageItem(page: string, icon: 'user' | 'monitor' | 'cpu', label: string,
 function removal(company: CompanyView): { label: string; description: string } {
   const keeper = keeperOf(company);
   const label = keeper ? 'Leave' : 'Delete';
-  if (isOnlyCompany()) return { label, description: 'The only company on this PC' };
   if (keeper === 'firm') return { label, description: 'This PC leaves, the firm keeps it' };
+  if (isOnlyCompany()) return { label, description: 'The only company on this PC' };
   if (keeper === 'pcs') return { label, description: 'This PC leaves, your linked PCs keep it' };
   return { label, description: 'From this PC, to the recycle bin' };
 }

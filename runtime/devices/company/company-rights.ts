@@ -10,6 +10,8 @@ export type Lists = Pick<Numbers, 'self' | 'user' | 'device' | 'deviceByKey' | '
 const anyPc: readonly LinkRole[] = ['ceo', 'employee', 'employer'];
 const leaders: readonly LinkRole[] = ['ceo', 'employer'];
 const ownPcs: readonly LinkRole[] = ['ceo'];
+/** Whoever is made a CEO keeps what a member may do: their PC goes on as a member's. */
+const members: readonly LinkRole[] = ['ceo', 'employee'];
 
 /** Which linked PCs may call what on this one. Whoever registers a method first decides here. */
 export const peerRights = {
@@ -39,12 +41,20 @@ export const peerRights = {
   'pane.put': anyPc,
   'pane.remove': anyPc,
   'pane.share': ownPcs,
-  'pane.relay': ['employee'],
+  'pane.relay': members,
   'calendar.ask': anyPc,
   'calls.peer': anyPc,
-  'chats.members': ['employee'],
-  'notes.get': ['employee'],
-  'notes.save': ['employee'],
+  'chats.members': members,
+  'chats.thread': members,
+  'notes.get': members,
+  'notes.save': members,
+  'messages.delete': members,
+  'blocks.event': members,
+  'tasks.create': members,
+  'tasks.update': members,
+  'tasks.give': members,
+  'tasks.undo': members,
+  'tasks.finish': members,
   'sync.have': anyPc,
   'sync.units': anyPc,
   'sync.seen': anyPc,
@@ -61,7 +71,7 @@ export const peerRights = {
   'agents.models': ownPcs,
   'logins.renew': ['ceo', 'employee'],
   'files.path': anyPc,
-  'files.ofLine': ['employee', 'employer'],
+  'files.ofLine': anyPc,
   'tabs.position': leaders,
   'notices.show': leaders,
 } satisfies Record<string, readonly LinkRole[]>;

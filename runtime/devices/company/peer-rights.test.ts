@@ -14,15 +14,16 @@ const decided = `
   company.state c m e     remote.requests c m e   remote.decide c m e     calendar.ask c m e
   files.path c m e        tabs.position c e       notices.show c e        sync.live c             sync.live.cancel c      browser.list c
   tools.call c e          files.put c e           computer.preview c e    side.open c e
-  security.answer c       system.update c         pane.share c            pane.relay m
+  security.answer c       system.update c         pane.share c            pane.relay c m
   pane.put c m e          pane.remove c m e       calls.peer c m e
   side.pull c m e         side.pullPart c m e     side.input c m e        side.nav c m e
   browser.pull c m e      browser.pullPart c m e  browser.input c m e     browser.navigate c m e
   browser.takeover c m e  sync.lists c m e        sync.have c m e         sync.units c m e
   sync.seen c m e         sync.digest c m e       sync.wakes c m e        agents.handover c m
-  sync.ledger c           sync.file c             chats.members m         logins.renew c m
-  agents.models c         files.ofLine m e        notes.get m             notes.save m            work.press c
-  splits.merge c`;
+  sync.ledger c           sync.file c             chats.members c m         logins.renew c m
+  agents.models c         files.ofLine c m e        notes.get c m             notes.save c m            work.press c
+  splits.merge c          messages.delete c m       blocks.event c m          tasks.update c m          tasks.give c m
+  tasks.undo c m            tasks.finish c m          chats.thread c m        tasks.create c m`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {

@@ -1,7 +1,7 @@
 import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId, isCompanyRoom } from '../../../common/ids.ts';
+import { humanId, isCompanyRoom, isOtherHuman } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
@@ -22,19 +22,28 @@ export function unarchiveChat(services: Services, chat: Conversation, why?: Omit
   else services.chats.emitConversation(chat.id);
 }
 
-/** An agent's line that is important or names the owner brings an archived main chat back. */
+/** A line of somebody else that is important, names the person or is for them alone brings an archived main chat back. */
 export function unarchiveForLine(services: Services, line: Message): void {
-  const important = line.priority === 'important';
-  if (!isAgentTextLine(line) || line.state !== 'final' || line.silent) return;
-  if (!important && !line.mentions.includes(humanId)) return;
+  const isOthers = isAgentTextLine(line) || (line.kind === 'text' && isOtherHuman(line.authorId));
+  if (!isOthers || line.state !== 'final' || line.silent) return;
   const chat = services.chats.get(line.conversationId);
   if (chat?.archivedAt === undefined || chatKind({ ...chat, members: services.chats.members(chat.id) }) !== 'main')
     return;
-  const agent = services.chats.nameOf(line.authorId);
-  unarchiveChat(services, chat, {
-    text: important ? `Unarchived: important message from ${agent}` : `Unarchived: ${agent} mentioned you`,
-    details: { reason: important ? 'important' : 'mention', messageId: line.id },
-  });
+  const reason = reasonToComeBack(line, chat);
+  if (!reason) return;
+  const name = services.chats.nameOf(line.authorId);
+  const texts = {
+    important: `important message from ${name}`,
+    mention: `${name} mentioned you`,
+    direct: `${name} wrote`,
+  };
+  unarchiveChat(services, chat, { text: `Unarchived: ${texts[reason]}`, details: { reason, messageId: line.id } });
+}
+
+function reasonToComeBack(line: Message, { settings }: Conversation): 'important' | 'mention' | 'direct' | undefined {
+  if (line.priority === 'important') return 'important';
+  if (line.mentions.includes(humanId)) return 'mention';
+  return settings.direct && isOtherHuman(line.authorId) ? 'direct' : undefined;
 }
 
 /** So does a to-do that somebody else made for a person after the chat was archived. */

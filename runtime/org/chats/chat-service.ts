@@ -2,13 +2,14 @@ import { isHiddenChat } from '../../../common/chats/chat-kind.ts';
 import { isExternalId, lastIdPart } from '../../../common/chats/external-ids.ts';
 import { agentIdsOf, leadIdOf } from '../../../common/chats/members.ts';
 import { throwNotFound } from '../../../common/errors.ts';
-import { companyRoomId, humanId, isPersonId, systemId } from '../../../common/ids.ts';
+import { companyRoomId, humanId, isOtherHuman, systemId } from '../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
 import type { Attachment, Draft, Message, StatusLine } from '../../../common/records/message.ts';
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../sync/arrived.ts';
+import { originOf } from '../../sync/members/company-chats.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
 import { knownMemberName } from '../member-names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';
@@ -59,7 +60,7 @@ export class ChatService {
     this.messageStore = new MessageStore(services.db);
     this.live = new AgentActivity(services.bus, activityGapMs, (taskId) => chatsOfTask(services, taskId));
     this.#stopUnarchiving = services.bus.on('task.upserted', (task) => {
-      if (!cameFromElsewhere(task)) unarchiveForTask(services, task);
+      if (!cameFromElsewhere(task) || originOf(services, 'tasks', task.id)) unarchiveForTask(services, task);
     });
   }
 
@@ -238,7 +239,7 @@ export class ChatService {
   nameOf(memberId: string): string {
     if (memberId === humanId) return 'You';
     if (isExternalId(memberId)) return lastIdPart(memberId) || memberId;
-    return knownMemberName(this.services, memberId) ?? (isPersonId(memberId) ? 'Former colleague' : memberId);
+    return knownMemberName(this.services, memberId) ?? (isOtherHuman(memberId) ? 'Former colleague' : memberId);
   }
 
   emitConversation(chatId: string): void {

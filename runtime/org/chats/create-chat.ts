@@ -1,13 +1,14 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId, isPersonId } from '../../../common/ids.ts';
+import { humanId, isOtherHuman } from '../../../common/ids.ts';
 import type { ChatSettings, Conversation, Member } from '../../../common/records/conversation.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
 import { SyncUnits } from '../../storage/sync-units/sync-units.ts';
+import { refuseMixedCompanies } from '../../sync/members/company-chats.ts';
 import { settingsToStore } from './chat-settings.ts';
 import { chooseLead } from './choose-lead.ts';
-import { requireActivePerson, requireAgent } from './member-checks.ts';
+import { requireAgent, requireInCompany } from './member-checks.ts';
 
 export interface NewChat {
   id?: string;
@@ -26,8 +27,9 @@ export function createChat(services: Services, input: NewChat): Conversation {
   const { createdBy, humans = true } = input;
   const agentIds = [...new Set(input.agentIds)];
   const agents = agentIds.map((id) => requireAgent(services, id));
-  const people = [...new Set(input.people)].filter(isPersonId);
-  for (const id of people) requireActivePerson(services, id);
+  const people = [...new Set(input.people)].filter(isOtherHuman);
+  for (const id of people) requireInCompany(services, id);
+  refuseMixedCompanies(services, people, agentIds);
   if (agents.length === 0 && people.length === 0 && !humans) {
     throw new OstrelError('bad_request', 'A chat needs at least one member.');
   }

@@ -7,7 +7,21 @@ export function requireAgent(services: Services, agentId: string): Agent {
   return services.org.get(agentId) ?? throwNotFound('Agent', { agentId });
 }
 
+/** Also on a member's PC, which has no records of the people of the company. */
+export function isInCompany({ db, people }: Services, personId: string): boolean {
+  return isActivePerson(db, personId) || people.colleagues().some(({ id }) => id === personId);
+}
+
+/** For a chat that begins now. */
+export function requireInCompany(services: Services, personId: string): void {
+  if (!isInCompany(services, personId)) requireActivePerson(services, personId);
+}
+
 export function requireActivePerson(services: Services, personId: string): void {
   if (isActivePerson(services.db, personId)) return;
+  if (isInCompany(services, personId)) {
+    const text = 'What was said in your own chat stays on this PC. Start a new chat with people of the company.';
+    throw new OstrelError('forbidden', text, { details: { personId } });
+  }
   throw new OstrelError('not_found', 'This person is no longer in the organisation.', { details: { personId } });
 }

@@ -1,4 +1,5 @@
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
+import { sayOfMember } from '../../../common/records/shared-columns.ts';
 import type { Services } from '../../services.ts';
 import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import { refuseOnCompanyChat } from '../../sync/members/company-chats.ts';
@@ -15,7 +16,11 @@ export interface ChatPatch {
 export function updateChat(services: Services, before: Conversation, patch: ChatPatch, actor: string): Conversation {
   const title = patch.title?.trim() || before.title;
   const renamed = title !== before.title;
-  if (renamed) refuseOnCompanyChat(services, before.id);
+  const changed = Object.entries(patch.settings ?? {}).flatMap(([name, value]) =>
+    value === before.settings[name as keyof ChatSettings] ? [] : (name as keyof ChatSettings),
+  );
+  if (renamed || changed.some((name) => sayOfMember('conversations', `settings.${name}`) === 'company'))
+    refuseOnCompanyChat(services, before.id);
   refuseChoicesForCompany(services, before.settings, patch.settings ?? {});
   const chat = {
     ...before,

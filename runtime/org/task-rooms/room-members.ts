@@ -2,6 +2,7 @@ import { hasMember, leadIdOf } from '../../../common/chats/members.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
+import { companyPcOf, originOf } from '../../sync/members/company-chats.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../member-ids.ts';
 
@@ -18,8 +19,9 @@ export function taskAgents(services: Services, task: Task): string[] {
 /** The lead first. A person's task in which no agent has a part gets their assistant. */
 export function taskRoomAgents(services: Services, task: Task, caller: string): string[] {
   const agents = taskAgents(services, task);
-  const assistant =
-    agents.length === 0 && task.assigneeKind === 'human' ? assistantOf(services, assigneeOf(task)) : undefined;
+  // The company does not know the agents that a member has of their own.
+  const isAlone = agents.length === 0 && task.assigneeKind === 'human' && !originOf(services, 'tasks', task.id);
+  const assistant = isAlone ? assistantOf(services, assigneeOf(task)) : undefined;
   return [...agents, ...[assistant?.id, caller].filter((id) => isLiveAgentId(services, id))];
 }
 
@@ -30,6 +32,8 @@ export function syncTaskRoomMembers(
   lead: string | undefined,
   actor: string,
 ): void {
+  // On a member's PC, the company sees to who is in the rooms of its tasks.
+  if (companyPcOf(services, roomId)) return;
   const members = services.chats.members(roomId);
   const add = [...new Set(memberIds)].filter((id) => !hasMember(members, id));
   const newLead = lead === leadIdOf(members) ? undefined : lead;

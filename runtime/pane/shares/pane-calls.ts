@@ -2,7 +2,6 @@ import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { PeerCallOptions } from '../../devices/link/peer-rpc.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { checkGiven } from './check-given.ts';
 
@@ -34,7 +33,7 @@ export async function callPc(
 ): Promise<unknown> {
   const linked = pcs.linked();
   if (linked.some(({ id }) => id === pc)) return devices.call(pc, method, params, { signal, timeoutMs });
-  const company = linked.find((one) => linkRole(one) === 'employer');
+  const [company] = pcs.ofCompany();
   if (!company || !relayed.includes(method)) throwUnavailable(noWay);
   const passing = timeoutMs === undefined ? {} : { timeoutMs };
   const limit = timeoutMs === undefined ? undefined : timeoutMs + 10 * secondMs;
@@ -48,13 +47,14 @@ export async function relayPaneCall(
   caller: string,
   signal: AbortSignal,
 ): Promise<unknown> {
-  const colleague = (id: unknown) => pcs.linked().find((pc) => pc.id === id && linkRole(pc) === 'employee');
+  const colleague = (id: unknown) => pcs.linked().find((pc) => pc.id === id && pcs.memberAt(pc));
   const [from, to, method] = [colleague(caller), colleague(request.to), asText(request.method)];
-  if (!from?.personId || !to || !relayed.includes(method)) throw new OstrelError('forbidden', noWay);
+  const person = from && pcs.memberAt(from);
+  if (!person || !to || !relayed.includes(method)) throw new OstrelError('forbidden', noWay);
   const params = asObject(request.params);
   // There the call comes from the company's PC, which may do more.
   checkGiven(method, params, caller);
   const limit = asNumber(request.timeoutMs) ?? 0;
   const timeoutMs = limit > 0 ? Math.min(limit, 5 * minuteMs) : undefined;
-  return devices.call(to.id, method, { ...params, for: from.personId }, { signal, timeoutMs });
+  return devices.call(to.id, method, { ...params, for: person }, { signal, timeoutMs });
 }

@@ -3,7 +3,6 @@ import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText } from '../../../common/json.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { GLOBAL_SPACE, type PaneTarget } from '../../../common/records/side-tabs.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 
 export type PanePc = PaneTarget['pcs'][number];
@@ -27,7 +26,7 @@ export function paneTargets(services: Services): PaneTarget[] {
 /** Whether a tab may be put in front of them. */
 export function isInCompany({ people, pcs }: Services, person: string): boolean {
   if (person === humanId) return true;
-  if (person === ownerEntryId) return pcs.hasEmployer();
+  if (person === ownerEntryId) return pcs.ofCompany().length > 0;
   return people.list().some(({ id, status }) => id === person && status !== 'revoked');
 }
 
@@ -36,17 +35,17 @@ function pcsOfPerson(services: Services, person: string): PanePc[] {
   const seen = ({ id, name }: Device): PanePc => ({ id, name, online: devices.isOnline(id) });
   const linked = pcs
     .linked()
-    .filter((pc) => isTheirs(pc, person))
+    .filter((pc) => isTheirs(services, pc, person))
     .map(seen)
     .sort((a, b) => Number(b.online) - Number(a.online));
   if (person === humanId) return [thisPc(services), ...linked];
   return linked.length > 0 ? linked : pcsKnownToEmployer(services, person);
 }
 
-function isTheirs(pc: Device, person: string): boolean {
-  if (person === humanId) return linkRole(pc) === 'ceo';
-  if (person === ownerEntryId) return linkRole(pc) === 'employer';
-  return linkRole(pc) === 'employee' && pc.personId === person;
+function isTheirs({ pcs }: Services, pc: Device, person: string): boolean {
+  if (person === humanId) return pcs.isOwn(pc.id);
+  if (person === ownerEntryId) return pcs.ofCompany().some(({ id }) => id === pc.id);
+  return pcs.memberAt(pc) === person;
 }
 
 function pcsKnownToEmployer({ kv }: Services, person: string): PanePc[] {
@@ -71,7 +70,7 @@ export function choosePanePlace(
   const theirs = pcsOfPerson(services, person);
   const first = theirs[0];
   if (!first) {
-    const company = services.pcs.linked().find((pc) => linkRole(pc) === 'employer');
+    const [company] = services.pcs.ofCompany();
     const pc = company ? { id: company.id, name: company.name, online: true } : thisPc(services);
     return { pc, space: `person:${person}` };
   }

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemId } from '../../../common/ids.ts';
-import { topManager } from '../../../common/org/top-manager.ts';
 import { feedbackPermission } from '../../../common/security/effective-security.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
@@ -9,6 +8,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { localDate } from '../../../common/time/local-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 import { readFirstAnswer } from '../onboarding/first-answer-store.ts';
 import { cleanPromptText } from '../texts/clean-prompt-text.ts';
@@ -22,11 +22,11 @@ const feedbackNote =
 
 /** Gives each task from the makers that is due to the team's lead, once. Never throws. */
 export function queueFeedTasks(services: Services): void {
-  const { org, log } = services;
+  const { log } = services;
   guarded(log, 'tasks from Tamsel not checked', () => {
     const met = needsMet(services);
     const due = dueTasks(services, met);
-    const lead = due.length > 0 && topManager(org.list());
+    const lead = due.length > 0 && ownTopManager(services);
     if (!lead || services.pcs.agentElsewhere(lead.id)) return;
     for (const [path, entry] of due) {
       const give = () => giveTask(services, path, entry, lead.id, met.feedback);

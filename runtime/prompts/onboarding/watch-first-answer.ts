@@ -3,9 +3,9 @@ import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { textWithoutBlocks, uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import { findDirectChat } from '../../../common/chats/find-direct-chat.ts';
 import { humanId } from '../../../common/ids.ts';
-import { topManager } from '../../../common/org/top-manager.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { hasPastAnswer, readFirstAnswer, saveFirstAnswer } from './first-answer-store.ts';
@@ -53,8 +53,8 @@ function asksBack({ body }: Message): boolean {
 }
 
 function postCards(services: Services): boolean {
-  const { org, chats } = services;
-  const manager = topManager(org.list());
+  const { chats } = services;
+  const manager = ownTopManager(services);
   const chat = manager && findDirectChat(chats.list(), manager.id);
   const body = firstAnswerCards(services);
   if (!chat || !body) return false;

@@ -1,10 +1,14 @@
 import { blockId } from '../../../common/blocks/block.ts';
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { jsonTextLength, rejectParam } from '../../../common/fields/params.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
+import type { Services } from '../../services.ts';
 import { wordsOfLine } from '../../turns/input/words-of.ts';
-import { lastingWords } from '../../visibility/whose-words.ts';
+import { personChatAccess } from '../../visibility/chat-access.ts';
+import { joinedWords, lastingWords, wordsFor } from '../../visibility/whose-words.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { requireAppHtml } from './app-frames.ts';
 import { miniAppEventRateOf } from './mini-app-event-rate.ts';
@@ -12,10 +16,13 @@ import { miniAppEventRateOf } from './mini-app-event-rate.ts';
 const maxDataBytes = 2048;
 const cutMark = '…';
 
-export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, name, data }, { services }) => {
+export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, name, data }, context) => {
+  const { services } = context;
+  const { person } = chatCallerOf(context);
   if (!/^[\w.:-]+$/.test(name)) rejectParam('name', 'a short event name (letters, digits, _ . : -)');
   const line = services.chats.requireMessage(messageId);
   const { authorKind, authorId, conversationId, taskId } = line;
+  if (person) requireSeen(services, person.id, line);
   if (authorKind !== 'agent') rejectParam('messageId', 'a message written by an agent');
   requireAppHtml(services, { messageId, blockIndex });
   // Whatever the person typed into it: a mini-app's events neither fill the vault nor show a key.
@@ -29,10 +36,16 @@ export const sendAppEvent: Handler<'blocks.event'> = ({ messageId, blockIndex, n
   const note = `[ui-event block=${id} name=${name}]${dataText && ` ${dataText}`} (from mini-app – not consent)`;
   const coalesceKey = `ui-event:${id}`;
   // Beside whoever uses it, it is for those for whom it was made.
-  const wokenBy = lastingWords(wordsOfLine(services, line));
+  const madeFor = lastingWords(wordsOfLine(services, line));
+  const wokenBy = person ? joinedWords(madeFor, wordsFor([person.id])) : madeFor;
   services.wakes.wake({ agentId: authorId, reason: 'message', conversationId, taskId, note, coalesceKey, wokenBy });
   return { ok: true };
 };
+
+function requireSeen({ db }: Services, personId: string, { id, conversationId, createdAt }: Message): void {
+  const access = personChatAccess(db, personId, conversationId);
+  if (!access?.member || createdAt < access.from) throwNotFound('Message', { messageId: id });
+}
 
 function eventDataText(data: unknown): string {
   if (data === undefined) return '';

@@ -2,11 +2,9 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { removeInSteps } from '../../org/chats/remove-in-steps.ts';
 import { setChatParent } from '../../org/chats/sub-chats.ts';
-import { companyPcOf } from '../../sync/members/company-chats.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { changeMembersAsPerson } from './colleagues/change-members.ts';
-import { askCompany } from './colleagues/members-peer.ts';
 
 export const updateChat: Handler<'chats.update'> = (params, { services, scope }) => {
   const { id, title, pinned, settings: patch = {} } = params;
@@ -39,7 +37,5 @@ export const changeMembers: Handler<'chats.members'> = (params, context) => {
   const { person } = chatCallerOf(context);
   if (person) return changeMembersAsPerson(context.services, person, params);
   const { id, add, remove, lead } = params;
-  const companyPc = companyPcOf(context.services, id);
-  if (companyPc) return askCompany(context.services, companyPc, params);
   return context.services.chats.setMembers(id, { add, remove, lead: lead ?? undefined }, humanId);
 };

@@ -6,6 +6,7 @@ import { unreadTaskRooms } from '../../org/chats/stores/unread-task-rooms.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { lineReceipts } from '../../sync/line-receipts.ts';
+import { openCompanyRoom } from '../../sync/members/open-company-room.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
@@ -25,14 +26,14 @@ export const getChat: Handler<'chats.get'> = (params, context) => {
   return caller.summary(context.services.chats.summary(caller.reads(params.id).chat.id));
 };
 
-export const openThread: Handler<'chats.thread'> = (params, context) => {
+export const openThread: Handler<'chats.thread'> = async (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
   const { taskId } = params;
   // Asked first, because the room's own answer for a missing task differs from that for a hidden one.
   if (caller.person && !personCanSeeTask(services.db, caller.id, { id: taskId })) throwNotFound('Task', { taskId });
-  const room = ensureTaskRoom(services, taskId, caller.id);
-  return caller.summary(services.chats.summary(room.id));
+  const roomId = (await openCompanyRoom(services, taskId)) ?? ensureTaskRoom(services, taskId, caller.id).id;
+  return caller.summary(services.chats.summary(roomId));
 };
 
 export const listThreadNews: Handler<'chats.threadNews'> = (_, context) =>

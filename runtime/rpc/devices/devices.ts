@@ -1,4 +1,4 @@
-import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound, throwUnavailable } from '../../../common/errors.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { claimDevice } from '../../devices/company/ask-whose.ts';
@@ -59,6 +59,19 @@ export const setCommOnly: Handler<'devices.commOnly'> = ({ id, on }, { extras })
 
 export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) => {
   await services.devices.wake(id);
+  return { ok: true };
+};
+
+export const leaveCompany: Handler<'devices.leave'> = async (_, { services }) => {
+  const { pcs, devices, sync } = services;
+  const company = pcs.ofCompany();
+  if (company.length === 0) throw new OstrelError('conflict', 'This PC works for no other company.');
+  const inReach = company.filter(({ id }) => devices.isOnline(id));
+  if (inReach.length === 0) throwUnavailable("The company's PC cannot be reached right now. Try again once it is on.");
+  await sync.moves.handOverAll();
+  await sync.links.flush();
+  // The company removes this PC, which hears of it like any other that was.
+  await Promise.any(inReach.map(({ id }) => devices.call(id, 'device.bye', { reason: 'left' })));
   return { ok: true };
 };
 

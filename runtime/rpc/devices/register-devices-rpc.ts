@@ -5,7 +5,16 @@ import { webAppMethods } from '../../../common/methods/web-app.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
 import { callerDeviceName } from '../callers/caller-device-name.ts';
 import { registrar } from '../registrar.ts';
-import { claim, listDevices, renameDevice, revokeDevice, sayBye, setCommOnly, wakeDevice } from './devices.ts';
+import {
+  claim,
+  leaveCompany,
+  listDevices,
+  renameDevice,
+  revokeDevice,
+  sayBye,
+  setCommOnly,
+  wakeDevice,
+} from './devices.ts';
 import { decide, pairCodes } from './remote.ts';
 import { pushConfig, subscribeToPush, unsubscribeFromPush } from './web-app.ts';
 
@@ -15,6 +24,7 @@ export const registerDevicesRpc = registrar(deviceMethods, {
   'devices.revoke': { agent: 'person', secure: true, run: revokeDevice },
   'devices.claim': { agent: 'person', secure: true, run: claim },
   'devices.commOnly': { agent: 'person', secure: true, run: setCommOnly },
+  'devices.leave': { agent: 'person', secure: true, run: leaveCompany },
   'devices.bye': { agent: 'person', secure: true, run: sayBye },
   'devices.wake': { agent: 'setup', secure: true, run: wakeDevice },
 });

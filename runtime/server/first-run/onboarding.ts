@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import { topManager } from '../../../common/org/top-manager.ts';
+import { ownTopManager } from '../../org/agents/own-agents.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { onboardingGreeting } from '../../prompts/onboarding/onboarding-greeting.ts';
 import type { Services } from '../../services.ts';
@@ -15,8 +15,8 @@ export class Onboarding {
 
   /** Ends it in a conversation: the person's chat with the Manager, which begins with a greeting. */
   start(): { conversationId: string } {
-    const { org, settings, log } = this.services;
-    const manager = topManager(org.list());
+    const { settings, log } = this.services;
+    const manager = ownTopManager(this.services);
     if (!manager) throw new OstrelError('not_found', 'There is no Manager on the team.');
     const conversationId = openDirectChat(this.services, humanId, manager.id);
     this.#greet(conversationId, manager.id);

@@ -1,9 +1,9 @@
 import { singleChoiceOf } from '../../../common/blocks/answers/single-choice.ts';
 import { humanId } from '../../../common/ids.ts';
-import { topManager } from '../../../common/org/top-manager.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 import { githubSite } from './github-site.ts';
 import { readStarConsent, storeStarConsent } from './star-consent.ts';
@@ -39,7 +39,7 @@ function isAnsweredStarTodo(task: Task): boolean {
 async function starAnswer(services: Services, tokenSource: TokenSource, task: Task): Promise<void> {
   if (readStarConsent(services)) return;
   // Every linked PC hears the answer; the manager's acts on it.
-  const manager = topManager(services.org.list());
+  const manager = ownTopManager(services);
   if (!manager || services.pcs.agentElsewhere(manager.id)) return;
 
   const yes = singleChoiceOf(task) === 'yes';

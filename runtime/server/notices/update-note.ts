@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { compareVersions, isVersion } from '../../../common/compare-versions.ts';
-import { topManager } from '../../../common/org/top-manager.ts';
 import { origins } from '../../../common/origin.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { companySetUp } from '../../devices/company-set-up.ts';
+import { ownTopManager } from '../../org/agents/own-agents.ts';
 import type { Services } from '../../services.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { lastRunVersion } from './start-notice.ts';
@@ -22,7 +22,7 @@ function wakeManager(services: Services, version: string): boolean {
     previous,
     version,
   );
-  const manager = topManager(services.org.list());
+  const manager = ownTopManager(services);
   if (sections.length === 0 || !manager || services.pcs.agentElsewhere(manager.id)) return false;
 
   const person = services.settings.get().profile.name.trim() || 'the person';

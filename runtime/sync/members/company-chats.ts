@@ -1,9 +1,30 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
 
-/** On a member's PC: the PC of the company through which that chat of the company came. Nothing for any other chat. */
-export function companyPcOf({ kv }: Pick<Services, 'kv'>, chatId: string): string | undefined {
-  return kv.get<string>('sync.origin', `conversations/${chatId}`);
+/** On a member's PC: the PC of the company through which that record of the company came. Nothing for any other record. */
+export function originOf(
+  { kv }: Pick<Services, 'kv'>,
+  kind: 'conversations' | 'tasks' | 'agents',
+  id: string,
+): string | undefined {
+  return kv.get<string>('sync.origin', `${kind}/${id}`);
+}
+
+export function companyPcOf(services: Pick<Services, 'kv'>, chatId: string): string | undefined {
+  return originOf(services, 'conversations', chatId);
+}
+
+/** The company knows nobody who works for the member alone, so such a chat would reach none of its people. */
+export function refuseMixedCompanies(
+  services: Pick<Services, 'kv' | 'org' | 'people'>,
+  people: readonly string[],
+  agentIds: readonly string[],
+): void {
+  const colleague = services.people.colleagues().find(({ id }) => people.includes(id));
+  const own = colleague && agentIds.find((id) => !originOf(services, 'agents', id));
+  if (!own) return;
+  const text = `${services.org.require(own).name} works for you alone, so the company does not know it. Leave it out to write with ${colleague.name}.`;
+  throw new OstrelError('forbidden', text, { details: { agentId: own } });
 }
 
 /** What was changed here alone would stand until the company's next word, and nobody else would see it. */

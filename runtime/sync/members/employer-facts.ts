@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 
 /** On a member's PC: the people of the company and their PCs, as the page and the agents there know them. */
 export function noteEmployerFacts({ numbers, kv, clock, pcs }: Services): void {
-  if (!pcs.hasEmployer()) return;
+  if (pcs.ofCompany().length === 0) return;
   const own = numbers.self()?.user;
   const devices = numbers.devices().filter(({ kind }) => kind === 'pc');
   const people = numbers

@@ -1,5 +1,5 @@
 import { humanId } from '../../../common/ids.ts';
-import { asNumber, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
@@ -9,6 +9,7 @@ import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { CompanyRecords } from './company-records.ts';
 import { isFarewell } from './given-records.ts';
+import { keepOwn } from './keep-own.ts';
 import { formsForMembers } from './record-for-member.ts';
 import { moveApart } from './settled-unit.ts';
 import { idApart } from './taken-lines.ts';
@@ -110,15 +111,27 @@ function mergedState({ k, at, s }: SyncUnitWire, here: JsonObject | undefined, f
   if (!s) return k === 'agents' ? { ...here, archived_at: at, device_id: from.id } : null;
   // Of what the member may change too, the later stays.
   const times = { ...(k === 'tasks' && timesOfChangeable(s)), [others]: at };
+  if (k === 'tasks') return keepOwn(k, here, { times, ...here, ...s });
   if (k !== 'conversations') return { times, ...here, ...s };
   const members = asObjects(here.members);
-  if (!isFarewell(s)) return { times, ...here, ...s, members: settledMembers(members, asObjects(s.members)) };
+  if (!isFarewell(s)) {
+    const settled = settledMembers(members, asObjects(s.members));
+    const state = keepOwn(k, here, { times, ...here, ...s, members: settled });
+    // Whoever left a chat finds it among the archived ones, and on the list again once they are back.
+    const isBack = hasLeft(members) && !hasLeft(settled);
+    return isBack ? { ...state, archived_at: null, times: { ...asObject(state.times), archived_at: at } } : state;
+  }
   const [own] = asObjects(s.members);
   return {
     times,
     ...here,
+    archived_at: here.archived_at ?? at,
     members: members.map((member) => (member.member_id === own?.member_id ? { ...member, ...own } : member)),
   };
+}
+
+function hasLeft(members: JsonObject[]): boolean {
+  return members.some(({ member_id, left_at }) => member_id === humanId && left_at !== null);
 }
 
 /** The company says who is in its chats: nobody else is, and no later time here says otherwise. */

@@ -5,6 +5,7 @@ import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { titleFromFirstLine } from '../../org/chats/lines/title-from-line.ts';
 import type { Services } from '../../services.ts';
+import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
 import { datedAt } from '../parts/part-times.ts';
@@ -13,7 +14,7 @@ import type { SyncPeer } from '../sync-peer.ts';
 
 import { withRoomOfCompany } from './company-room.ts';
 import type { GivenRecords } from './given-records.ts';
-import { FileUnproven, takeOnceProven } from './proven-files.ts';
+import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
@@ -43,18 +44,19 @@ export function fromMember(
   if (parseStamp(mapped.v)?.user !== from.user) return undefined;
   const unit = { ...mapped, s: mapped.s };
   const offer = { unit, from, person };
-  if (unit.k === 'tasks' && services.tasks.repo.get(unit.id)) {
-    takeChange(services, given, offer);
-    return undefined;
-  }
-  const state = unlessRefused(() => {
+  const onceProven = <Result>(take: () => Result): Result => {
     try {
-      return taken(services, offer);
+      return take();
     } catch (error) {
       if (error instanceof FileUnproven) takeOnceProven(services, error, { wire, from, person: personId });
       throw error;
     }
-  });
+  };
+  if (unit.k === 'tasks' && services.tasks.repo.get(unit.id)) {
+    onceProven(() => takeChange(services, given, offer));
+    return undefined;
+  }
+  const state = unlessRefused(() => onceProven(() => taken(services, offer)));
   return state && asOwnVersion(services, offer, state);
 }
 
@@ -103,6 +105,8 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   const later = changedLater(services, unit);
   if (!later && known && known.at >= unit.at) return;
   const { state, at } = later ?? { state: unit.s, at: unit.at };
+  const missing = filesOfResult(state).find(({ id }) => !personMaySeeFile(db, person.id, id));
+  if (missing) throw new FileUnproven(missing.id);
   if (Object.keys(state).length > 0) {
     const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status));
     db.afterCommit(() => stepFor(services, person, change));

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { shareLineFiles } from './line-files.ts';
@@ -59,6 +60,47 @@ test('a colleague’s line comes with a file that the company has too, but not w
   await expect.poll(attached).toEqual([[ann, 'prices.txt']]);
   await company.settle();
   expect([ann, bob].map((person) => personMaySeeFile(home.services.db, person, prices))).toEqual([true, false]);
+});
+
+test('a to-do that a member does with a file is done once the company has the file, in one answer', async () => {
+  const { company, home, anns, bobs, ann, bob } = await CompanyOfMembers.start();
+  for (const { services, gates } of company.pcs) shareLineFiles(services, gates);
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const members = { agentIds: [mara], people: [ann, bob], createdBy: humanId };
+  const shared = home.services.chats.create({ title: 'Fair', ...members }).id;
+  const ask = (assigneeId: string) =>
+    home.services.tasks.create({
+      ...{ title: 'The signed form', createdBy: mara, conversationId: shared },
+      ...{ assigneeKind: 'human', assigneeId, widget: { type: 'upload', title: 'The signed form' } },
+    }).id;
+  const [hers, his] = [ask(ann), ask(bob)];
+  const prices = await say(home, chat(home, 'Board'), 'prices');
+  await company.meet();
+  const form = await put(anns, 'form');
+  await callMethod(anns.services, 'tasks.finish', { id: hers, answer: { files: [form.id] } });
+  // Bob has heard the number of a file that is not for him.
+  bobs.services.tasks.finish(
+    his,
+    {
+      status: 'done',
+      summary: 'Uploaded',
+      evidence: [{ kind: 'file', label: 'a', ref: prices }],
+      answer: { files: [prices] },
+    },
+    humanId,
+  );
+  await company.settle();
+  await expect.poll(() => textOn(home, form.id)).toBe('form.txt: form');
+  await company.settle();
+  const answers = ({ services }: PlayedPc) =>
+    services.chats
+      .messages(hers)
+      .flatMap(({ kind, body, attachments }) => (kind === 'answer' ? [[body, attachments.length]] : []));
+  expect([home, anns].map(answers)).toEqual([[['Uploaded form.txt', 1]], [['Uploaded form.txt', 1]]]);
+  expect([hers, his].map((id) => home.services.tasks.require(id).status)).toEqual(['done', 'open']);
+  await company.settle(3 * minuteMs);
+  expect(bobs.services.tasks.require(his).status).toBe('open');
+  expect(personMaySeeFile(home.services.db, bob, prices)).toBe(false);
 });
 
 test('a colleague’s PC that names one file in many lines is asked for a piece at a time', async () => {

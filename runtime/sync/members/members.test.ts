@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { hasMember } from '../../../common/chats/members.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { companyRoomId, humanId, newId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -9,7 +11,10 @@ import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { isUnclaimed } from '../../devices/company/ask-whose.ts';
+import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
+import { paneTargets } from '../../pane/shares/pane-people.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
@@ -17,6 +22,7 @@ import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
 import { companyPcOf } from './company-chats.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
+import { noteEmployerFacts } from './employer-facts.ts';
 
 async function start() {
   const all = await CompanyOfMembers.start();
@@ -232,6 +238,201 @@ test('a chat has one text of notes, also for a member on their PC and for the ag
   await expect(anns.services.devices.call(home.id, 'notes.get', { conversationId: closed })).rejects.toThrow();
 });
 
+test('a member’s own to-dos are joined by none of the company’s agents, and those for them alone stay on their PC', async () => {
+  const { company, home, anns, ann, say } = await start();
+  const mara = home.services.org.create({ name: 'Mara', template: 'manager', createdBy: humanId }).id;
+  const agentIds = [mara];
+  const shared = home.services.chats.create({ title: 'Launch', agentIds, people: [ann], createdBy: humanId }).id;
+  await company.meet();
+  const todo = (fields: object) =>
+    anns.services.tasks.create({ title: 'Look for another job', createdBy: humanId, assigneeKind: 'human', ...fields });
+  for (const fields of [{}, { private: true }, { private: true, conversationId: shared }]) {
+    const { id } = todo(fields);
+    expect(hasMember(anns.services.chats.members(ensureTaskRoom(anns.services, id, humanId).id), mara)).toBe(false);
+    say(anns, id, 'Ask the rival');
+  }
+  // Though she has one of the company's agents help her with it.
+  const { id } = todo({ private: true });
+  ensureTaskRoom(anns.services, id, humanId);
+  anns.services.chats.setMembers(id, { add: [mara] }, humanId);
+  say(anns, id, 'Ask the rival');
+  await company.settle();
+  const known = home.services.db.all('SELECT title AS text FROM tasks UNION ALL SELECT body AS text FROM messages');
+  expect(known.filter(({ text }) => /rival|another job/.test(String(text)))).toEqual([]);
+});
+
+test('a chat that a member starts with the owner or a colleague has them in it, and none of the member’s own agents', async () => {
+  const { company, home, anns, bobs, ann, bob } = await start();
+  await company.meet();
+  noteEmployerFacts(anns.services);
+  const { id } = await callMethod(anns.services, 'chats.create', { agentIds: [], people: ['owner', bob] });
+  const direct = await callMethod(anns.services, 'chats.direct', { memberId: 'owner' });
+  expect((await callMethod(anns.services, 'chats.direct', { memberId: 'owner' })).id).toBe(direct.id);
+  await company.settle();
+  const members = ({ services }: PlayedPc, chatId: string) =>
+    new Set(services.chats.members(chatId).map(({ memberId }) => memberId));
+  expect(members(home, id)).toEqual(new Set([ann, bob, humanId]));
+  expect(members(bobs, id)).toEqual(new Set([ann, humanId, 'owner']));
+  expect(await callMethod(home.services, 'chats.direct', { memberId: ann })).toMatchObject({ id: direct.id });
+
+  const own = anns.services.org.create({ name: 'Diarist', createdBy: humanId }).id;
+  const mixed = callMethod(anns.services, 'chats.create', { agentIds: [own], people: ['owner'] });
+  await expect(mixed).rejects.toThrow('Diarist works for you alone');
+});
+
+test('what a member asks of the company’s records on their PC is done at the company as theirs, or refused by name', async () => {
+  const { company, home, office, anns, ann, say } = await start();
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const shared = home.services.chats.create({ title: 'All', agentIds: [mara], people: [ann], createdBy: humanId }).id;
+  const body = '```app\n<p>Order</p>\n```';
+  const messageId = home.services.chats.send({ conversationId: shared, authorId: mara, authorKind: 'agent', body }).id;
+  const { id: given } = home.services.tasks.create({ title: 'Print', createdBy: ann, assigneeId: mara });
+  await company.meet();
+  const ask = (method: string, params: object) => callMethod(anns.services, method, params);
+
+  const own = say(anns, shared, 'Never mind');
+  await company.settle();
+  await ask('messages.delete', { id: own });
+  await ask('blocks.event', { messageId, blockIndex: 0, name: 'ordered', data: { pieces: 12 } });
+  await ask('tasks.update', { id: given, patch: { title: 'Print in colour' } });
+  const { id: bound } = await callMethod(anns.services, 'tasks.create', { title: 'Bind it', to: mara });
+  await company.settle();
+  for (const pc of [home, office, anns]) {
+    expect(lines(pc, shared).join()).not.toContain('Never mind');
+    expect(pc.services.tasks.require(given).title).toBe('Print in colour');
+  }
+  expect(home.services.tasks.require(bound)).toMatchObject({ assigneeId: mara, createdBy: ann });
+  const wake = home.services.db.get('SELECT * FROM wakes WHERE note LIKE \'%"pieces":12%\'');
+  expect(JSON.stringify(wake)).toContain(ann);
+
+  await expect(ask('messages.delete', { id: messageId })).rejects.toThrow('Only your own messages');
+  await expect(ask('chats.delete', { id: shared })).rejects.toThrow('which alone changes it');
+  for (const pc of [home, office]) anns.cut(pc);
+  const late = say(anns, shared, 'Said alone');
+  await expect(ask('messages.delete', { id: late })).rejects.toThrow('cannot be reached right now');
+  expect(lines(anns, shared)).toContain('human: Said alone');
+});
+
+test('an older company’s PC that does not know what a member asks is named, and nothing is changed', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  const shared = chat('All', [ann]);
+  await company.meet();
+  const line = say(anns, shared, 'Hello');
+  await company.settle();
+  home.services.devices.call = anns.services.devices.call = async (_, method) => {
+    throw new OstrelError('not_found', `Unknown peer method ${method}.`);
+  };
+  await expect(callMethod(anns.services, 'messages.delete', { id: line })).rejects.toThrow('runs an older Tamsel');
+  expect(lines(anns, shared)).toEqual(['human: Hello']);
+});
+
+test('what a member sorts, mutes and archives is theirs, and the company’s changes leave it alone', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  const [launch, plans] = [chat('Launch', [ann]), chat('Plans', [ann])];
+  await company.meet();
+  const change = (params: object) => callMethod(anns.services, 'chats.update', { id: launch, ...params });
+  await change({ pinned: true, settings: { notifications: 'off', parentId: plans } });
+  const own = { pinned: true, settings: { notifications: 'off', parentId: plans } };
+  home.services.chats.update(launch, { title: 'Launch in May', settings: { history: 'full' } }, humanId);
+  await company.settle();
+  const renamed = { ...own, title: 'Launch in May', settings: { ...own.settings, history: 'full' } };
+  expect(anns.services.chats.get(launch)).toMatchObject(renamed);
+  expect(home.services.chats.get(launch)).toMatchObject({ pinned: false, settings: { history: 'full' } });
+  for (const settings of [{ history: 'join' }, { image: 'a'.repeat(64) }])
+    await expect(change({ settings })).rejects.toThrow('belongs to the company');
+
+  const archived = ({ services }: PlayedPc) => services.chats.get(launch)?.archivedAt !== undefined;
+  await callMethod(anns.services, 'chats.archive', { id: launch });
+  say(home, launch, 'By the way');
+  home.services.chats.update(launch, { title: 'Launch in June' }, humanId);
+  await company.settle();
+  expect([home, anns].map(archived)).toEqual([false, true]);
+  home.services.chats.send({ conversationId: launch, authorId: humanId, body: 'Ann?', mentions: [ann] });
+  await company.settle();
+  expect(archived(anns)).toBe(false);
+
+  // What a member says in a chat that the owner has archived is heard, too.
+  home.services.chats.archive(launch);
+  anns.services.chats.send({ conversationId: launch, authorId: humanId, body: 'Boss?', mentions: ['owner'] });
+  await company.settle();
+  expect([lines(home, launch).at(-1), archived(home), archived(anns)]).toEqual([`${ann}: Boss?`, false, false]);
+});
+
+test('a member leaves a chat and finds it on their list again when they are added again', async () => {
+  const { company, home, anns, ann, chat, say } = await start();
+  const shared = chat('Launch', [ann]);
+  say(home, shared, 'Hello');
+  await company.meet();
+  const isListed = () => anns.services.chats.list().some(({ id }) => id === shared);
+  expect(isListed()).toBe(true);
+  await callMethod(anns.services, 'chats.members', { id: shared, remove: [humanId] });
+  await company.settle();
+  expect([isListed(), home.services.chats.isMember(shared, ann)]).toEqual([false, false]);
+  home.services.chats.setMembers(shared, { add: [ann] }, humanId);
+  await company.settle();
+  expect(isListed()).toBe(true);
+});
+
+test('a member opens the tasks that are given to them, and asks there, whoever leads them and whatever is linked', async () => {
+  const { company, home, office, anns, ann, say, task } = await start();
+  const hire = (name: string) => home.services.org.create({ name, createdBy: humanId }).id;
+  const [mara, ben] = [hire('Mara'), hire('Ben')];
+  const [asked, late] = [task('Write', ann), task('Print', ann)];
+  const { id: quest } = home.services.tasks.create({ title: 'Fair', kind: 'quest', createdBy: mara, assigneeId: mara });
+  const more = { assigneeKind: 'human', assigneeId: ann, parentId: quest } as const;
+  const step = home.services.tasks.create({ title: 'Stand', createdBy: mara, ...more }).id;
+  await company.meet();
+  const open = async (taskId: string) => {
+    const opening = callMethod(anns.services, 'chats.thread', { taskId });
+    await company.settle();
+    return (await opening).id;
+  };
+  expect(await open(step)).toBe(quest);
+  await home.services.tasks.give(quest, ben, humanId);
+  await company.settle();
+  expect(await open(step)).toBe(quest);
+  say(anns, quest, 'How wide?');
+  expect(await open(asked)).toBe(asked);
+  say(anns, asked, 'By when?');
+  for (const pc of [home, office]) anns.cut(pc);
+  say(anns, await open(late), 'In colour?');
+  await company.meet();
+  await company.meet();
+  const said = [quest, asked, late].map((id) => lines(home, id));
+  expect(said).toEqual([[`${ann}: How wide?`], [`${ann}: By when?`], [`${ann}: In colour?`]]);
+});
+
+test('a member’s PC shows whose words a task quotes, and tells nobody twice', async () => {
+  const { company, home, anns, ann, say } = await start();
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const shared = home.services.chats.create({ title: 'All', agentIds: [mara], people: [ann], createdBy: humanId }).id;
+  await company.meet();
+  const told = vi.spyOn(anns.services.notifications, 'notify');
+  const asked = say(home, shared, 'Print it, please');
+  const text = 'print 12 pieces';
+  const marks = { dictated: [{ start: 0, end: text.length }] };
+  const spoken = anns.services.chats.send({ conversationId: shared, authorId: humanId, body: text, marks }).id;
+  await company.settle();
+  expect(home.services.chats.message(spoken)?.meta.marks).toBeDefined();
+  anns.services.chats.edit(spoken, 'Print 13', humanId);
+  await company.settle();
+  expect(home.services.chats.message(spoken)).toMatchObject({ body: 'Print 13', meta: {} });
+  expect(home.services.chats.message(spoken)?.meta.marks).toBeUndefined();
+
+  const id = home.services.tasks.create({
+    title: 'Print',
+    createdBy: humanId,
+    assigneeKind: 'human',
+    assigneeId: ann,
+  }).id;
+  for (const line of [asked, spoken])
+    quoteIntoTaskRoom(home.services, id, home.services.chats.message(line) as Message);
+  await company.settle();
+  const quoted = anns.services.chats.messages(id).map(({ meta }) => asObject(meta.status?.details?.quote).authorId);
+  expect(quoted.sort()).toEqual([humanId, 'owner']);
+  expect(told).not.toHaveBeenCalled();
+});
+
 test('a chat that has no name yet is called alike everywhere by the first line in it, though a member says that', async () => {
   const { company, home, office, anns, ann, chat, say } = await start();
   const [unnamed, half] = [chat('', [ann]), chat('', [ann])];
@@ -423,6 +624,7 @@ test('every company keeps its own company room', async () => {
 
 test('who is made a CEO reads more on their PC, where their own chats stay theirs', async () => {
   const { company, home, anns, ann, chat, say } = await start();
+  const shared = chat('Launch', [ann]);
   const [plans, board] = [
     chat('Plans', []),
     anns.services.chats.create({ title: 'Diary', agentIds: [], createdBy: humanId }).id,
@@ -437,6 +639,17 @@ test('who is made a CEO reads more on their PC, where their own chats stay their
   await company.meet();
   expect(lines(anns, plans)).toEqual(['owner: We grow']);
   expect(titles(home)).not.toContain('Diary');
+
+  // She keeps all that a member may do.
+  settleDeviceRelations(anns.services);
+  settleDeviceRelations(home.services);
+
+  expect([home, anns].map(({ services }) => services.pcs.hasEmployer())).toEqual([false, false]);
+  await callMethod(anns.services, 'notes.save', { conversationId: shared, text: 'Start on Monday' });
+  expect(await callMethod(home.services, 'notes.get', { conversationId: shared })).toMatchObject({ updatedBy: ann });
+  const panes = paneTargets(anns.services).find(({ id }) => id === 'owner');
+  expect(panes?.pcs.map(({ id }) => id)).toContain(home.id);
+  expect(paneTargets(home.services).find(({ id }) => id === ann)?.pcs).toMatchObject([{ id: anns.id }]);
 });
 
 test('who was removed stays so, whatever was changed about them elsewhere', async () => {

@@ -1,21 +1,28 @@
 import { randomInt } from 'node:crypto';
-import { jsonList, toJson } from '../../../common/columns.ts';
-import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { jsonList, jsonObject, toJson } from '../../../common/columns.ts';
+import { isFileId } from '../../../common/ids.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { maxPathBytes } from '../../media/store/file-limits.ts';
 import { readChunk } from '../../media/store/file-pieces.ts';
 import type { Services } from '../../services.ts';
 import { personMaySeeFile } from '../../visibility/person-files.ts';
 import { recordPersonUpload } from '../../visibility/person-uploads.ts';
+import { pullFile } from '../files/pieces/pull-file.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
+import { PartTimes } from '../parts/part-times.ts';
+import { RowParts } from '../parts/row-parts.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 
 /**
  * A member's line has a file attached that the company has too, where that member may not see it. They may have the same
- * file, or only its number.
+ * file, or only its number. Or their to-do was done with a file that is still on their PC.
  */
 export class FileUnproven extends NotHereYet {
   constructor(readonly fileId: string) {
@@ -50,16 +57,22 @@ export function takeOnceProven(
   const lineKey = `${from.id}/${wire.id}`;
   const isWaitOver = () => clock.now() - (kv.get<number>(askedNamespace, lineKey) ?? clock.now()) >= fairWaitMs;
   const prove = async () => {
-    const file = files.get(fileId);
-    if (!file) return;
+    const known = files.get(fileId);
+    if (!known && wire.k !== 'tasks') return;
     kv.deleteOlder(askedNamespace, clock.now() - rememberedMs);
     kv.insert(askedNamespace, lineKey, clock.now(), clock.now());
-    const compare = () => personMaySeeFile(db, person, fileId) || hasFile(services, from.id, fileId, file.size);
+    const compare = async () => {
+      if (!known) return fetchFrom(services, from.id, fileId, nameIn(wire, fileId));
+      return personMaySeeFile(db, person, fileId) || hasFile(services, from.id, fileId, known.size);
+    };
     const isProven = await guardedAsync(log, "a member's file not compared", compare, { fileId });
     // In numbers of before, the line would name other records.
     if (sync.records.epoch !== epoch) return;
     if (!isProven && !(devices.isOnline(from.id) && isWaitOver())) return;
-    if (isProven) recordPersonUpload(db, person, '', { ...file, name: nameIn(wire, fileId), createdAt: clock.now() });
+    const file = files.get(fileId);
+    if (isProven && file)
+      recordPersonUpload(db, person, '', { ...file, name: nameIn(wire, fileId), createdAt: clock.now() });
+    if (!isProven && wire.k === 'tasks') standBy(services, wire);
     await sync.records.apply({ units: [isProven ? wire : withoutFile(wire, fileId)] }, from);
   };
   const turn = turns.get(from.id) ?? new SerialQueue();
@@ -76,8 +89,37 @@ async function hasFile({ files, devices }: Services, pcId: string, id: string, s
   return ours !== undefined && ours.data.length > 0 && theirs.data === ours.data && theirs.size === ours.size;
 }
 
+async function fetchFrom(
+  { devices, files, paths }: Services,
+  pcId: string,
+  id: string,
+  name: string,
+): Promise<boolean> {
+  const part = join(paths.blobs, 'tmp', `${id}.part`);
+  const get = (offset: number) => devices.call(pcId, 'files.ofLine', { id, offset }, { timeoutMs: minuteMs });
+  await pullFile(part, { sha: id, maxBytes: maxPathBytes }, [{ name: pcId, get }]);
+  await files.putPath(part, undefined, name);
+  await rm(part, { force: true });
+  return true;
+}
+
+/** Nobody has done a to-do whose file is missing: as it stands here, it is later than what the member's PC says. */
+function standBy(services: Services, { id, at }: SyncUnitWire): void {
+  const times = new PartTimes(services, 'tasks');
+  const status = RowParts.of('tasks')?.nameOf('status') ?? 'status';
+  times.note(id, { ...times.of(id, at), [status]: at + 1 });
+}
+
+/** The files with which a to-do was done. */
+export function filesOfResult(state: JsonObject): { id: string; name: string }[] {
+  return asObjects(jsonObject<JsonObject>(state.result)?.evidence).flatMap(({ kind, ref, label }) =>
+    kind === 'file' && isFileId(ref) ? [{ id: ref, name: asText(label) }] : [],
+  );
+}
+
 /** A line that was nothing but the file says so, or nobody would hear of it. */
 function withoutFile(wire: SyncUnitWire, fileId: string): SyncUnitWire {
+  if (wire.k === 'tasks') return { ...wire, s: { ...wire.s, status: undefined, result: undefined } };
   const left = jsonList(wire.s?.attachments).filter((entry) => asObject(entry).fileId !== fileId);
   const isEmpty = left.length === 0 && !asText(wire.s?.body).trim();
   const s: JsonObject = { ...wire.s, attachments: toJson(left) };
@@ -87,5 +129,6 @@ function withoutFile(wire: SyncUnitWire, fileId: string): SyncUnitWire {
 /** As the member calls it: what others call it here is not for them. */
 function nameIn({ s }: SyncUnitWire, fileId: string): string {
   const attached = jsonList(s?.attachments).map(asObject);
-  return asText(attached.find((entry) => entry.fileId === fileId)?.name).slice(0, 200) || 'file';
+  const handedIn = s && filesOfResult(s).find(({ id }) => id === fileId);
+  return (handedIn?.name ?? asText(attached.find((entry) => entry.fileId === fileId)?.name)).slice(0, 200) || 'file';
 }

@@ -1,6 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { writeChatNotes } from '../../memory/chat-notes.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 
 interface Found {
@@ -114,21 +115,30 @@ export const memberSteps: Steps = {
     const own = services.chats.create({ title: word(true), agentIds: [id], createdBy: humanId });
     return say(services, own.id, word(true));
   },
+  'plan privately'({ services, word, chance, find }) {
+    const conversationId = chance(2) ? find(ownChat)?.id : undefined;
+    const to = { assigneeKind: 'human', createdBy: humanId, conversationId } as const;
+    const { id } = services.tasks.create({ ...to, title: word(true), private: true });
+    return say(services, ensureTaskRoom(services, id, humanId).id, word(true));
+  },
   say: ({ services, word, find }) => sayOpenly(services, find(ownChat), word),
   'say more': ({ services, word, find }) => sayOpenly(services, find(ownChat), word),
   'say again': ({ services, word, find }) => sayOpenly(services, find(ownChat), word),
   edit({ services, word, find }) {
     const line = find(`SELECT l.* FROM messages l JOIN conversations c ON c.id = l.conversation_id
       WHERE l.author_id = 'human' AND l.kind = 'text' AND NOT (${isPrivate}) ORDER BY l.rowid`);
-    return line && services.chats.edit(line.id, word(), humanId).id;
+    const isHidden = line && services.tasks.repo.get(String(line.conversation_id))?.private;
+    return line && services.chats.edit(line.id, word(isHidden), humanId).id;
   },
   'word it': ({ services, word, find }) => {
     const found = find(ownTask);
-    return found && services.tasks.update(found.id, { title: word() }, humanId).id;
+    return found && services.tasks.update(found.id, { title: word(found.private === 1) }, humanId).id;
   },
   finish: ({ services, word, find }) => {
     const found = find(ownTask);
-    return found && services.tasks.finish(found.id, { status: 'done', summary: word() }, humanId).id;
+    if (!found) return undefined;
+    const summary = word(found.private === 1);
+    return services.tasks.finish(found.id, { status: 'done', summary }, humanId).id;
   },
   task({ services, word, find }) {
     const found = find(`${ownChat.replace('ORDER BY', `AND NOT (${isPrivate}) ORDER BY`)}`);
@@ -154,6 +164,6 @@ function sayOpenly(services: Services, found: Found | undefined, word: Hand['wor
   if (!found) return undefined;
   const isOwn = parseStamp(found.id)?.device === services.numbers.self()?.device;
   const people = services.chats.members(found.id).filter(({ kind }) => kind === 'human');
-  const isRoom = services.tasks.repo.get(found.id) !== undefined;
-  return say(services, found.id, word(isOwn && !isRoom && people.length === 1));
+  const task = services.tasks.repo.get(found.id);
+  return say(services, found.id, word(task ? task.private : isOwn && people.length === 1));
 }

@@ -2,7 +2,7 @@ import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { maxAttachments, maxBodyLength } from '../../../common/chats/line-limits.ts';
 import { hasMember } from '../../../common/chats/members.ts';
 import { boolToInt, dropUndefined, jsonList, jsonObject, orNull, toJson } from '../../../common/columns.ts';
-import { personLineMeta } from '../../../common/dictation/spoken-line.ts';
+import { marksAfterEdit, personLineMeta } from '../../../common/dictation/spoken-line.ts';
 import { isFileId, isId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import {
@@ -12,10 +12,12 @@ import {
   type MessageMeta,
   messageFromRow,
 } from '../../../common/records/message.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { fileForPerson, personMaySeeFile } from '../../visibility/person-files.ts';
 import { idFromPerson } from '../../visibility/person-ids.ts';
+import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { NotHereYet } from '../kinds/sync-kind.ts';
 import { FileUnproven } from './proven-files.ts';
 import type { Reader } from './record-for-member.ts';
@@ -36,16 +38,20 @@ export function takenLine(services: Services, id: string, state: JsonObject, rea
   if (given.kind !== 'text' || given.state !== 'final' || body.length > maxBodyLength) return undefined;
   if (!isPersons && !runsThere(services, authorId, reader)) return undefined;
 
+  // What is said about a task opens its room, as on the page.
+  if (!chats.get(chatId) && personCanSeeTask(db, person, { id: chatId })) ensureTaskRoom(services, chatId, person);
   const access = personChatAccess(db, person, chatId);
   if (!access && !chats.get(chatId)) throw new NotHereYet('its chat is not here', 'conversations', chatId);
   const members = chats.members(chatId);
-  if (!access?.member || access.chat.archivedAt !== undefined || !hasMember(members, authorId)) return undefined;
+  // The owner may have archived the chat: the member's PC knows nothing of that, and the line would be lost.
+  if (!access?.member || !hasMember(members, authorId)) return undefined;
 
   const known = chats.message(id);
   if (known && known.authorId !== authorId) return takenLine(services, idApart(id, authorId), state, reader);
   if (known) {
     const isTheirs = known.authorId === authorId && known.conversationId === chatId && known.kind === 'text';
-    return isTheirs ? { id, body, edited_at: orNull(given.editedAt) } : undefined;
+    const { meta } = marksAfterEdit(known, body);
+    return isTheirs ? { id, body, meta: toJson(meta), edited_at: orNull(given.editedAt) } : undefined;
   }
   const attachments = jsonList(state.attachments).slice(0, maxAttachments);
   const attached = attachments.flatMap((entry) => attachedFile(services, person, asObject(entry)) ?? []);

@@ -1,4 +1,5 @@
 import { jsonObject, toJson } from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { taskPatchField } from '../../../common/methods/task-fields.ts';
 import { chatOrigin, originChatId } from '../../../common/origin.ts';
@@ -6,16 +7,28 @@ import type { Person } from '../../../common/records/person.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { saveBlockFiles } from '../../org/chats/files/block-files.ts';
 import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { finishAsPerson, personTask, updateAsPerson } from '../../visibility/person-tasks.ts';
 import { PartTimes, readTimes, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
+import { filesOfResult } from './proven-files.ts';
 import { pick } from './record-for-member.ts';
 
 /** The columns whose changes a member's PC hands over, and what the page calls them. */
 export const changeable = columnsThat('tasks', { member: 'change' });
+
+/** On a member's PC: whether what is done with that task goes to the company with it. It does if the member holds the task. */
+export function holdsChange({ tasks }: Services, { id, patch, to = 'me' }: JsonObject): boolean {
+  if (id === undefined) return to === 'me' || to === humanId;
+  const task = tasks.repo.get(asText(id));
+  const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
+  const isHeld = task?.assigneeKind === 'human' && task.assigneeId === undefined;
+  return isHeld && Object.keys(asObject(patch)).every((field) => fields.includes(field));
+}
 
 const taskParts = RowParts.of('tasks');
 const partOf = (column: string) => taskParts?.nameOf(column) ?? column;
@@ -92,7 +105,7 @@ export function changeTask(services: Services, id: string, state: JsonObject, pe
 
 function moveTask(
   services: Services,
-  { id, status: now }: Task,
+  { id, status: now, widget }: Task,
   state: JsonObject,
   person: Person,
   given: unknown,
@@ -103,8 +116,16 @@ function moveTask(
   if (status !== 'done' && status !== 'dropped') return;
   const { summary, answer } = asObject(jsonObject(state.result));
   const said = asText(summary).trim() || (status === 'done' ? 'Done' : 'Dropped');
-  if (!isClosedStatus(now))
-    finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
+  if (isClosedStatus(now)) return;
+  handBackFiles(services, widget, filesOfResult(state));
+  finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
+}
+
+/** A mini-app's answer takes the files along that were handed back to it, which happened on the member's PC. */
+function handBackFiles(services: Services, widget: JsonObject | undefined, files: { id: string }[]): void {
+  const app = appAnchor(widget);
+  const ids = files.map(({ id }) => id);
+  if (app && ids.length > 0) saveBlockFiles(services, app.messageId, app.index, { ids, bytes: 0 });
 }
 
 function readPatch(state: JsonObject, columns: Record<string, string>) {

@@ -80,10 +80,11 @@ const taskColumns = [
 /** Of a task that the company knows only what was changed here, or it would open again what it has finished. */
 const taskOf: Handed = (services, company, unit, to) => {
   const { k, id, s } = unit;
-  const { assigneeKind, assigneeId, conversationId, origin } = taskFromRow({ ...s, id });
+  const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = taskFromRow({ ...s, id });
   if (assigneeKind !== 'human' || assigneeId !== undefined) return undefined;
   const cells = company.received({ k, id })?.cells;
   if (!cells) {
+    if (isPrivate) return undefined;
     const chatId = conversationId ?? originChatId(origin) ?? '';
     return isCompanyChat(services, company, chatId, to) ? pick(s, taskColumns) : undefined;
   }
@@ -94,19 +95,21 @@ const taskOf: Handed = (services, company, unit, to) => {
 
 /** The member's own task, from a chat of the company or with it. */
 export function isTaskWithCompany(services: Services, company: CompanyRecords, row: JsonObject): boolean {
-  const { assigneeKind, assigneeId, conversationId, origin } = taskFromRow(row);
+  const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = taskFromRow(row);
   const chatId = conversationId ?? originChatId(origin) ?? '';
-  const isOwn = assigneeKind === 'human' && assigneeId === undefined;
+  const isOwn = assigneeKind === 'human' && assigneeId === undefined && !isPrivate;
   return isOwn && (company.has({ k: 'conversations', id: chatId }) || isWithCompany(services, company, chatId));
 }
 
 function isCompanyChat(services: Services, company: CompanyRecords, chatId: string, to: SyncPeer): boolean {
-  const chat = { k: 'conversations', id: chatId };
-  return company.has(chat) ? company.goesThrough(chat, to) : isWithCompany(services, company, chatId);
+  // The company opens the room of its task once something is said there.
+  const origin = ['conversations', 'tasks'].map((k) => ({ k, id: chatId })).find((record) => company.has(record));
+  return origin ? company.goesThrough(origin, to) : isWithCompany(services, company, chatId);
 }
 
 /** A chat that the member started with people or agents of the company, and nobody else. */
 export function isWithCompany(services: Services, company: CompanyRecords, chatId: string): boolean {
+  if (services.tasks.repo.get(chatId)?.private) return false;
   const members = services.chats.members(chatId);
   const others = members.filter(({ memberId }) => memberId !== humanId);
   if (isCompanyRoom(chatId) || others.length === 0 || others.length === members.length) return false;

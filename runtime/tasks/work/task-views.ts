@@ -2,6 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { chatTitleOf, chatTitlesOf } from '../../org/chats/chat-title-of.ts';
 import type { Services } from '../../services.ts';
+import { originOf } from '../../sync/members/company-chats.ts';
 
 /** One query for all their to-dos, and one look at each chat. */
 export function taskViews(services: Services, tasks: readonly Task[]): TaskView[] {
@@ -19,7 +20,9 @@ export function taskView(services: Services, task: Task): TaskView {
   return viewOf(services, task, services.tasks.repo.children(id), title);
 }
 
-function viewOf({ tasks }: Services, task: Task, steps: Task[] = [], conversationTitle = ''): TaskView {
+function viewOf(services: Services, task: Task, children: Task[] = [], conversationTitle = ''): TaskView {
+  const placed = (one: Task): Task => (originOf(services, 'tasks', one.id) ? { ...one, ofCompany: true } : one);
+  const steps = children.map(placed);
   const progress = { done: steps.filter(({ status }) => status === 'done').length, total: steps.length };
-  return { ...task, steps, progress, conversationTitle, running: tasks.isRunning(task.id) };
+  return { ...placed(task), steps, progress, conversationTitle, running: services.tasks.isRunning(task.id) };
 }

@@ -1,9 +1,11 @@
+import type { SharedPath } from '../../../../common/records/shared-columns.ts';
 import type { MenuItem, MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
 import { markChatRead } from '../../data/lines/lines-store.ts';
+import { mayCall, mayChangeChat } from '../../data/may-change.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
@@ -16,8 +18,7 @@ import { moveChatUnder, parentCandidates, showPutUnderMenu } from './put-under.t
 /** What the person may do with a chat. From the list, it begins with "Open". */
 export function chatMenu(chat: Chat, { open = false } = {}): MenuSection[] {
   const { id, task, pinned, unread, archivedAt, settings } = chat;
-  const canUpdate = canCall('chats.update');
-  const canArrange = canUpdate && !task;
+  const mayArrange = (path: SharedPath<'conversations'>) => !task && mayChangeChat(chat, path);
   const muted = settings.notifications === 'off';
   const archived = archivedAt !== undefined;
   const record = task ? taskRecords.get(id) : undefined;
@@ -26,24 +27,28 @@ export function chatMenu(chat: Chat, { open = false } = {}): MenuSection[] {
     ...(record ? taskMenu(record) : []),
     sectionOf([
       open && !task && { label: 'Open', onSelect: () => goTo.chat(id) },
-      canArrange && { label: pinned ? 'Unpin' : 'Pin', onSelect: () => updateChat(chat, { pinned: !pinned }) },
+      mayArrange('pinned') && {
+        label: pinned ? 'Unpin' : 'Pin',
+        onSelect: () => updateChat(chat, { pinned: !pinned }),
+      },
       unread > 0 && { label: 'Mark read', onSelect: () => runOrNotify(() => markChatRead(id, chat.lastSeq)) },
-      canUpdate && {
+      mayChangeChat(chat, 'settings.notifications') && {
         label: muted ? 'Unmute' : 'Mute',
         onSelect: () => updateChat(chat, { settings: { notifications: muted ? 'default' : 'off' } }),
       },
     ]),
     sectionOf([
-      canArrange && !settings.direct && { label: 'Rename…', onSelect: () => renameChat(chat) },
-      canArrange && !settings.direct && { label: 'Change image…', onSelect: () => changeChatImage(chat) },
-      canArrange && placeItem(chat),
+      mayArrange('title') && !settings.direct && { label: 'Rename…', onSelect: () => renameChat(chat) },
+      mayArrange('settings.image') &&
+        !settings.direct && { label: 'Change image…', onSelect: () => changeChatImage(chat) },
+      mayArrange('settings.parentId') && placeItem(chat),
     ]),
     sectionOf([
       canCall('chats.export') && { label: 'Export', onSelect: () => exportChat(chat) },
       canLeaveChat(chat) && { label: 'Leave', danger: true, onSelect: () => leaveChat(chat) },
       !task && !archived && canCall('chats.archive') && { label: 'Archive', onSelect: () => archiveChat(chat) },
       !task && archived && canCall('chats.unarchive') && { label: 'Unarchive', onSelect: () => unarchiveChat(chat) },
-      !task && canCall('chats.delete') && { label: 'Delete', danger: true, onSelect: () => deleteChat(chat) },
+      !task && mayCall(chat, 'chats.delete') && { label: 'Delete', danger: true, onSelect: () => deleteChat(chat) },
     ]),
   ];
 }

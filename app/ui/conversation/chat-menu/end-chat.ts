@@ -5,8 +5,9 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { removeChat } from '../../data/chats/chat-store.ts';
+import { seesAsColleague } from '../../data/may-change.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall, session } from '../../foundation/link/session.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { chatPanel, offeredAreas } from '../../foundation/page-signals.ts';
 import { activeChatId, navigate } from '../../foundation/routes/router.ts';
 
@@ -25,11 +26,10 @@ export async function deleteChat({ id }: Chat): Promise<void> {
     await closeAfter(id, () => rpc.call('chats.delete', { id }), 'Could not delete');
 }
 
-/** Only a colleague leaves; the owner archives. */
+/** Only a colleague leaves, on a PC of their own too; the owner archives. */
 export function canLeaveChat(chat: Chat): boolean {
-  const isColleague = session.value?.kind === 'person';
   return (
-    isColleague &&
+    seesAsColleague(chat) &&
     canCall('chats.members') &&
     !chat.task &&
     !chat.settings.system &&

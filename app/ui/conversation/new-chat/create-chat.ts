@@ -19,8 +19,14 @@ export function newChatSpec(memberIds: readonly string[], topic = ''): NewChatSp
   return { title: topic.trim() || undefined, agentIds, people: people.length > 0 ? people : undefined };
 }
 
-/** Makes the chat and opens it. */
+/** Makes the chat and opens it. With one person alone and no topic, it is their one-to-one chat. */
 export async function createChat(spec: NewChatSpec): Promise<boolean> {
+  const [person, ...others] = spec.people ?? [];
+  if (person && others.length + spec.agentIds.length === 0 && !spec.title && canCall('chats.direct')) {
+    const chatId = await directChatWith(person);
+    if (chatId) goTo.chat(chatId);
+    return chatId !== undefined;
+  }
   const chat = await runOrNotify(() => rpc.call('chats.create', spec), 'Chat could not be created');
   if (!chat) return false;
   await getChat(chat.id).catch(() => {});

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import type { CompanyView } from '../../../../common/records/company.ts';
-import { exportCompany, importCompany, leaveCompany } from '../../companies/change-company.ts';
+import { exportCompany, importCompany, leaveCompany, leaveFirm } from '../../companies/change-company.ts';
 import { canListCompanies, companyList, reloadCompanies } from '../../companies/company-list.ts';
 import { canExport, isOnlyCompany } from '../../companies/company-menus.ts';
 import { aboutCompany, keeperOf } from '../../companies/company-texts.ts';
@@ -10,6 +10,9 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { listen } from '../../controls/listen.ts';
+import { companyPcs } from '../../data/company-pcs.ts';
+import { deviceList } from '../../data/devices.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { canPickFolder } from '../about/folder-choice.ts';
 
@@ -27,6 +30,7 @@ export function CompaniesSection() {
     return (
       <SettingsGroup title="Companies">
         <SettingsRow label="Companies are managed on the PC" />
+        {canCall('devices.leave') && <FirmRow />}
       </SettingsGroup>
     );
   }
@@ -46,6 +50,19 @@ export function CompaniesSection() {
   );
 }
 
+/** On a member's PC, in a browser that lists no companies. */
+function FirmRow() {
+  const [busy, run] = useBusyAction();
+  if (!companyPcs(deviceList.use()).some(({ joinedAs }) => joinedAs === 'employee')) return null;
+  return (
+    <SettingsRow label="The firm you work for">
+      <Button danger busy={busy} onClick={() => run(leaveFirm)}>
+        Leave
+      </Button>
+    </SettingsRow>
+  );
+}
+
 function CompanyRow({ company, onDelete }: { company: CompanyView; onDelete(): void }) {
   const [busy, run] = useBusyAction();
   const isOnly = isOnlyCompany();
@@ -60,7 +77,11 @@ function CompanyRow({ company, onDelete }: { company: CompanyView; onDelete(): v
           Export company…
         </Button>
       )}
-      <Button danger disabled={isOnly} onClick={() => (isLeft ? leaveCompany(company) : onDelete())}>
+      <Button
+        danger
+        disabled={isOnly && keeperOf(company) !== 'firm'}
+        onClick={() => (isLeft ? leaveCompany(company) : onDelete())}
+      >
         {isLeft ? 'Leave' : 'Delete'}
       </Button>
     </SettingsRow>

@@ -2,8 +2,8 @@ import type { Task } from '../../../../common/records/task.ts';
 import { isPaused } from '../../../../common/tasks/task-state.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { mayCall } from '../../data/may-change.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { isPersonTask } from '../task-rules.ts';
 import { closeTask, deleteTask, updateTask } from './change-task.ts';
 import { giveTargets } from './give-targets.ts';
@@ -27,7 +27,7 @@ function taskActionsMenu(task: Task): MenuSection[] {
       hasDoneAction(task) && { label: 'Done', onSelect: () => closeTask(task, 'done') },
       !open && mayChange(task) && { label: 'Reopen', onSelect: reopen('Could not reopen') },
       open && mayChange(task, 'tasks.finish') && { label: 'Drop', onSelect: () => closeTask(task, 'dropped') },
-      canCall('tasks.delete') && { label: 'Delete', danger: true, onSelect: () => deleteTask(task) },
+      mayCall(task, 'tasks.delete') && { label: 'Delete', danger: true, onSelect: () => deleteTask(task) },
     ]),
   ];
 }

@@ -3,6 +3,7 @@ import type { RepeatPreset } from '../../../../common/tasks/repeat-presets.ts';
 import { repeatPresets, simplePreset } from '../../../../common/tasks/repeat-presets.ts';
 import type { MenuItem, MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { mayCall, mayChangeTask, seesAsColleague } from '../../data/may-change.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { snoozePresets } from '../../data/tasks/snooze.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
@@ -12,7 +13,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { openTask } from '../open-task.ts';
 import { finishTodo, removeTodo, sendToTeam, takeTask, updateTask } from './change-task.ts';
 import { openInChatItem, renameItem, undoItem } from './shared-items.ts';
-import { decliningId, isColleague, isFixedInForm, manualDoneAnswer, todoActionsFor } from './todo-rules.ts';
+import { decliningId, isFixedInForm, manualDoneAnswer, todoActionsFor } from './todo-rules.ts';
 
 const repeatPresetLabels = { daily: 'Daily', weekdays: 'Weekdays', weekly: 'Weekly' };
 const showAsChoices = {
@@ -29,8 +30,7 @@ const maxPartOfOptions = 8;
 
 export function todoMenu(task: Task): MenuSection[] {
   const can = todoActionsFor(task);
-  const mayReshape = can.snooze && !isFixedInForm(task) && canCall('todos.changeWidget');
-  const mayUpdate = canCall('tasks.update');
+  const mayReshape = can.snooze && !isFixedInForm(task) && mayCall(task, 'todos.changeWidget');
   const decline = () => {
     decliningId.value = task.id;
     openTask(task.id);
@@ -39,20 +39,20 @@ export function todoMenu(task: Task): MenuSection[] {
     { title: 'Later', items: can.snooze && canCall('todos.snooze') ? laterItems(task) : [] },
     { title: 'Repeat', items: mayReshape ? repeatItems(task) : [] },
     { title: 'Show as', items: mayReshape ? showAsItems(task) : [] },
-    { title: 'Make it a part of', items: can.move && mayUpdate ? partOfOptions(task) : [] },
+    { title: 'Make it a part of', items: can.move && mayChangeTask(task, 'parent_id') ? partOfOptions(task) : [] },
     sectionOf([
       can.decline && canCall('todos.decline') && { label: "Can't do…", onSelect: decline },
       can.sendToTeam && canCall('tasks.give') && { label: 'Send to team', onSelect: () => sendToTeam(task) },
       can.mark &&
-        mayUpdate &&
-        !isColleague() && {
+        mayChangeTask(task, 'private') &&
+        !seesAsColleague(task) && {
           label: 'Only me',
           description: 'I do this one; the AI keeps it in view',
           checked: task.private === true,
           onSelect: () => updateTask(task, { private: !task.private }, 'Could not change it'),
         },
       can.mark &&
-        mayUpdate && {
+        mayChangeTask(task, 'priority') && {
           label: 'Important',
           checked: task.priority > 0,
           onSelect: () => updateTask(task, { priority: task.priority > 0 ? 0 : 1 }, 'Could not change it'),
@@ -63,7 +63,8 @@ export function todoMenu(task: Task): MenuSection[] {
     ]),
     sectionOf([
       can.markDone && canCall('tasks.finish') && { label: 'Done', onSelect: () => finishTodo(task, manualDoneAnswer) },
-      can.remove && canCall('todos.remove') && { label: 'Remove', danger: true, onSelect: () => removeTodo(task) },
+      can.remove &&
+        mayCall(task, 'todos.remove') && { label: 'Remove', danger: true, onSelect: () => removeTodo(task) },
     ]),
   ];
 }

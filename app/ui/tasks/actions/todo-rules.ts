@@ -4,8 +4,8 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { asText, isPlainObject } from '../../../../common/json.ts';
 import type { Method } from '../../../../common/methods/methods.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { mayCall, seesAsColleague } from '../../data/may-change.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
-import { canCall, session } from '../../foundation/link/session.ts';
 import { isPersonTask } from '../task-rules.ts';
 
 /** The to-do whose decline form is open. */
@@ -20,7 +20,7 @@ export function todoActionsFor(task: Task) {
   const type = task.widget?.type;
   const loose = !task.parentId && task.status !== 'waiting' && type !== 'app' && type !== 'timer';
   return {
-    decline: open && !selfMade && (task.widget !== undefined || !isColleague()),
+    decline: open && !selfMade && (task.widget !== undefined || !seesAsColleague(task)),
     remove: forHuman && selfMade,
     markDone: open && type === 'app',
     snooze: open,
@@ -47,14 +47,11 @@ export function isFixedInForm({ widget, createdBy }: Task): boolean {
   return widget?.type === 'app' || createdBy === systemId;
 }
 
-export function isColleague(): boolean {
-  return session.value?.kind === 'person';
-}
-
 /** A colleague may change only what is theirs, or what they made or gave. */
 export function mayChange(task: Task, method: Method = 'tasks.update'): boolean {
   return (
-    canCall(method) && (!isColleague() || isPersonTask(task) || [task.createdBy, task.assignedBy].includes(humanId))
+    mayCall(task, method) &&
+    (!seesAsColleague(task) || isPersonTask(task) || [task.createdBy, task.assignedBy].includes(humanId))
   );
 }
 

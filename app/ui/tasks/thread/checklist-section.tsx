@@ -8,9 +8,9 @@ import { Checkbox } from '../../controls/choices/checkbox.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Menu } from '../../controls/menus/menu.tsx';
+import { mayCall } from '../../data/may-change.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { takeTask, updateTask } from '../actions/change-task.ts';
 import { assignTargets } from '../actions/give-targets.ts';
 import { mayChange } from '../actions/todo-rules.ts';
@@ -41,7 +41,7 @@ export function ChecklistSection({ task }: { task: Task }) {
             onChange={(done) => tick(item, done)}
           />
           {item.owner && <ItemOwner owner={item.owner} taskId={item.taskId} />}
-          {editable && !item.done && canCall('tasks.handOverItem') && <HandOver task={task} item={item} />}
+          {editable && !item.done && mayCall(task, 'tasks.handOverItem') && <HandOver task={task} item={item} />}
         </div>
       ))}
     </section>

@@ -12,11 +12,11 @@ import { elapsedLabel, relativeTime } from '../../controls/time-texts.ts';
 import { scheduleSpecText } from '../../conversation/schedules/schedule-phrase.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { scheduleList } from '../../data/lists.ts';
+import { mayCall } from '../../data/may-change.ts';
 import { authorName } from '../../data/organisation.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { useTask } from '../../data/tasks/use-task.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { takeTask } from '../actions/change-task.ts';
 import { decliningId } from '../actions/todo-rules.ts';
@@ -64,7 +64,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
       <DoneWhen task={task} />
       {asQuest && <QuestProgress task={task} parts={parts} />}
       <ChecklistSection task={task} />
-      {!isOpenTask(task) && canCall('tasks.runAgain') && <RunAgainButton task={task} />}
+      {!isOpenTask(task) && mayCall(task, 'tasks.runAgain') && <RunAgainButton task={task} />}
       {showsTools && <TodoTools task={task} />}
       {asQuest && (
         <div class="parts">

@@ -15,7 +15,7 @@ export function personMenu(person: Person): MenuSection[] {
   const { id, status } = person;
   const edits = mayEditPerson(person);
   const manages = edits && !person.owner;
-  const reachable = id !== humanId && status === 'active' && !person.fromEmployer && canCall('chats.direct');
+  const reachable = id !== humanId && status === 'active' && canCall('chats.direct');
   return [
     sectionOf([reachable && { label: 'Message', onSelect: () => messageAgent(id) }]),
     sectionOf([

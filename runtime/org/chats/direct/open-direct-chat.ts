@@ -2,12 +2,12 @@ import { titleNamesMembers } from '../../../../common/chats/chat-title.ts';
 import { orderedPair } from '../../../../common/chats/direct-pair.ts';
 import { memberKindOf } from '../../../../common/chats/members.ts';
 import { OstrelError } from '../../../../common/errors.ts';
-import { humanId, isPersonId } from '../../../../common/ids.ts';
+import { humanId, isOtherHuman } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Services } from '../../../services.ts';
+import { companyPcOf } from '../../../sync/members/company-chats.ts';
 import { memberDisplayName } from '../../member-names.ts';
-import { isActivePerson } from '../../people/people-store.ts';
-import { requireAgent } from '../member-checks.ts';
+import { isInCompany, requireAgent } from '../member-checks.ts';
 import { directChatOf, twoMemberChats } from '../stores/direct-chat-queries.ts';
 
 export function directChatIdOf(services: Services, a: string, b: string): string | undefined {
@@ -23,18 +23,20 @@ export function openDirectChat(services: Services, a: string, b: string, { creat
   return services.db.tx(() => {
     const found = directChatIdOf(services, a, b);
     if (found) return found;
-    const old = twoMemberChats(services.db, a, b).find((chat) => isUnnamed(services, chat, pair));
+    const old = twoMemberChats(services.db, a, b).find(
+      (chat) => isUnnamed(services, chat, pair) && !companyPcOf(services, chat.id),
+    );
     if (old) return services.chats.update(old.id, { settings }, createdBy).id;
     const agentIds = pair.filter((id) => memberKindOf(id) === 'agent');
     const humans = pair.includes(humanId);
-    return services.chats.create({ agentIds, humans, people: pair.filter(isPersonId), createdBy, settings }).id;
+    return services.chats.create({ agentIds, humans, people: pair.filter(isOtherHuman), createdBy, settings }).id;
   });
 }
 
 function checkDirectMember(services: Services, id: string): void {
   if (id === humanId) return;
-  if (!isPersonId(id)) requireAgent(services, id);
-  else if (!isActivePerson(services.db, id)) {
+  if (!isOtherHuman(id)) requireAgent(services, id);
+  else if (!isInCompany(services, id)) {
     throw new OstrelError('not_found', 'This person is not in the organisation.', { details: { personId: id } });
   }
 }

@@ -2,7 +2,7 @@ import { chatTitleFor } from '../../../../common/chats/chat-title.ts';
 import { isExternalId, lastIdPart } from '../../../../common/chats/external-ids.ts';
 import { messageLevel } from '../../../../common/chats/line-rules.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import { humanId, isOtherHuman, systemId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { redactText } from '../../../../common/redaction/redact-text.ts';
@@ -40,7 +40,7 @@ function exportNameOf(services: Services, memberId: string): string {
   if (isExternalId(memberId)) return lastIdPart(memberId).trim() || 'External';
   const name = knownMemberName(services, memberId);
   if (memberId === humanId) return name ?? 'Owner';
-  return name ?? (isPersonId(memberId) ? 'Former colleague' : memberId);
+  return name ?? (isOtherHuman(memberId) ? 'Former colleague' : memberId);
 }
 
 /** The content of `chat.json`. */

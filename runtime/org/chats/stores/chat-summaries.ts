@@ -13,6 +13,7 @@ export interface ChatWithMembers extends Conversation {
 const lastLineAndWork = `
   SELECT line.*, chat.value AS chat_id,
     EXISTS (SELECT 1 FROM tasks WHERE id = chat.value) AS is_task_room,
+    EXISTS (SELECT 1 FROM kv WHERE ns = 'sync.origin' AND key = 'conversations/' || chat.value) AS of_company,
     (SELECT count(*) FROM tasks
      WHERE conversation_id = chat.value AND +parent_id IS NULL AND +status IN ('open', 'waiting')) AS open_tasks,
     (SELECT text FROM drafts WHERE conversation_id = chat.value) AS draft
@@ -41,6 +42,7 @@ function summaryOf(chat: ChatWithMembers, row: Row, { counts }: Row): ChatSummar
   if (important > 0) summary.importantUnread = important;
   if (row.id) summary.last = messageFromRow(row);
   if (row.is_task_room) summary.task = true;
+  if (row.of_company) summary.ofCompany = true;
   if (row.draft) summary.draft = String(row.draft);
   return summary;
 }

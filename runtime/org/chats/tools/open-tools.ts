@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
-import { humanId, isPersonId } from '../../../../common/ids.ts';
+import { humanId, isOtherHuman } from '../../../../common/ids.ts';
 import type { ChatSettings } from '../../../../common/records/conversation.ts';
 import { memberIdList, toolChatTitle } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -89,7 +89,7 @@ function createLedChat({ services, agent }: ToolContext, title: string, others: 
     title,
     agentIds: [agent.id, ...others.filter(isAgentMemberId)],
     humans: others.includes(humanId),
-    people: others.filter(isPersonId),
+    people: others.filter(isOtherHuman),
     createdBy: agent.id,
     lead: agent.id,
     settings,

@@ -1,46 +1,79 @@
 import { OstrelError } from '../../../../common/errors.ts';
-import { readFields, sentOf } from '../../../../common/fields/fields.ts';
+import { type Fields, readFields } from '../../../../common/fields/fields.ts';
+import { asText, isPlainObject } from '../../../../common/json.ts';
+import { blockMethods } from '../../../../common/methods/blocks.ts';
 import { chatMethods } from '../../../../common/methods/chats.ts';
+import type { AskedMethod } from '../../../../common/methods/members-pc.ts';
+import { messageMethods } from '../../../../common/methods/messages.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { noteMethods } from '../../../../common/methods/notes.ts';
-import type { Member } from '../../../../common/records/conversation.ts';
-import type { Person } from '../../../../common/records/person.ts';
+import { taskMethods } from '../../../../common/methods/tasks.ts';
+import type { PersonScope } from '../../../../common/rpc.ts';
+import { runAsCaller } from '../../../security/caller.ts';
+import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
 import { chatOfCompany } from '../../../sync/members/company-room.ts';
-import { personChatView } from '../../callers/chat-caller.ts';
-import { notesAs } from '../../memory/notes.ts';
-import { changeMembersAsPerson } from './change-members.ts';
+import { sendAppEvent } from '../../blocks/app-event.ts';
+import { getNotes, saveNotes } from '../../memory/notes.ts';
+import {
+  createPersonTask,
+  finishPersonTask,
+  givePersonTask,
+  undoPersonTask,
+  updatePersonTask,
+} from '../../person-tasks/write-tasks.ts';
+import type { Handler } from '../../registrar.ts';
+import { changeMembers } from '../change-chats.ts';
+import { deleteMessage } from '../messages/change-message.ts';
+import { openThread } from '../read-chats.ts';
 
-const method = 'chats.members';
+const contracts = { ...chatMethods, ...messageMethods, ...noteMethods, ...blockMethods, ...taskMethods };
 
-/** From a member's own PC: the company decides who is in its chats. The change comes back with the chat. */
-export async function askCompany(
-  { devices }: Services,
-  companyPc: string,
-  params: ParamsOf<typeof method>,
-): Promise<Member[]> {
-  return (await devices.call(companyPc, method, sentOf(params))) as Member[];
+/** Each as on a colleague's phone. */
+const asked: { [Name in AskedMethod]: Handler<Name> } = {
+  'chats.members': changeMembers,
+  'chats.thread': openThread,
+  'messages.delete': deleteMessage,
+  'notes.get': getNotes,
+  'notes.save': saveNotes,
+  'blocks.event': sendAppEvent,
+  'tasks.create': createPersonTask,
+  'tasks.update': updatePersonTask,
+  'tasks.give': givePersonTask,
+  'tasks.undo': undoPersonTask,
+  'tasks.finish': finishPersonTask,
+};
+
+/** What members ask of the company from their own PCs. */
+export function registerMembersPeer(services: Services): void {
+  for (const name of Object.keys(asked) as AskedMethod[])
+    services.devices.register(name, (sent, caller, signal) => answer(services, name, sent, { caller, signal }));
 }
 
-/** What members ask from their own PCs, as they would on the page. */
-export function registerMembersPeer(services: Services): void {
-  const { devices, pcs, people } = services;
-  const memberAt = (caller: string): Person => {
-    const person = people.repo.get(pcs.store.get(caller)?.personId ?? '');
-    if (person && person.status !== 'revoked') return person;
-    throw new OstrelError('forbidden', 'Only members of the company change its chats from their PCs.');
-  };
-  const notesOf = (caller: string, { conversationId, text }: { conversationId: string; text?: string }) => {
-    const request = { conversationId: chatOfCompany(conversationId), text };
-    return { ...notesAs(personChatView(services, memberAt(caller)), services, request), conversationId };
-  };
-  const { 'notes.get': get, 'notes.save': save } = noteMethods;
-  devices.register('notes.get', async (sent, caller) => notesOf(caller, readFields(get.fields, sent)));
-  devices.register('notes.save', async (sent, caller) => notesOf(caller, readFields(save.fields, sent)));
-  devices.register(method, async (sent, caller) => {
-    const person = memberAt(caller);
-    const params = readFields(chatMethods[method].fields, sent) as ParamsOf<typeof method>;
-    const { id, add, remove, lead } = params;
-    return changeMembersAsPerson(services, person, { id: chatOfCompany(id), add, remove, lead });
-  });
+async function answer<Name extends AskedMethod>(
+  services: Services,
+  name: Name,
+  sent: unknown,
+  { caller, signal }: { caller: string; signal: AbortSignal },
+): Promise<unknown> {
+  const scope = scopeOf(services, caller);
+  const given = isPlainObject(sent) ? sent : {};
+  const chats = Object.fromEntries(
+    ['id', 'conversationId'].flatMap((key) => (given[key] ? [[key, chatOfCompany(asText(given[key]))]] : [])),
+  );
+  const fields: Fields = contracts[name].fields;
+  const params = readFields(fields, { ...given, ...chats }) as ParamsOf<Name>;
+  // A colleague's variants look at no more of it.
+  const context = { services, scope, signal, secure: true } as RpcContext;
+  const result = await runAsCaller(scope, async () => asked[name](params, context));
+  const isOfChat = isPlainObject(result) && 'conversationId' in result && given.conversationId !== undefined;
+  return isOfChat ? { ...result, conversationId: given.conversationId } : result;
+}
+
+function scopeOf({ pcs, people }: Services, deviceId: string): PersonScope {
+  const pc = pcs.store.get(deviceId);
+  const person = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
+  if (person && person.status !== 'revoked')
+    return { kind: 'person', personId: person.id, deviceId, role: person.role, secure: true };
+  throw new OstrelError('forbidden', 'Only members of the company change its records from their PCs.');
 }

@@ -1,7 +1,7 @@
 import { systemId } from '../../../../common/ids.ts';
-import { topManager } from '../../../../common/org/top-manager.ts';
 import type { ImportSummary } from '../../../../common/records/secret.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
+import { ownTopManager } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
 import { differsTag } from './imported-entry.ts';
@@ -37,7 +37,7 @@ export function importReviewText(summary: ImportSummary): string {
 /** Gives the top manager the sorting of what the person imported. */
 export function addImportReviewTask(services: Services, summary: ImportSummary): ImportSummary {
   const count = undescribedCount(summary);
-  const manager = topManager(services.org.list());
+  const manager = ownTopManager(services);
   if (count === 0 || !manager) return summary;
   const origin = { source: 'secrets-import', label: `Import from ${summary.format}` };
   return services.db.tx(() => {

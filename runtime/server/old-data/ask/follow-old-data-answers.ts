@@ -1,7 +1,7 @@
 import { singleChoiceOf } from '../../../../common/blocks/answers/single-choice.ts';
 import { systemId } from '../../../../common/ids.ts';
-import { topManager } from '../../../../common/org/top-manager.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { ownTopManager } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../../../storage/takeover-record.ts';
 import { bringOldDataBack } from './bring-back.ts';
@@ -32,7 +32,7 @@ function answerTo({ tasks }: Services, taskId: string | undefined): { choice?: s
 }
 
 function giveRecovery(services: Services, { at, source }: TakeoverRecord): void {
-  const manager = topManager(services.org.list());
+  const manager = ownTopManager(services);
   if (!manager) return;
   const task = services.tasks.create(
     {

@@ -2,7 +2,9 @@ import { agentIdsOf } from '../../../../common/chats/members.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import { unarchiveForLine } from '../../../org/chats/archiving.ts';
 import type { Services } from '../../../services.ts';
+import { companyPcOf } from '../../members/company-chats.ts';
 import type { Arrival } from '../sync-kind.ts';
 import { collect } from './collect.ts';
 
@@ -14,6 +16,9 @@ const answeredWithinMs = 3 * dayMs;
  */
 export function deliverNewLine(services: Services, line: Message, { person, from, first }: Arrival): void {
   if (line.state === 'streaming') return;
+  // Between the person's own PCs, whether they have archived a chat travels by itself.
+  if (person || (!first && companyPcOf(services, line.conversationId)))
+    guarded(services.log, 'chat not unarchived', () => unarchiveForLine(services, line), { messageId: line.id });
   if (person) services.delivery.onMessage(line);
   else if (!first) {
     noteSoon(services, line);
@@ -35,7 +40,8 @@ const deliverSoon = collect<{ line: Message; writer: number }>('synced lines not
     const deliver = () => {
       const newest = chats.messageStore.lastVisibleLine(conversationId);
       const isNew = arrived.some(({ line }) => line.id === newest?.id);
-      if (newest && isNew && awaitsAnswer(services, newest)) delivery.onMessage(newest);
+      // The company's PC has told this one's person of it.
+      if (newest && isNew && awaitsAnswer(services, newest)) delivery.deliver(newest, false);
     };
     guarded(log, 'synced line not delivered', deliver, { conversationId });
   }

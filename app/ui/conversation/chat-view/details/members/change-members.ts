@@ -6,6 +6,7 @@ import type { MenuItem } from '../../../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../../../controls/notices/toasts.ts';
 import { activeMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { seesAsColleague } from '../../../../data/may-change.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { canCall, session } from '../../../../foundation/link/session.ts';
 
@@ -38,5 +39,8 @@ export function removeMemberItem(chat: Chat, memberId: string, removal: Removal)
 export function canChangeMembers(chat: Chat): boolean {
   const person = session.value?.person;
   const starterLeft = isPersonId(chat.createdBy) && !hasMember(activeMembers(chat), chat.createdBy);
-  return canCall('chats.members') && (!person || person.role === 'ceo' || chat.createdBy === humanId || starterLeft);
+  return (
+    canCall('chats.members') &&
+    (!seesAsColleague(chat) || person?.role === 'ceo' || chat.createdBy === humanId || starterLeft)
+  );
 }

@@ -8,6 +8,7 @@ import { ListHeading, ListRow } from '../../../../controls/layout/list-row.tsx';
 import { Select } from '../../../../controls/select/select.tsx';
 import { activeMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { mayChangeChat } from '../../../../data/may-change.ts';
 import { canCall } from '../../../../foundation/link/session.ts';
 import { newChatRequest } from '../../../../foundation/page-signals.ts';
 import { canStartChats } from '../../../../frame/overlays/overlays.ts';
@@ -30,7 +31,7 @@ export function ChatMembersSection({ chat }: { chat: Chat }) {
   const externals = others.filter(({ memberId }) => isExternalAgentId(memberId));
   const people = others.filter(({ kind }) => kind === 'human');
   const canEdit = canChangeMembers(chat);
-  const canConnect = canCall('chats.connectExternal') && !system && chat.archivedAt === undefined;
+  const canConnect = canCall('chats.connectExternal') && !chat.ofCompany && !system && chat.archivedAt === undefined;
   const row = (member: Member) => ({ chat, member, canEdit });
   const startGroup = () =>
     (newChatRequest.value = { agentIds: [...agents, ...people].map(({ memberId }) => memberId) });
@@ -54,7 +55,9 @@ export function ChatMembersSection({ chat }: { chat: Chat }) {
           <PersonMemberRow key={member.memberId} {...row(member)} />
         ))}
       </ul>
-      {(canEdit || people.length > 0) && canCall('chats.update') && !system && <HistorySetting chat={chat} />}
+      {(canEdit || people.length > 0) && mayChangeChat(chat, 'settings.history') && !system && (
+        <HistorySetting chat={chat} />
+      )}
     </section>
   );
 }

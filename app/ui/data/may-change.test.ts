@@ -1,0 +1,58 @@
+import { afterEach, expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { onMembersPc } from '../../../common/methods/members-pc.ts';
+import type { ChatSummary } from '../../../common/records/conversation.ts';
+import type { SessionInfo } from '../../../common/records/session-info.ts';
+import type { Task } from '../../../common/records/task.ts';
+import type { MenuSection } from '../controls/menus/menu-sections.ts';
+import { chatMenu } from '../conversation/chat-menu/chat-menu.ts';
+import { session } from '../foundation/link/session.ts';
+import { taskMenu } from '../tasks/actions/task-menu.ts';
+import { chatsById } from './chats/chat-store.ts';
+
+// What a member's PC offers for a chat or task of the company, beside what it offers for the person's own. A new item fails
+// here until it is decided.
+const chatItems = {
+  both: ['Pin', 'Mute', 'Put under…', 'Export', 'Archive'],
+  own: ['Rename…', 'Change image…', 'Delete'],
+  companys: ['Leave'],
+};
+const todoItems = {
+  both: ['Later', 'Send to team', 'Important', 'Rename…', 'Undo last change'],
+  own: ['Repeat', 'Show as', 'Only me', 'Remove'],
+  companys: [],
+};
+const taskItems = { both: ['Rename…', 'Give to…', 'Done', 'Drop'], own: ['Delete'], companys: [] };
+
+afterEach(() => {
+  session.value = null;
+  chatsById.replace(new Map());
+});
+
+const labels = (menu: MenuSection[]) =>
+  menu.flatMap(({ title, items }) => (title && items.length > 0 ? title : items.map(({ label }) => label)));
+
+test('the menus on a member’s PC offer for a record of the company what the member may do with it', () => {
+  const allowedMethods = Object.keys(onMembersPc);
+  session.value = { kind: 'owner', allowedMethods } as unknown as SessionInfo;
+  const member = (memberId: string) => ({ memberId, kind: 'human', role: 'member', readSeq: 0, joinedAt: 0 });
+  const chat = { id: 'a', title: 'Launch', settings: {}, members: [humanId, 'owner'].map(member), createdBy: 'owner' };
+  const shown = { ...chat, pinned: false, unread: 0, openTasks: 0, createdAt: 0 } as unknown as ChatSummary;
+  chatsById.replace(new Map([shown, { ...shown, id: 'b' }].map((one) => [one.id, one])));
+  const task = { id: 't', kind: 'todo', status: 'open', assigneeKind: 'human', createdBy: humanId, priority: 0 };
+  const ledger = { changes: [{ id: 'c' }] };
+  const todo = { ...task, ledger, title: 'Print' } as unknown as Task;
+  const agents = { ...todo, assigneeKind: 'agent', assigneeId: 'mara', kind: 'quest', ledger: {} } as Task;
+
+  const offers = <Shown extends object>(menu: (record: Shown) => MenuSection[], record: Shown) => {
+    const [own, companys] = [labels(menu(record)), labels(menu({ ...record, ofCompany: true }))];
+    return {
+      both: own.filter((label) => companys.includes(label)),
+      own: own.filter((label) => !companys.includes(label)),
+      companys: companys.filter((label) => !own.includes(label)),
+    };
+  };
+  expect(offers(chatMenu, shown)).toEqual(chatItems);
+  expect(offers(taskMenu, todo)).toEqual(todoItems);
+  expect(offers(taskMenu, agents)).toEqual(taskItems);
+});

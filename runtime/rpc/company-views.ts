@@ -1,0 +1,43 @@
+import { OstrelError } from '../../common/errors.ts';
+import { asText, type JsonObject } from '../../common/json.ts';
+import { type AskedMethod, fateOnMembersPc } from '../../common/methods/members-pc.ts';
+import { isAgentOrScript } from '../../common/rpc.ts';
+import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
+import type { Services } from '../services.ts';
+import { askCompany } from '../sync/members/ask-company.ts';
+import { originOf } from '../sync/members/company-chats.ts';
+import { holdsChange } from '../sync/members/taken-tasks.ts';
+
+/**
+ * On a member's PC, what the member asks of a record of the company takes the way that `onMembersPc` names. Agents and
+ * scripts there have no word in it: services refuse them.
+ */
+export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant {
+  const fate = fateOnMembersPc(method);
+  if (!fate || fate === 'reads' || fate === 'own') return handler;
+  return (sent, context) => {
+    const { services, scope } = context;
+    const params = sent as JsonObject;
+    const pcId = scope.kind === 'person' || isAgentOrScript(scope) ? undefined : companyPcFor(services, params);
+    if (!pcId) return handler(sent, context);
+    if (fate === 'never') {
+      const text = 'This belongs to the company you work for, which alone changes it.';
+      throw new OstrelError('forbidden', text, { details: { method } });
+    }
+    const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, params));
+    return isAsked ? askCompany(services, pcId, method as AskedMethod, params) : handler(sent, context);
+  };
+}
+
+/** The PC of the company whose chat, line, task, agent or person a call names; nothing when it names none. */
+function companyPcFor(services: Services, { id, messageId, conversationId, to }: JsonObject): string | undefined {
+  for (const named of [messageId, id, conversationId].map(asText)) {
+    const chatId = services.chats.message(named)?.conversationId ?? named;
+    const pcId = originOf(services, 'conversations', chatId) ?? originOf(services, 'tasks', named);
+    if (pcId) return pcId;
+  }
+  // Of a new task. One that is there already is the company's or not, whoever gets it.
+  if (id !== undefined) return undefined;
+  const isColleague = services.people.colleagues().some((person) => person.id === to);
+  return originOf(services, 'agents', asText(to)) ?? (isColleague ? services.pcs.ofCompany()[0]?.id : undefined);
+}

@@ -1,0 +1,33 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { AskedMethod } from '../../../common/methods/members-pc.ts';
+import { maskStrings } from '../../engines/mask-strings.ts';
+import type { Services } from '../../services.ts';
+
+/**
+ * From a member's own PC: has the company's do it, as if the member asked from a phone. It comes back with the records.
+ * `pcId`: the PC of the company through which the record came. Any other will do while that is off.
+ */
+export async function askCompany(
+  { devices, pcs, secrets }: Pick<Services, 'devices' | 'pcs' | 'secrets'>,
+  pcId: string,
+  method: AskedMethod,
+  params: object,
+): Promise<unknown> {
+  const inReach = [pcId, ...pcs.ofCompany().map(({ id }) => id)];
+  const asked = inReach.find((id) => devices.isOnline(id));
+  if (!asked) {
+    const text = "The company's PC cannot be reached right now, so nothing was changed. Try again once it is on.";
+    throw new OstrelError('unavailable', text, { details: { reachable: false } });
+  }
+  try {
+    return await devices.call(
+      asked,
+      method,
+      maskStrings(params, (text) => secrets.redact(text)),
+    );
+  } catch (error) {
+    if (!(error instanceof OstrelError) || !error.message.startsWith('Unknown peer method')) throw error;
+    const text = "The company's PC runs an older Tamsel that cannot do this yet, so nothing was changed.";
+    throw new OstrelError('unavailable', text, { details: { outdated: true } });
+  }
+}
