@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import { isUnclaimed } from './ask-whose.ts';
@@ -62,7 +63,10 @@ export function entryWithinRights(
   if (given.list === 'users') return isCeos ? given : undefined;
   const { entry } = given;
   const known = numbers.deviceByKey(entry.key) ?? numbers.deviceByRef(entry.ref) ?? numbers.device(entry.n);
-  if (isCeos) return { list: 'devices', entry: { ...entry, addedBy: toldVoucher(numbers, sender, entry, known) } };
+  if (isCeos) {
+    const told = asSettled(numbers, entry);
+    return { list: 'devices', entry: { ...told, addedBy: toldVoucher(numbers, sender, told, known) } };
+  }
   // What others let in for that member comes from them, and stays on their word.
   const isItsWord = sender.kind === 'pc' && entry.user === sender.user && entry.addedBy === by;
   if (known) {
@@ -76,6 +80,17 @@ export function entryWithinRights(
   const isNew = entry.key !== '' && entry.removedAt === undefined && hasRoom(numbers, sender.user);
   if (!isItsWord || !isNew || entry.n !== freeNumber(numbers.lists().devices, entry.n)) return undefined;
   return { list: 'devices', entry: { ...entry, addedAt: afterAll(numbers, now) } };
+}
+
+/**
+ * Whose a PC is was settled as it came in: a stolen one would make the owner's a colleague's, which then removes nobody any
+ * more. That it was removed itself, a PC hears by a signed removal.
+ */
+function asSettled(numbers: Numbers, entry: DeviceEntry): DeviceEntry {
+  const known = numbers.device(entry.n);
+  if (known?.kind !== 'pc') return entry;
+  const { removedAt } = known.n === numbers.self()?.device ? known : entry;
+  return dropUndefined<DeviceEntry>({ ...entry, user: known.user, removedAt });
 }
 
 /** The number that a member's PC gave, unless somebody has it here. One far away would use up all that are left. */

@@ -63,7 +63,8 @@ class ListKind implements RecordKind {
     if (ownName !== undefined) given.entry.name = ownName;
     numbers.put(given);
     const isRemovedHere = this.name === 'devices' && this.read(key)?.removedAt !== undefined;
-    const isMerged = (isRemovedHere && state.removedAt === undefined) || given.entry.name !== state.name;
+    const isOthers = given.list === 'devices' && given.entry.user !== state.user;
+    const isMerged = (isRemovedHere && state.removedAt === undefined) || given.entry.name !== state.name || isOthers;
     return isMerged ? 'merged' : undefined;
   }
 
