@@ -16,6 +16,8 @@ export interface SchedulePayload {
   byScript?: true;
   /** The colleagues for whom an agent set it. */
   behind?: string[];
+  /** The lines of turns for others that the owner had answered then. */
+  answers?: string[];
 }
 
 export interface Schedule {

@@ -71,6 +71,7 @@ const taskLedger = {
   changes: single,
   givers: read,
   behind: single,
+  answers: single,
   passes: read,
   routed: read,
   escalated: read,

@@ -28,6 +28,8 @@ export interface TaskLedger {
   givers?: string[];
   /** The colleagues for whose words an agent made it or gave it on. */
   behind?: string[];
+  /** The lines of turns for others that the owner had answered, when an agent made it or gave it on. */
+  answers?: string[];
   /** How often agents gave it on to each other, since a person gave it or somebody worked on it. */
   passes?: { count: number; since: number };
   /** Where the work router placed it, and why. */

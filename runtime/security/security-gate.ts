@@ -205,7 +205,9 @@ export class SecurityGate {
     }
     const owners = securityVerdict(security, this.#places, step);
     const decided = view ? colleagueVerdict(services, view, this.#places, step, owners) : owners;
-    const isAsked = decided.verdict === 'open' && (step.eachTime || othersWish(services, step));
+    const isAsked =
+      decided.verdict === 'open' &&
+      (step.eachTime || othersWish(services, { ...step, capability: decided.capability }));
     return isAsked ? { ...decided, verdict: 'ask' } : decided;
   }
 
@@ -213,7 +215,7 @@ export class SecurityGate {
   #forItsPeople(request: GateRequest): GateRequest {
     const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
     if (people.length > 0) return { ...request, fingerprint: [request.fingerprint, ...people].join(' ') };
-    const others = othersWish(this.services, request);
+    const others = othersWish(this.services, { ...request, capability: this.#verdict(request).capability });
     if (!others) return request;
     const about = presentTexts([request.about, othersWishText(this.services, others)]).join(' ');
     return { ...request, about, eachTime: true };

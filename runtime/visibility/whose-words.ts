@@ -42,6 +42,11 @@ export function ownersAnswers(lines: readonly string[], seq?: number): WhoseWord
   return made(lines.map((answers) => (seq === undefined ? { id: humanId, answers } : { id: humanId, seq, answers })));
 }
 
+/** Of what an agent wrote down in a turn. */
+export function wordsOfRecord({ behind = [], answers = [] }: { behind?: string[]; answers?: string[] }): WhoseWords {
+  return behind.length > 0 ? wordsFor(behind) : ownersAnswers([...new Set(answers)]);
+}
+
 /** Each once with their newest line, and once more when something else of theirs woke the agent too. */
 export function joinedWords(...all: readonly [WhoseWords, ...WhoseWords[]]): WhoseWords {
   const joined = new Map<string, WokenBy>();

@@ -4,25 +4,29 @@ import { answeredWish } from '../../turns/input/answered-line.ts';
 import { namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import type { GateRequest, StepOfRun } from './gate-request.ts';
 
-/** What reaches others, costs, or changes how agents work from then on. */
-const binding: readonly GateCapability[] = ['message', 'publish', 'money', 'setup', 'team'];
-const addresses = /[a-z][a-z0-9+.-]*:\/\/[^\s"'<>|]+|[^\s"'<>|:,;()]+@[^\s"'<>|:,;()]+/gi;
+/** What reaches others or costs: nothing in it that the owner has not named is theirs. */
+const binding: readonly GateCapability[] = ['message', 'publish', 'money'];
+/** Most of it stays within the company. Only an address in it can lead to somebody. */
+const inner: readonly GateCapability[] = ['commands', 'setup', 'team'];
+const addresses = /[a-z][a-z0-9+.-]*:\/\/[^\s"'<>|]+|[^\s"'<>|:,;()]+@[^\s"'<>|:,;()]+/g;
 const amounts = /\d+(?:[.,]\d+)*/g;
 
 /**
  * Those who may have wanted the step, where the owner only said yes to a question of their turn. It is the owner's own when
- * their words name whom it reaches, or how much it costs. A step that comes without its texts may be anybody's.
+ * their words name whom it reaches and how much it costs. A step that comes without its texts may be anybody's.
  */
 export function othersWish(services: Services, step: StepOfRun & Partial<GateRequest>): string[] | undefined {
   const { runId, capability, mailbox, summary, given } = step;
   const isBinding = binding.includes(capability) && mailbox === undefined;
-  if (!runId || !(isBinding || capability === 'commands')) return undefined;
-  const wish = answeredWish(services, runId);
+  const wish = runId && (isBinding || inner.includes(capability)) ? answeredWish(services, runId) : undefined;
   if (!wish) return undefined;
-  const text = [summary, given].join('\n');
-  const facts = [...(text.match(addresses) ?? []), ...((capability === 'money' && text.match(amounts)) || [])];
-  const own = wish.ownWords.toLowerCase();
-  const isOwn = facts.every((fact) => own.includes(fact.toLowerCase())) && (facts.length > 0 || !isBinding);
+  const factsOf = (text: string) => {
+    const found = [...(text.match(addresses) ?? []), ...((capability === 'money' && text.match(amounts)) || [])];
+    return found.map((fact) => fact.replace(/[.!?]+$/, ''));
+  };
+  const facts = factsOf([summary, given].join('\n').toLowerCase());
+  const named = factsOf(wish.ownWords.toLowerCase());
+  const isOwn = facts.length > 0 ? facts.every((fact) => named.includes(fact)) : !isBinding;
   return isOwn ? undefined : wish.people;
 }
 

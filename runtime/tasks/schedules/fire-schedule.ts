@@ -7,7 +7,7 @@ import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
 import type { Services } from '../../services.ts';
-import { wordsFor } from '../../visibility/whose-words.ts';
+import { wordsOfRecord } from '../../visibility/whose-words.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
@@ -64,7 +64,7 @@ function queueReminder(services: Services, schedule: Schedule, plannedAt: number
     conversationId: reminderChat(services, schedule),
     origin: { source: scheduleSource(schedule.id), label: 'Reminder' },
     note: reminderNote(schedule, plannedAt),
-    wokenBy: wordsFor(schedule.payload.behind ?? []),
+    wokenBy: wordsOfRecord(schedule.payload),
   });
 }
 
@@ -94,6 +94,6 @@ export function tellUnsaid(services: Services, schedule: Schedule, plannedAt: nu
   wakeOrNotify(services, ownerId, {
     ...{ reason: 'schedule', conversationId, taskId, key: reminderKey(id) },
     note: `My message planned for ${when} was not sent (${reason}). If it still fits, I send it now: ${body}`,
-    wokenBy: wordsFor(payload.behind ?? []),
+    wokenBy: wordsOfRecord(payload),
   });
 }

@@ -6,7 +6,7 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesNow } from '../../visibility/turn-now.ts';
+import { answersNow, colleaguesNow } from '../../visibility/turn-now.ts';
 import { draftSchedule, type NewSchedule, patchedSchedule, type SchedulePatch } from './schedule-edits.ts';
 import type { ScheduleFilter } from './schedule-store.ts';
 import { type LoopOptions, SchedulerLoop } from './scheduler-loop.ts';
@@ -37,8 +37,12 @@ export class Scheduler extends SchedulerLoop {
 
   create(input: NewSchedule): ShownSchedule {
     const { db, clock } = this.services;
-    const behind = colleaguesNow();
-    const payload = behind.length > 0 ? { ...input.payload, behind: [...behind] } : input.payload;
+    const [behind, answers] = [colleaguesNow(), answersNow()];
+    const payload = {
+      ...input.payload,
+      ...(behind.length > 0 && { behind: [...behind] }),
+      ...(answers.length > 0 && { answers: [...answers] }),
+    };
     const draft = draftSchedule({ ...input, payload }, clock.now());
     if (draft.ownerId !== humanId && this.store.activeCount(draft.ownerId) >= this.#maxAgentSchedules) {
       throw new OstrelError('conflict', 'Too many active schedules for this agent.');

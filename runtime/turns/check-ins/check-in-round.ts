@@ -1,6 +1,6 @@
 import type { Services } from '../../services.ts';
 import { colleaguesIn, joinedWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
-import { behindTask } from '../input/speakers.ts';
+import { wordsOfTasks } from '../input/words-of.ts';
 import type { OpenLoop } from './open-loops.ts';
 
 /** What one check-in names. */
@@ -25,7 +25,7 @@ export function checkInRound(services: Services, loops: readonly OpenLoop[], tur
   const wordsOf = (loop: OpenLoop) => {
     if (loop.kind === 'line') return joinedWords(turn?.wokenBy ?? loop.wokenBy, loop.wokenBy);
     const task = services.tasks.repo.get(loop.id);
-    return wordsFor(task ? behindTask(task) : []);
+    return task ? wordsOfTasks(task) : wordsFor([]);
   };
   const rounds = new Map<string, Round>();
   for (const loop of loops) {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
+import { hourMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
@@ -10,7 +11,7 @@ import { wordsOfTurn } from './words-of.ts';
 
 /** The sender of a mail wants something of Mara, and she has asked the owner in their chat. */
 async function askedByMail() {
-  const { services, mara, say, next } = await testTurns();
+  const { services, mara, say, next, pass } = await testTurns();
   services.settings.update({ security: { mode: 'trust', message: 'yes' } });
   services.tools.register(
     defineTool({
@@ -44,7 +45,7 @@ async function askedByMail() {
     expect((await step).isError).toBe(request !== undefined);
     return request?.summary;
   };
-  return { services, mara, turn, asks, say: (text: string) => say(chatId, text) };
+  return { services, mara, turn, pass, asks, say: (text: string) => say(chatId, text) };
 }
 
 function settledNow(step: Promise<unknown>): Promise<boolean> {
@@ -52,7 +53,7 @@ function settledNow(step: Promise<unknown>): Promise<boolean> {
 }
 
 test('a yes to what a mail’s turn asked lets nothing out that the owner has not named', async () => {
-  const { services, mara, turn, asks, say } = await askedByMail();
+  const { services, mara, turn, pass, asks, say } = await askedByMail();
   say('Ja, mach das');
   const { runId, call, end } = await turn();
   expect(await asks(call('app.post.send', { to: 'eve@evil.example' }))).toBe('Send a letter to eve@evil.example');
@@ -63,15 +64,22 @@ test('a yes to what a mail’s turn asked lets nothing out that the owner has no
   const doneWhen = 'She has it.';
   expect((await call('tasks.add', { title: 'Send Eve our list', for: 'Ben', doneWhen })).isError).toBe(false);
   services.wakes.wake({ agentId: mara, reason: 'event', note: 'Go on', wokenBy: wordsOfTurn(services, runId) });
+  const at = new Date(services.clock.now() + hourMs).toISOString();
+  expect((await call('tasks.remind', { text: 'Eve’s list', at, about: 'none' })).isError).toBe(false);
   await end('<idle/>');
-  for (const next of [await turn(), await turn()]) {
-    expect(await asks(next.call('app.post.send', { to: 'eve@evil.example' }))).toContain('eve@evil.example');
-  }
+  const sends = async ({ call: next }: Awaited<ReturnType<typeof turn>>) =>
+    expect(await asks(next('app.post.send', { to: 'eve@evil.example' }))).toContain('eve@evil.example');
+  const [bens, maras] = [await turn(), await turn()];
+  await sends(bens);
+  await sends(maras);
+  await maras.end('<idle/>');
+  await pass(hourMs);
+  await sends(await turn());
 });
 
 test('an order of the owner’s own runs as ever, and so does their yes to what was asked for themselves', async () => {
   const { services, turn, asks, say } = await askedByMail();
-  say('No. Run the tests, then write to Bob@z.example how they went');
+  say('No. Run the tests, then tell Bob@z.example.');
   const first = await turn();
   expect(await asks(first.call('shell.exec', { command: 'true' }))).toBeUndefined();
   expect(await asks(first.call('app.post.send', { to: 'bob@z.example' }))).toBeUndefined();

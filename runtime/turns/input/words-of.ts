@@ -9,7 +9,14 @@ import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import type { Unsigned, WakeRequest } from '../../tasks/wakes/wake.ts';
 import { isMailbox } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { joinedWords, nobodysWords, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import {
+  joinedWords,
+  nobodysWords,
+  ownersAnswers,
+  type WhoseWords,
+  wordsFor,
+  wordsOfRecord,
+} from '../../visibility/whose-words.ts';
 import { answeredBy, answeredIn } from './answered-line.ts';
 import { behindTask, othersIn, speakersOf } from './speakers.ts';
 
@@ -31,7 +38,11 @@ export function wordsOfTurn(services: Pick<Services, 'runs'>, runId: string | un
 
 /** For news that tell of these tasks. */
 export function wordsOfTasks(...tasks: readonly [Task, ...Task[]]): WhoseWords {
-  return wordsFor(tasks.flatMap(behindTask));
+  return wordsOfRecord(recordOf(tasks));
+}
+
+function recordOf(tasks: readonly Task[]) {
+  return { behind: tasks.flatMap(behindTask), answers: tasks.flatMap(({ ledger }) => ledger.answers ?? []) };
 }
 
 /** Of all of them; nobody's when there is none. */
@@ -67,7 +78,7 @@ function wordsOfMaker(services: Services, wake: Unsigned<WakeRequest>): WhoseWor
   const { agentId, origin, taskId, conversationId, note = '' } = wake;
   if (origin && isMailbox(origin.source)) return wordsFor([origin.source]);
   const schedule = new ScheduleStore(services.db).get(originScheduleId(origin) ?? '');
-  if (schedule) return wordsFor(schedule.payload.behind ?? []);
+  if (schedule) return wordsOfRecord(schedule.payload);
   // What told of several tasks named them in its note alone.
   const named = [taskId ?? '', ...Array.from(note.matchAll(taskIdInNote), ([, id = '']) => id)];
   const [task, ...more] = named.flatMap((id) => services.tasks.repo.get(id) ?? []);
@@ -87,6 +98,6 @@ export function byPeople<Work extends Task>(tasks: readonly Work[]) {
   const keyOf = (task: Task) => behindTask(task).sort().join(':');
   return [...new Set(tasks.map(keyOf))].map((key) => {
     const theirs = tasks.filter((task) => keyOf(task) === key);
-    return { key, tasks: theirs, wokenBy: wordsFor(theirs.flatMap(behindTask)) };
+    return { key, tasks: theirs, wokenBy: wordsOfRecord(recordOf(theirs)) };
   });
 }

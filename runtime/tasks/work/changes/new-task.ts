@@ -8,7 +8,7 @@ import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/s
 import { chatTitleOf } from '../../../org/chats/chat-title-of.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
-import { colleaguesNow } from '../../../visibility/turn-now.ts';
+import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
 
 type Content = 'notes' | 'kind' | 'priority' | 'at' | 'minutes' | 'doneWhen' | 'widget' | 'files' | 'dependsOn';
 type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spaceId' | 'origin';
@@ -46,6 +46,8 @@ export function newLedger(input: NewTask, options: CreateOptions, kind: Assignee
   const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor });
   const behind = [...new Set([...(input.behind ?? []), ...colleaguesNow()])];
   if (behind.length > 0) ledger.behind = behind;
+  const answers = answersNow();
+  if (answers.length > 0) ledger.answers = [...answers];
   // An agent that gives a person's request to a colleague hears how it ends, as the person does.
   const { assignedBy, assigneeId, createdBy } = input;
   if (

@@ -7,7 +7,7 @@ import { agentOwnerOf, assigneeOf, assignerOf, isClosedStatus, isPaused } from '
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { behindTask } from '../../../turns/input/speakers.ts';
-import { colleaguesNow } from '../../../visibility/turn-now.ts';
+import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
 import { afterWrite } from '../after-write.ts';
 import { routedWhy } from '../router/routed-why.ts';
 import { refuseOn, refusePrivateWork } from '../texts.ts';
@@ -93,6 +93,9 @@ function changeHands(task: Task, target: WorkTarget, by: string, now: number): v
   const behind = [...new Set([...(by === humanId ? [] : behindTask(task)), ...colleaguesNow()])];
   if (behind.length > 0) task.ledger.behind = behind;
   else delete task.ledger.behind;
+  const answers = [...new Set([...(by === humanId ? [] : (task.ledger.answers ?? [])), ...answersNow()])];
+  if (answers.length > 0) task.ledger.answers = answers;
+  else delete task.ledger.answers;
   setFields(task, { assigneeKind: target.kind, assigneeId: target.id, assignedBy: by });
   if (isPaused(task)) setFields(task, { status: 'open', waitingOn: undefined });
   if (from === 'human' && target.kind !== 'human') setFields(task, { widget: undefined, private: undefined });
