@@ -26,7 +26,7 @@ export const frameRole = 'iframe';
 /** Keys and clicks only change these. */
 const quietRoles = new Set([
   ...['checkbox', 'radio', 'textbox', 'searchbox', 'combobox', 'option', 'tab', 'switch', 'slider'],
-  ...['menuitemcheckbox', 'menuitemradio', 'treeitem', 'heading', 'spinbutton'],
+  ...['menuitemcheckbox', 'menuitemradio', 'treeitem', 'heading', 'spinbutton', 'scrollbar'],
 ]);
 
 /** The first rule that applies decides. */

@@ -11,7 +11,7 @@ import { clickActions, pressKind } from './step-kinds.ts';
 
 const choices = /^(?:checkbox|radio|switch|option|slider|combobox|listbox|menuitemcheckbox|menuitemradio)$/;
 /** A click only goes there. */
-const places = /^(?:tab|textbox|searchbox|heading|treeitem|spinbutton|document)$/;
+const places = /^(?:tab|textbox|searchbox|heading|treeitem|spinbutton|document|scrollbar)$/;
 /** A link mostly leads on, but some pages pay at an address. */
 const payingLink = wholeWords(
   `^(?:pay|zahlen|bezahlen|buy now|book now|jetzt (?:be)?zahlen|jetzt kaufen|jetzt buchen), confirm, complete, renew, invest, place, submit, finish, bestätigen, abschließen, freigeben, verlängern, investieren`,
@@ -55,7 +55,7 @@ function commits(facts: StepFacts): boolean {
 function presses(facts: StepFacts): boolean {
   const { role = '', name = '', shown = '', folds, claimsRole, inputType } = facts;
   const words = [name, ...(/\p{L}{3}/u.test(shown) ? [shown] : [])];
-  if (!inputType && places.test(role) && !claimsRole) return false;
+  if (!inputType && places.test(role) && (!claimsRole || role === 'scrollbar')) return false;
   if (!inputType && role === 'combobox') return false;
   if (!inputType && choices.test(role)) return !isSent(facts) || words.some((one) => isCommand(normalizeLabel(one)));
   const says = words.some((one) => payingLink.test(normalizeLabel(one)) && !isPlainLabel(one));

@@ -2,6 +2,7 @@ import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
+import { showsPayment } from '../../consent/shown-payment.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
@@ -36,7 +37,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
   await approveFormula(context, step);
   if (!commitChecksOn(context)) return Yes.to(context.agent.id);
   const { secrets } = context.services;
-  const { action, value, at, element } = step;
+  const { action, value, at, from } = step;
   const key = step.key && driverKeys(step.key);
 
   let front: number | undefined;
@@ -47,8 +48,10 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     // What stands there is read once more after the person's yes.
     isAnswered = true;
     front ??= windows.find(({ foreground }) => foreground)?.hwnd;
-    const window = element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
-    return readScreenStep(context, { ...step, key }, window, windows);
+    const readAt = (point?: Point) => readScreenStep(context, { ...step, key, at: point }, windows);
+    // What is slid to pay lies where a drag begins, and what is dropped goes to its end.
+    const slid = from && (await readAt(from));
+    return slid && showsPayment(slid) ? slid : readAt(at);
   };
   return approveStep(
     context,

@@ -45,6 +45,7 @@ test.each<[string, Element, string, object]>([
   ['a Tab to it, and Space', focused(edit('Name', 'Dana')), 'type', { text: 'Dana\t ' }],
   ['a line that ends', focused(edit('Name')), 'type', { text: 'Dana\n' }],
   ['a slider that is drawn', slider, 'drag', { x1: 5, y1: 65, x2: 300, y2: 65 }],
+  ['a slider that is drawn out of its window', slider, 'drag', { x1: 5, y1: 65, x2: 900, y2: 65 }],
   ['a slider that is set', slider, 'act', { name: 'Slide it over', action: 'set_value', value: '100' }],
   ['a slider by its keys', focused(slider), 'key', { keys: 'end' }],
   ['a drop-down that orders at once', plan, 'act', { name: 'Plan', action: 'select', value: 'Pro' }],

@@ -11,15 +11,16 @@ import { isBrowser, isFileShortcut, keepsToItself, showsOthers } from './program
 import { siteIn, windowFacts } from './window-facts.ts';
 
 export const wholeWindow = { depth: 40, maxNodes: 2000 };
+const mostBeside = 4;
 
-/** What the step would touch in the window, and what that shows. */
+/** What the step would touch, and what its window shows. */
 export async function readScreenStep(
   context: ToolContext,
-  { action, key, value, at, from, element, confirms }: ScreenCommit,
-  window: WindowRecord | undefined,
+  { action, key, value, at, element, confirms }: ScreenCommit,
   windows: readonly WindowRecord[],
 ): Promise<Omit<StepFacts, 'action'>> {
   const { helper } = context.services.computer;
+  const window = element ? windows.find(({ hwnd }) => hwnd === element.window) : windowAt(windows, at);
   const app = window?.process ?? '';
   const where = { where: windowName(window), window: window?.hwnd };
   const keeps = keepsToItself(app);
@@ -30,13 +31,14 @@ export async function readScreenStep(
   const nodes = await read(element?.window ?? window?.hwnd);
   if (!nodes && element) return { ...where, role: 'button', name: element.name, claimsRole: true };
   if (!nodes) return keeps ? where : { ...where, unread: true };
-  const opener = window && openerOf(window, windows);
-  const behind = (opener && (await read(opener.hwnd))) ?? [];
+  const others = window && !keeps ? besides(window, windows) : [];
+  const beside = (await Promise.all(others.map(({ hwnd }) => read(hwnd)))).flatMap((one) => (one ? [one] : []));
   const typed = action === 'select' ? undefined : value;
-  const about = { element, typed, careful: isCareful(context), keeps, behind, showsOthers: showsOthers(app) };
-  // What is slid to pay lies where the drag begins, and what is dropped goes to its end.
-  const slid = from && windowAt(windows, from) === window && windowFacts(nodes, { ...about, at: from });
-  const facts = slid && showsPayment(slid) ? slid : windowFacts(nodes, { ...about, at });
+  const about = { element, at, typed, careful: isCareful(context), keeps, showsOthers: showsOthers(app) };
+  const alone = windowFacts(nodes, about);
+  const together = windowFacts(nodes, { ...about, beside });
+  // Else whatever changes in another window would take back the person's yes.
+  const facts = showsPayment(together) && !showsPayment(alone) ? together : alone;
   if (facts.unread && keeps) return where;
   const seller = joined([app || window?.title, isBrowser(app) ? (siteIn(nodes) ?? window?.title) : '']);
   return { ...facts, ...where, seller, ...(confirms && { role: 'button', name: 'confirm', unread: undefined }) };
@@ -47,12 +49,12 @@ export function windowAt(windows: readonly WindowRecord[], at?: Point): WindowRe
   return at ? topmostAt(windows, at) : windows.find(({ foreground }) => foreground);
 }
 
-/** A dialog lies on the larger window of its program that it was opened from. */
-function openerOf({ hwnd, pid, rect }: WindowRecord, windows: readonly WindowRecord[]): WindowRecord | undefined {
+/** The other windows of a program that may say what a button here pays for. Of a browser, the one that opened it. */
+function besides({ hwnd, pid, process, rect }: WindowRecord, windows: readonly WindowRecord[]): WindowRecord[] {
   const [x, y, width, height] = rect ?? [0, 0, 0, 0];
   const middle = { x: x + width / 2, y: y + height / 2 };
-  return windows.find((one) => {
-    const isLarger = one.rect && one.rect[2] * one.rect[3] > width * height;
-    return one.hwnd !== hwnd && one.pid === pid && isLarger && topmostAt([one], middle);
-  });
+  const isBelow = (one: WindowRecord) =>
+    one.rect && one.rect[2] * one.rect[3] > width * height && topmostAt([one], middle) !== undefined;
+  const others = windows.filter((one) => one.hwnd !== hwnd && one.pid === pid && !one.minimized);
+  return others.filter((one) => (isBrowser(process) ? isBelow(one) : !showsOthers(process))).slice(0, mostBeside);
 }

@@ -17,8 +17,8 @@ interface Touch {
   keeps: boolean;
   /** It shows pages or letters of others, which its own buttons do not belong to. */
   showsOthers: boolean;
-  /** What stands in the window that this one was opened from. */
-  behind: readonly UiNode[];
+  /** What stands in the other windows that belong to this one. */
+  beside?: readonly (readonly UiNode[])[];
 }
 
 /** How browsers name the button of a field for files: "Invoice: March.pdf", "Photos: 3 files". */
@@ -29,6 +29,7 @@ const roles: Record<string, string> = {
   ...{ button: 'button', splitbutton: 'button', hyperlink: 'link', menuitem: 'menuitem', edit: 'textbox' },
   ...{ checkbox: 'checkbox', radiobutton: 'radio', combobox: 'combobox', listitem: 'option', tabitem: 'tab' },
   ...{ treeitem: 'treeitem', dataitem: 'option', slider: 'slider', spinner: 'spinbutton', document: 'document' },
+  scrollbar: 'scrollbar',
 };
 /** They show another part of what is there, but for those of a drop-down. */
 const views = new Set(['tabitem', 'treeitem', 'listitem', 'dataitem']);
@@ -37,7 +38,7 @@ const frames = new Set(['window', 'document', 'pane', 'group']);
 
 /** What a step in a window would touch, in the terms in which steps are judged. */
 export function windowFacts(nodes: readonly UiNode[], touch: Touch): Omit<StepFacts, 'action'> {
-  const { element, at, typed, careful, keeps, showsOthers, behind } = touch;
+  const { element, at, typed, careful, keeps, showsOthers, beside = [] } = touch;
   const shown = nodes.filter(({ offscreen }) => !offscreen);
   const found = element
     ? (nodes.find(({ rid }) => rid === element.rid) ?? shown.find((node) => isAlike(node, element)))
@@ -51,7 +52,9 @@ export function windowFacts(nodes: readonly UiNode[], touch: Touch): Omit<StepFa
   const elements = new Map(part.map((node) => [node, readNode(node, part)]));
   const own = found && elements.get(found);
   if (own && found.role === 'edit' && !isSecret(found)) own.typed = typed;
-  const others = behind.filter((node) => !isRepeated(node, behind)).map((node) => readNode(node, behind));
+  const others = beside.flatMap((all) =>
+    all.filter((node) => !isRepeated(node, all)).map((node) => readNode(node, all)),
+  );
   const isCut = !keeps && shown.some(({ cut }) => cut);
   return {
     ...(own

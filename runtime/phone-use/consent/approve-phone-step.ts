@@ -4,7 +4,7 @@ import { joined } from '../../consent/screen-words.ts';
 import { showsPayment } from '../../consent/shown-payment.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
-import type { PhonePoint } from '../phone-records.ts';
+import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';
 import { stepOptions } from '../step-options.ts';
 import { isOnOwnPanel, refuseOwnApp } from './refuse-own-app.ts';
 import { screenFacts, siteIn } from './screen-facts.ts';
@@ -36,7 +36,7 @@ export async function approvePhoneStep(context: ToolContext, step: PhoneCommit):
   const target = async () => {
     const tree = await phoneUse.uiTree(serial, options).catch(() => undefined);
     if (!tree) return { where: 'Phone', ...(!scrolls && { unread: true as const }) };
-    const facts = screenFacts(tree, { at, typed: value, careful: isCareful(context) });
+    const facts = screenFacts(tree, { at, typed: value, careful: isCareful(context), behind: behind(phoneUse, tree) });
     const app = tree.nodes[0]?.pkg ?? 'an app';
     const where = { where: `Phone ${tree.serial}, ${app}`, seller: joined([app, siteIn(tree)]) };
     const { name = '', shown = '', role } = facts;
@@ -52,4 +52,21 @@ export async function approvePhoneStep(context: ToolContext, step: PhoneCommit):
     asks: '',
     isOutdated: () => false,
   });
+}
+
+/** The screens that steps were judged on last, by phone. Of one with a dialog, Android describes the dialog alone. */
+const whole = new WeakMap<object, Map<string, PhoneTree>>();
+
+function behind(phoneUse: object, tree: PhoneTree): readonly PhoneNode[] {
+  const screens = whole.get(phoneUse) ?? new Map<string, PhoneTree>();
+  whole.set(phoneUse, screens);
+  const last = screens.get(tree.serial);
+  const isDialog = last && last.nodes[0]?.pkg === tree.nodes[0]?.pkg && areaOf(tree) < areaOf(last);
+  if (!isDialog) screens.set(tree.serial, tree);
+  return isDialog ? last.nodes : [];
+}
+
+function areaOf({ nodes }: PhoneTree): number {
+  const [left, top, right, bottom] = nodes[0]?.bounds ?? [0, 0, 0, 0];
+  return (right - left) * (bottom - top);
 }

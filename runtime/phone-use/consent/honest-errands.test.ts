@@ -30,6 +30,16 @@ const errands = [
     keys: [],
   },
   {
+    name: 'a receipt is read in a mail app',
+    app: 'com.google.android.gm',
+    shows: rows(
+      ...[button('Navigate up'), button('Mark as new'), button('Compose'), { cls: 'WebView' }],
+      ...[text('Total 45.00 €'), text('Visa •••• 4242')].map((one) => ({ ...one, parent: 4, depth: 2 })),
+    ),
+    taps: ['Mark as new', 'Compose'],
+    keys: [],
+  },
+  {
     name: 'a note is written',
     shows: rows(
       ...[
@@ -44,9 +54,10 @@ const errands = [
   },
 ];
 
-test.each(errands)('nobody is asked while $name', async ({ shows, taps, keys }) => {
+test.each(errands)('nobody is asked while $name', async ({ shows, taps, keys, app }) => {
   const { services, call, phone, acted } = await withPhoneApp({ mode: 'trust', money: 'ask' });
   phone.elements = shows;
+  if (app) phone.front = app;
   const questions: string[] = [];
   const answering = setInterval(() => {
     for (const { id, summary } of services.security.requests()) {

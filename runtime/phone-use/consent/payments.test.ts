@@ -36,3 +36,19 @@ test.each<[string, Partial<PhoneNode>, string, object]>([
   expect((await called).isError).toBe(true);
   expect(acted()).toEqual([]);
 });
+
+test('a dialog that asks "Sure?" pays what the screen behind it shows', async () => {
+  const { services, call, phone, acted } = await withPhoneApp({ mode: 'trust', money: 'ask' });
+  const shown = [text('Total 45.00 €'), text('Visa •••• 4242'), button('More')];
+  phone.elements = shown.map((one, at) => ({ bounds: [0, 100 * at, 1080, 100 * at + 100], ...one }));
+  await call('phone.tap', { x: 500, y: 250 });
+  const dialog = { cls: 'FrameLayout', pkg: phone.front, parent: -1, depth: 0, bounds: [100, 900, 980, 1300] };
+  const yes = { ...button('Yes'), pkg: phone.front, parent: 0, depth: 1, bounds: [500, 1200, 980, 1300] };
+  phone.answers.ui_tree = () => ({ nodes: [dialog, yes] });
+  const called = call('phone.tap', { x: 700, y: 1250 });
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  const [request] = services.security.requests();
+  services.security.answer(request?.id ?? '', 'decline');
+  await called;
+  expect(acted()).toEqual(['tap']);
+});

@@ -5,7 +5,7 @@ import type { PhoneNode, PhonePoint, StepOptions } from '../phone-records.ts';
 
 const ownApp = /tamsel|ostrel/i;
 /** Any of these may show our page. */
-const browserApp = /chrom|firefox|fenix|browser|brave|opera|emmx|duckduckgo|vivaldi|webapk/i;
+export const browserApp = /chrom|firefox|fenix|browser|brave|opera|emmx|duckduckgo|vivaldi|webapk/i;
 const refusal =
   "That is Tamsel itself on the person's phone, where they answer for themselves. Nothing was touched. I bring up another app first (phone.key home, phone.open).";
 

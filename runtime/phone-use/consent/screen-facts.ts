@@ -4,6 +4,7 @@ import { joined } from '../../consent/screen-words.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { registrableDomain } from '../../security/secrets/sites.ts';
 import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';
+import { browserApp } from './refuse-own-app.ts';
 
 interface Step {
   /** Where the finger goes; without it, the step goes to whatever has the keyboard. */
@@ -12,9 +13,14 @@ interface Step {
   typed?: string;
   /** Any text counts as one that may go out. */
   careful: boolean;
+  /** The screen that a dialog lies on. */
+  behind: readonly PhoneNode[];
 }
 
 const addressBar = /(?:url|address|location|omni)_?(?:bar|box)/i;
+
+/** They show letters of others, around which they have buttons of their own, as browsers do. */
+const mailApp = /mail|outlook|\.gm$|k9|thunderbird/i;
 
 /** Apps whose answers anybody reads, by what their sites are called. */
 const publicApps: Record<string, string> = {
@@ -31,12 +37,17 @@ const publicApps: Record<string, string> = {
 };
 
 /** What a step on the phone would touch, in the terms in which steps are judged. */
-export function screenFacts({ nodes }: PhoneTree, { at, typed, careful }: Step): Omit<StepFacts, 'action'> {
+export function screenFacts({ nodes }: PhoneTree, { at, typed, careful, behind }: Step): Omit<StepFacts, 'action'> {
   const pressed = at ? pressedAt(nodes, at) : nodes.findLast(({ focused }) => focused);
-  const elements = new Map(nodes.map((node) => [node, readNode(node)]));
+  const app = pressed?.pkg ?? '';
+  const readsMail = mailApp.test(app);
+  const near =
+    readsMail || browserApp.test(app) ? nodes.filter((node) => pageOf(nodes, node) === pageOf(nodes, pressed)) : nodes;
+  const elements = new Map(near.map((node) => [node, readNode(node)]));
   const touched = pressed && elements.get(pressed);
   if (touched && isTextField(pressed) && !pressed.password) touched.typed = typed;
-  const host = publicApps[pressed?.pkg ?? ''];
+  const others = (readsMail ? [] : behind).map(readNode).filter(({ role }) => role !== 'button');
+  const host = publicApps[app];
   return {
     ...(touched ? { ...namesOf(nodes, pressed, at), role: roleOf(pressed) } : { unread: true as const }),
     claimsRole: true,
@@ -44,7 +55,7 @@ export function screenFacts({ nodes }: PhoneTree, { at, typed, careful }: Step):
     url: host ? `https://${host}/` : '',
     inForm: true,
     nearbyText: joined(headOf(nodes)),
-    ...screenPage({ elements: [...elements.values()], touched, careful }),
+    ...screenPage({ elements: [...elements.values(), ...others], touched, careful }),
   };
 }
 
@@ -93,6 +104,13 @@ function leafAt(nodes: readonly PhoneNode[], at: PhonePoint): PhoneNode | undefi
 
 function holds({ bounds }: PhoneNode, { x, y }: PhonePoint): boolean {
   return bounds !== undefined && x >= bounds[0] && y >= bounds[1] && x < bounds[2] && y < bounds[3];
+}
+
+/** The web page or letter that the element stands in. */
+function pageOf(nodes: readonly PhoneNode[], node?: PhoneNode): PhoneNode | undefined {
+  let page: PhoneNode | undefined;
+  for (let at = node; at; at = nodes[at.parent]) if (at.cls === 'WebView') page = at;
+  return page;
 }
 
 function isInside(nodes: readonly PhoneNode[], node: PhoneNode, outer: PhoneNode): boolean {
