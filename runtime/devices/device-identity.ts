@@ -1,7 +1,7 @@
 import type { KeyObject } from 'node:crypto';
 import type { HostAdapter } from '../../common/desktop/host-adapter.ts';
 import { newId } from '../../common/ids.ts';
-import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { Device } from '../../common/records/device.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { sha256Hex, toBase64Url } from '../../machine/encodings.ts';
@@ -33,12 +33,14 @@ export class DeviceIdentity {
   readonly publicKey: Uint8Array;
   readonly fingerprint: string;
   readonly #privateKey: KeyObject;
+  readonly #pagesKey: KeyObject;
 
-  private constructor({ deviceId, publicKey, privateKey }: DeviceKey) {
+  private constructor({ deviceId, publicKey, privateKey, pagesKey }: DeviceKey) {
     this.deviceId = deviceId;
     this.publicKey = publicKey;
     this.fingerprint = sha256Hex(publicKey);
     this.#privateKey = privateKey;
+    this.#pagesKey = pagesKey;
   }
 
   /** Also writes this PC's device row, and with that gives a new PC its number. */
@@ -65,6 +67,16 @@ export class DeviceIdentity {
   sign(data: Uint8Array): Uint8Array {
     return signData(this.#privateKey, data);
   }
+
+  signForPages(data: Uint8Array): Uint8Array {
+    return signData(this.#pagesKey, data);
+  }
+}
+
+/** From the next start on this PC is that device. Its pages know it by the key that it had. */
+export function keepNextIdentity(kv: KvStore, { record }: DeviceKey, now: number): void {
+  const { pagesCipher, privateCipher } = asObject(kv.get(namespace, identityKey));
+  kv.set(namespace, identityKey, { ...record, pagesCipher: pagesCipher ?? privateCipher }, now);
 }
 
 /** A PC that other devices know by its key never gets a new one by itself. */

@@ -12,6 +12,8 @@ export interface DeviceKey {
   deviceId: string;
   publicKey: Uint8Array;
   privateKey: KeyObject;
+  /** By which pages know this runtime. It stays as they know it when the PC gets another key. */
+  pagesKey: KeyObject;
   record: JsonObject;
 }
 
@@ -23,8 +25,12 @@ export async function openSealedKey(host: HostAdapter, record: JsonObject): Prom
     return undefined;
   }
   try {
-    const privateKey = importPrivateKey(await host.decrypt(Buffer.from(privateCipher, 'base64')));
-    return { deviceId, publicKey: fromBase64Url(publicKey), privateKey, record: { ...record, keyHost: host.kind } };
+    const open = async (cipher: string) => importPrivateKey(await host.decrypt(Buffer.from(cipher, 'base64')));
+    const privateKey = await open(privateCipher);
+    const { pagesCipher } = record;
+    const pagesKey = typeof pagesCipher === 'string' ? await open(pagesCipher).catch(() => privateKey) : privateKey;
+    const keys = { publicKey: fromBase64Url(publicKey), privateKey, pagesKey };
+    return { deviceId, ...keys, record: { ...record, keyHost: host.kind } };
   } catch (cause) {
     const sealedHeadless = host.kind === 'desktop' && existsSync(runtimeKeyFile(host.app.dataDir));
     if (sealedHeadless) throw new IdentityKeyUnavailable({ wrongHost: true, cause });
@@ -42,7 +48,7 @@ export async function newSealedKey(host: HostAdapter, deviceId: string, verify: 
     if (verify && (await host.decrypt(sealed)) !== text) throw new Error('The sealed key does not open as itself.');
     const privateCipher = Buffer.from(sealed).toString('base64');
     const record = { deviceId, publicKey: toBase64Url(publicKey), privateCipher, keyHost: host.kind };
-    return { deviceId, publicKey, privateKey: pair.privateKey, record };
+    return { deviceId, publicKey, privateKey: pair.privateKey, pagesKey: pair.privateKey, record };
   } catch (cause) {
     throw new IdentityKeyUnavailable({ cause });
   }

@@ -14,7 +14,8 @@ export interface JoinOffer {
   company: string;
   /** Whose device this one becomes. */
   person: string;
-  take(): Promise<void>;
+  /** Gives what the person still has to do. */
+  take(): Promise<string | undefined>;
 }
 
 export interface Joining {
@@ -45,6 +46,7 @@ export class CompanyJoining {
       take: async () => {
         await this.#note(joining);
         await this.#toTheEnd(() => this.#take(read, joining));
+        return undefined;
       },
     };
   }

@@ -11,7 +11,7 @@ import type { CompanyIsland } from '../company/company-island.ts';
 import { ceoDevice } from '../company/company-rights.ts';
 import { settleDeviceRows } from '../company/relations.ts';
 import { SignedRows } from '../company/signed-rows.ts';
-import { deviceIdentityPlace } from '../device-identity.ts';
+import { keepNextIdentity } from '../device-identity.ts';
 import { type DeviceKey, newSealedKey } from '../sealed-key.ts';
 import type { Exchange } from './ask-target.ts';
 import type { Joining, JoinOffer } from './company-joining.ts';
@@ -94,7 +94,7 @@ export class CompanyReturn {
         now,
       );
       if (former !== undefined) awaitCompanysPart(db, former);
-      kv.set(...deviceIdentityPlace, key.record, now);
+      keepNextIdentity(kv, key, now);
       const signed = new SignedRows(services, publicKey);
       signed.keepRow(row);
       for (const removal of signed.removalsIn(removed)) signed.keepRemoval(removal);
@@ -112,10 +112,12 @@ export class CompanyReturn {
     notifications.notify({
       kind: 'important',
       title: `This PC is in ${name} again`,
-      body: `It came back through ${asText(from.name)}, with all that it held.${host.restart ? '' : ' Restart Tamsel to finish.'}`,
+      body: `It came back through ${asText(from.name)}, with all that it held.`,
       route: '#/settings/devices',
     });
     // All that works for the company begins with the runtime, and under the new key.
-    await host.restart?.();
+    if (!host.restart) return 'Restart Tamsel on this PC to finish';
+    await host.restart();
+    return undefined;
   }
 }

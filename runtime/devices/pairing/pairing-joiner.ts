@@ -246,8 +246,7 @@ export class PairingJoiner {
 
   async #take(current: Current, offer: JoinOffer): Promise<void> {
     try {
-      await offer.take();
-      this.#end(current, 'accepted');
+      this.#end(current, 'accepted', await offer.take());
     } catch (error) {
       this.#fail(current, error, notTaken);
     }

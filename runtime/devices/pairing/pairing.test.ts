@@ -36,7 +36,7 @@ function meeting(
     log: { debug: ignore, info: ignore, warn: ignore, error: ignore },
     changed: ignore,
   };
-  const joined = vi.fn(async () => {});
+  const joined = vi.fn(async () => undefined);
   const pcs = [...answersFirst, 'dev_home000000'].map((id) => {
     const pc = testDevice(id);
     const unsigned = { company: key, device: 1, user: 1, key: toBase64Url(pc.publicKey) };

@@ -40,10 +40,10 @@ export class PageLine {
   }
 }
 
-/** Made of the device's identity, so it lasts as long. Nothing else is ever signed that begins with this label. */
-export function pageLineKey(identity: Pick<DeviceIdentity, 'sign'>): Ephemeral {
+/** Made of the device's identity, and lasts beyond a new one of the same PC. Nothing else is ever signed that begins with this label. */
+export function pageLineKey(identity: Pick<DeviceIdentity, 'signForPages'>): Ephemeral {
   const seed = createHash('sha256')
-    .update(identity.sign(Buffer.from(`${pageLineLabel} runtime`)))
+    .update(identity.signForPages(Buffer.from(`${pageLineLabel} runtime`)))
     .digest();
   const privateKey = createPrivateKey({ key: Buffer.concat([privateKeyPrefix, seed]), type: 'pkcs8', format: 'der' });
   const spki = createPublicKey(privateKey).export({ type: 'spki', format: 'der' });

@@ -5,6 +5,7 @@ import { useList } from '../../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { pairingState, useRelay } from '../../../data/devices.ts';
+import { workState } from '../../../data/work-state.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { CompanyIdRows } from './company-id-rows.tsx';
@@ -20,6 +21,8 @@ export function AddDeviceSection() {
   const relay = useRelay();
   const [busy, run] = useBusyAction();
   const mayKnow = canCall('remote.state');
+  // Nobody joins a company at a PC that is out of it.
+  const isOut = workState.value?.removed || workState.value?.left;
   if (!mayKnow && !canCall('remote.connect')) return null;
   return (
     <SettingsGroup id="settings-add-device" title="Add a device">
@@ -37,7 +40,7 @@ export function AddDeviceSection() {
         </SettingsRow>
       )}
       {loading && mayKnow && <Loading />}
-      {pairing && <CompanyIdRows self={pairing.self} relay={relay} />}
+      {pairing && !isOut && <CompanyIdRows self={pairing.self} relay={relay} />}
       {canCall('remote.connect') && <JoinRow outgoing={pairing?.outgoing} />}
     </SettingsGroup>
   );

@@ -34,7 +34,7 @@ export function outgoingTexts(request: OutgoingRequest): OutgoingTexts {
     case 'joining':
       return { title: `Joining ${company}…`, hint: 'This takes a moment' };
     case 'accepted':
-      return { title: `Joined ${company}`, hint: 'This device is part of the company now', tone: 'ok' };
+      return { title: `Joined ${company}`, hint: reason || 'This device is part of the company now', tone: 'ok' };
     case 'declined':
       return { title: `Not accepted${because}`, hint: 'A device of the company declined this one', tone: 'error' };
     case 'expired':
