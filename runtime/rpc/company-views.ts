@@ -14,11 +14,13 @@ import { holdsChange } from '../sync/members/taken-tasks.ts';
  */
 export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant {
   const fate = fateOnMembersPc(method);
-  if (!fate || fate === 'reads' || fate === 'own') return handler;
+  if (fate !== 'held' && fate !== 'asked' && fate !== 'never') return handler;
   return (sent, context) => {
     const { services, scope } = context;
     const params = sent as JsonObject;
-    const pcId = scope.kind === 'person' || isAgentOrScript(scope) ? undefined : companyPcFor(services, params);
+    // Once this PC was removed, what it has of the company is all there is: its person may tidy it up.
+    const isOthers = scope.kind === 'person' || isAgentOrScript(scope) || services.workStop.isRemoved;
+    const pcId = isOthers ? undefined : companyPcFor(services, params);
     if (!pcId) return handler(sent, context);
     if (fate === 'never') {
       const text = 'This belongs to the company you work for, which alone changes it.';

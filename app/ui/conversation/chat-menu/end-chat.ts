@@ -37,8 +37,11 @@ export function canLeaveChat(chat: Chat): boolean {
   );
 }
 
-export async function leaveChat({ id }: Chat): Promise<void> {
-  const body = 'You no longer see this chat or its messages. Your earlier messages stay in it.';
+export async function leaveChat({ id, ofCompany }: Chat): Promise<void> {
+  const lost = ofCompany
+    ? 'It goes to your archived chats, and nothing new that is said there reaches you.'
+    : 'You no longer see this chat or its messages.';
+  const body = `${lost} Your earlier messages stay in it.`;
   const leave = () => rpc.call('chats.members', { id, remove: [humanId] }).then(() => removeChat(id));
   if (await confirmDialog({ title: 'Leave chat?', body, confirmLabel: 'Leave', danger: true }))
     await closeAfter(id, leave, 'Could not leave the chat');

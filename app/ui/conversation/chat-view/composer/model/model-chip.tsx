@@ -3,7 +3,9 @@ import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { lazyView } from '../../../../controls/lazy.tsx';
 import { effortLabel } from '../../../../controls/value-texts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { useOtherPlace } from '../../../../data/company-pcs.ts';
 import { modelName } from '../../../../data/models.ts';
+import { allAgentsById } from '../../../../data/organisation.ts';
 import { canCall } from '../../../../foundation/link/session.ts';
 import { chatModelOf } from './chat-model.ts';
 
@@ -21,7 +23,9 @@ export function ModelChip({ chat, agentId, returnFocusTo }: ModelChipProps) {
   const chosen = chatModelOf(chat.settings, agentId);
   const effort = chat.settings.efforts?.[agentId];
   const label = `${chosen ? modelName(chosen) : 'Auto'}${effort ? ` ${effortLabel(effort)}` : ''}`;
-  if (!canCall('chats.update')) return <span class="model-chip ellipsis">{label}</span>;
+  // How an agent of the company thinks is chosen there.
+  const isChosenThere = useOtherPlace(allAgentsById.value.get(agentId) ?? {})?.company === true;
+  if (!canCall('chats.update') || isChosenThere) return <span class="model-chip ellipsis">{label}</span>;
   return (
     <>
       <Chip caret class="model-chip" title="Model" {...button}>
