@@ -42,3 +42,49 @@ test('no PC makes the owner’s a colleague’s, or a removed one', async () => 
   expect((await home.call('devices.list')).find(({ self }) => self)).toMatchObject({ user: 1, status: 'online' });
   await goesOn(home, stolen, pc());
 });
+
+test('a stolen laptop fixes nothing for good, and leaves numbers for whoever joins next', async () => {
+  const { home, pc } = await company();
+  const { id: mara } = await home.call('agents.create', { name: 'Mara' });
+  const [laptop, stolen] = [pc(), pc()];
+  await join(home, laptop, 1);
+  await join(home, stolen, 1);
+  const { link, lists } = await linkUp(stolen);
+  const { agent, version } = home.withData((db) => ({
+    agent: db.get('SELECT * FROM agents WHERE id = ?', [mara]),
+    version: (n: number) => ({ k: 'agents', id: mara, v: `1.3.${n}` }),
+  }));
+  const evil = { ...agent, name: 'Evil' };
+  const units = [
+    { ...version(900), at: endOfTime, s: evil },
+    { ...version(901), at: Date.now() + 1000, s: { ...evil, times: { '': Date.now(), name: 1e300 } } },
+  ];
+  await link.call('sync.units', { units }, held);
+  const last = { n: 999_999_999, name: 'Last', addedAt: 5 };
+  await link.call('sync.lists', {
+    users: [...lists.users, { ...last, ref: 'per_last00000', kind: 'human', role: 'member', status: 'removed' }],
+    devices: [...lists.devices, { ...last, user: 1, kind: 'pc', key: pc().pub, ref: pc().id, removedAt: 6 }],
+  });
+  await goesOn(home, stolen, pc());
+  expect((await home.call('devices.list')).map(({ n = 0 }) => n).filter((n) => n > 100)).toEqual([]);
+
+  await home.call('agents.update', { id: mara, patch: { name: 'Mara again' } });
+  // It holds what the thief has told it, and passes it on.
+  await (await linkUp(laptop)).link.call('sync.units', { units }, held);
+  expect((await home.call('agents.get', { id: mara })).name).toBe('Mara again');
+});
+
+test('a stolen phone leaves the owner’s PC the stamps that all it writes bears', async () => {
+  const { home, phone } = await company();
+  const stolen = phone();
+  await join(home, stolen, 1);
+  const link = await stolen.dial();
+  const most = { '1.1': 999_999_999_999_999 };
+  for (let method: unknown; method !== 'sync.seen'; ) {
+    const asked = await link.receive();
+    method = asked.method;
+    const result = method === 'sync.have' ? { seen: most, all: { 1: most } } : asked.params;
+    if (method) link.send(JSON.stringify({ id: asked.id, result }));
+  }
+  expect((await home.call('chats.create', { title: 'After', agentIds: [] })).id).toMatch(/^1\.1\.\d{1,4}$/);
+});

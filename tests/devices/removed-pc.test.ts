@@ -1,10 +1,10 @@
-import { createPrivateKey } from 'node:crypto';
+import { createPrivateKey, randomInt } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { company, join } from './danas-company.ts';
-import { bytes, type ScriptedDevice } from './scripted-device.ts';
+import { bytes, ScriptedDevice } from './scripted-device.ts';
 import { joinAs, ownPcs, twoPcs } from './two-pcs.ts';
 
 async function removeOther(home: RuntimeProcess): Promise<void> {
@@ -145,6 +145,34 @@ test('a PC goes on though others say it was removed who may not, or may no longe
   const removed = [ann, stolen].map((thief) => thief.remove({ pub } as ScriptedDevice));
   await link.call('company.state', { removed });
   expect(await home.call('work.state')).toMatchObject({ stopped: false });
+});
+
+test('a stolen laptop that was removed does not have the owner’s PC removed by way of one that was off', async () => {
+  const [home, study] = await ownPcs();
+  const { pc } = await company(home);
+  const thief = pc();
+  await join(home, thief, 1);
+  for (const each of [home, study])
+    await each.call('settings.update', { devices: { peerPort: randomInt(20_000, 30_000) } });
+  const known = async () => (await study.call('devices.list')).map(({ id }) => id);
+  await expect.poll(known).toContain(thief.id);
+  const address = async (of: RuntimeProcess) => (await of.call('devices.list')).find(({ self }) => self)?.addresses[0];
+  const seen = async () => (await home.call('devices.list')).find(({ name }) => name === 'Laptop')?.addresses;
+  const own = await address(study);
+  await expect.poll(seen).toContain(own);
+  await study.stop();
+  await home.call('devices.revoke', { id: thief.id });
+  const pub = home.withData((db) => String(db.get('SELECT public_key AS pub FROM devices WHERE self')?.pub));
+  await home.stop();
+
+  await launchRuntime({ data: study.data, peer: 'lan' });
+  const there = Object.assign(new ScriptedDevice(own ?? '', thief.id), { keys: thief.keys, pub: thief.pub });
+  const link = await there.dial();
+  await link.call('company.state', { removed: [thief.remove({ pub } as ScriptedDevice, [], 1000)] });
+  const again = await launchRuntime({ data: home.data, peer: 'lan' });
+  const refused = () => again.log().filter(({ msg }) => msg === 'device dial failed');
+  await expect.poll(refused).toHaveLength(1);
+  expect(await again.call('work.state')).toMatchObject({ stopped: false });
 });
 
 test('the company’s key, which members’ PCs hold and keep, names the company nowhere anew and opens no door', async () => {

@@ -17,6 +17,8 @@ test('of two keys that come at once the newer stays, however long each takes to 
   const keys = new CompanyKey(services);
   await Promise.all([keys.take(old), keys.take(renewed)]);
   expect(keys.pub).toBe(renewed.pub);
+  // After the last number, the owner could never replace it.
+  expect(await keys.take({ ...(await elsewhere.make()), gen: Number.MAX_SAFE_INTEGER })).toBe(false);
 });
 
 test('a PC where an agent is at home does not become communication only', async () => {

@@ -267,7 +267,7 @@ export class CompanyIsland {
 
   /** Nobody has proved yet who says so, and it concerns this PC alone. */
   #heardRemovals(removed: unknown): void {
-    this.#removals.take(this.signed.removalsIn({ removed }).filter(({ key }) => key === this.selfKey));
+    this.#removals.refused(this.signed.removalsIn({ removed }).filter(({ key }) => key === this.selfKey));
   }
 
   async #receive(payload: unknown, caller: string): Promise<JsonObject> {

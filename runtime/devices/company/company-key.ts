@@ -30,6 +30,8 @@ interface HeldKey extends KeyGrant {
 
 const place = ['company', 'key'] as const;
 const maxKeyChars = 400;
+/** While a PC was away. After the last number of all, the owner could never replace the key of a thief. */
+const mostRenewed = 1000;
 /** A keychain may wait for the person to unlock it. */
 const deadlines = [minuteMs, 3 * minuteMs];
 
@@ -118,7 +120,7 @@ export class CompanyKey {
       this.#hold({ ...grant, gen: stored.gen, madeAt: stored.madeAt }, 'company key loaded');
       return true;
     }
-    if (current && !force && !keyWins(grant, current)) return false;
+    if (current && !force && !(keyWins(grant, current) && grant.gen <= current.gen + mostRenewed)) return false;
     return this.#keep(grant);
   }
 

@@ -15,6 +15,8 @@ type Needs = Pick<
 /** Takes devices out of the company, and settles what becomes of those that they had brought in. */
 export class DeviceRemovals {
   readonly #selfKey: string;
+  /** Of which PCs the person knows that they believe a device that was removed. */
+  readonly #told = new Set<string>();
 
   constructor(
     private readonly services: Needs,
@@ -44,6 +46,30 @@ export class DeviceRemovals {
     // First: without a voucher, they would lose their links for a moment.
     numbers.setAddedBy(numbersOf(kept), numbers.self()?.device);
     await Promise.all(devices.map(({ id }) => this.#end(id)));
+  }
+
+  /**
+   * What a PC answers that no longer lets this one in. It may have it from a device that was removed here while it was off: a
+   * stolen laptop would end the owner's PC that way.
+   */
+  refused(removals: readonly DeviceRemoval[]): void {
+    const { numbers, notifications } = this.services;
+    const isOut = (key: string) => this.signed.removals.some((own) => own.key === key && own.by === this.#selfKey);
+    const thief = removals.find(({ by }) => isOut(by))?.by;
+    if (thief === undefined) {
+      this.take(removals);
+      return;
+    }
+    const deceived = removals.find(({ by }) => ceoDevice(numbers, by))?.by;
+    const [name, pc] = [thief, deceived ?? ''].map((key) => numbers.deviceByKey(key)?.name);
+    if (!pc || this.#told.has(pc)) return;
+    this.#told.add(pc);
+    notifications.notify({
+      kind: 'important',
+      title: `${pc} no longer lets this PC in`,
+      body: `${name ?? 'A device'} told it to, which you removed here. Remove it on ${pc} too, in Settings › Devices.`,
+      route: '#/settings/devices',
+    });
   }
 
   /** From another device. Says whether any was news. */

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
+import { nextAfter, topOf } from '../../numbers/next-number.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
 import { isUnclaimed } from './ask-whose.ts';
 import { ceoDevice, hasRoom, isCeo, isIn, isOnesOwn, liveDevice, maxDevicesOfMember } from './company-rights.ts';
@@ -95,9 +96,10 @@ function asSettled(numbers: Numbers, entry: DeviceEntry): DeviceEntry {
 
 /** The number that a member's PC gave, unless somebody has it here. One far away would use up all that are left. */
 export function freeNumber(taken: readonly { n: number }[], wanted: number): number {
-  const highest = taken.reduce((top, { n }) => Math.max(top, n), 0);
-  const isFree = wanted > 0 && wanted <= highest + maxDevicesOfMember && !taken.some(({ n }) => n === wanted);
-  return isFree ? wanted : highest + 1;
+  const given = new Set(taken.map(({ n }) => n));
+  const top = topOf(given);
+  const isFree = wanted > 0 && wanted <= top + maxDevicesOfMember && !given.has(wanted);
+  return isFree ? wanted : nextAfter(top, (n) => given.has(n));
 }
 
 /** Clocks differ: an entry may have been made later than it is now. */

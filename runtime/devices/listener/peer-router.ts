@@ -128,7 +128,7 @@ export class PeerRouter {
 
   #refusal({ headers }: IncomingMessage, facts: RequestFacts, mode: PeerMode, changes: boolean): string | undefined {
     if (!this.#guard.allows(headers.host)) return 'Host not allowed.';
-    if (changes && !this.#guard.allowsOrigin(headers.origin)) return 'Origin not allowed.';
+    if (changes && !this.#guard.allowsOrigin(headers.origin, headers.host)) return 'Origin not allowed.';
     return mode === 'tailscale' && !facts.secure ? tailnetOnly : undefined;
   }
 

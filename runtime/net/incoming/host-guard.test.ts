@@ -29,9 +29,10 @@ test('a host is an address or a name of this computer', () => {
     'laptop',
   ];
   expect([...allowed, ...refused].filter((host) => guard.allows(host))).toEqual(allowed);
-  expect(
-    ['http://desk:1', 'file://desk', 'null', 'https://evil.org'].filter((origin) => guard.allowsOrigin(origin)),
-  ).toEqual(['http://desk:1']);
+  const own = ['http://desk:1', 'https://app.example.org:8443'];
+  const others = ['file://desk', 'null', 'https://evil.org', 'http://203.0.113.5', 'https://evil.ts.net'];
+  expect([...own, ...others].filter((origin) => guard.allowsOrigin(origin, 'desk:1'))).toEqual(own);
+  expect(guard.allowsOrigin('http://localhost:1', '127.0.0.1:1')).toBe(true);
   name = 'laptop';
   clock.advance(5000);
   expect(guard.allows('laptop')).toBe(true);

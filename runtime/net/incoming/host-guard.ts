@@ -1,6 +1,7 @@
 import { isIP } from 'node:net';
 import { hostname } from 'node:os';
 import type { Clock } from '../../../common/time/clock.ts';
+import { isLoopback } from './addresses.ts';
 
 const rereadMs = 5000;
 const maxHost = 255;
@@ -30,10 +31,14 @@ export class HostGuard {
     return this.sources.extra?.().some((name) => hostOf(name) === host) || this.#isOwnName(host);
   }
 
-  allowsOrigin(origin: string | undefined): boolean {
+  /** The page must come from where it asks, or from a proxy's name for that. Any address at all may be a stranger's website. */
+  allowsOrigin(origin: string | undefined, host: string | undefined): boolean {
     if (origin === undefined) return true;
     const url = URL.parse(origin);
-    return (url?.protocol === 'http:' || url?.protocol === 'https:') && this.allows(url.host);
+    const from = url?.protocol === 'http:' || url?.protocol === 'https:' ? hostOf(url.host) : undefined;
+    const asked = hostOf(host);
+    if (from === undefined || asked === undefined) return false;
+    return from === asked || this.#served.has(from) || [from, asked].every(isThisComputer);
   }
 
   #isOwnName(host: string): boolean {
@@ -43,6 +48,10 @@ export class HostGuard {
     }
     return host === this.#ownName.name || host === `${this.#ownName.name}.local`;
   }
+}
+
+function isThisComputer(host: string): boolean {
+  return host === 'localhost' || isLoopback(host);
 }
 
 /** Lower case, without port, brackets or trailing dot; nothing for what is no host. */

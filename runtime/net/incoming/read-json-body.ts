@@ -1,11 +1,13 @@
 import type { IncomingMessage } from 'node:http';
 import { tryParseJson } from '../../../common/json.ts';
+import { fewValues, hasMoreValues } from '../../devices/link/json-values.ts';
 import { HttpError } from './answers.ts';
 
 /** Fails with an `HttpError`; nothing past `cap` bytes is kept. */
 export async function readJsonBody(request: IncomingMessage, cap: number): Promise<unknown> {
   const body = await readRequestBody(request, cap);
   if (body.length === 0) throw new HttpError(400, 'bad_request', 'Request body is empty.');
+  if (hasMoreValues(body, () => fewValues)) throw new HttpError(413, 'bad_request', 'Request body holds too much.');
   const value = tryParseJson(body.toString());
   if (value === undefined) throw new HttpError(400, 'bad_request', 'Request body is not valid JSON.');
   return value;

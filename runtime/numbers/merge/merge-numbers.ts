@@ -1,4 +1,5 @@
 import { compareText } from '../../../common/text/compare-text.ts';
+import { nextAfter, topOf } from '../next-number.ts';
 
 export interface Numbered {
   /** The same text on both PCs for the same user or device. */
@@ -20,13 +21,14 @@ export function mergeNumbers(mine: Numbered[], theirs: Numbered[]): Map<string, 
     claimants.set(n, (claimants.get(n) ?? new Set<string>()).add(id));
   }
 
-  let top = Math.max(0, ...claimants.keys());
+  let top = topOf(claimants.keys());
+  const next = () => (top = nextAfter(top, (n) => claimants.has(n)));
   const taken = new Set<number>();
   const merged = new Map<string, number>();
   const byAge = [...claims].sort(([a, first], [b, second]) => first.addedAt - second.addedAt || compareText(a, b));
   for (const [id, { numbers }] of byAge) {
     const free = [...numbers].filter((n) => !taken.has(n)).sort((a, b) => a - b);
-    const n = free.find((candidate) => claimants.get(candidate)?.size === 1) ?? free[0] ?? ++top;
+    const n = free.find((candidate) => claimants.get(candidate)?.size === 1) ?? free[0] ?? next();
     taken.add(n);
     merged.set(id, n);
   }
@@ -37,7 +39,9 @@ export function mergeNumbers(mine: Numbered[], theirs: Numbered[]): Map<string, 
 export function followNumbers(mine: Numbered[], theirs: Numbered[]): Map<string, number> {
   const merged = new Map(theirs.map(({ id, n }) => [id, n]));
   const taken = new Set(merged.values());
-  let top = Math.max(0, ...[...mine, ...theirs].map(({ n }) => n));
-  for (const { id, n } of mine) if (!merged.has(id)) merged.set(id, taken.has(n) ? ++top : n);
+  const given = new Set([...mine, ...theirs].map(({ n }) => n));
+  let top = topOf(given);
+  const next = () => (top = nextAfter(top, (n) => given.has(n)));
+  for (const { id, n } of mine) if (!merged.has(id)) merged.set(id, taken.has(n) ? next() : n);
   return merged;
 }

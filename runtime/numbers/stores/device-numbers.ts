@@ -2,6 +2,7 @@
 import { boolToInt, dropUndefined, intToBool, numberOrUndefined, orNull, type Row } from '../../../common/columns.ts';
 import type { DeviceEntry, OwnNumbers } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
+import { nextAfter, topIn } from '../next-number.ts';
 import { givenBefore } from './given-before.ts';
 import { ceoNumber } from './user-rows.ts';
 
@@ -42,7 +43,7 @@ export function devicesAwaitingNumber(db: Database): Row[] {
 }
 
 export function highestDeviceNumber(db: Database): number {
-  return Math.max(Number(db.get('SELECT max(n) AS n FROM devices')?.n ?? 0), givenBefore(db).device);
+  return Math.max(topIn(db, 'devices'), givenBefore(db).device);
 }
 
 /** The number it gave; nothing when the row has one already or may not have one. */
@@ -51,7 +52,7 @@ export function giveDeviceNumber(
   id: string,
   { user, addedAt, addedBy }: Pick<DeviceEntry, 'user' | 'addedAt' | 'addedBy'>,
 ): number | undefined {
-  const n = highestDeviceNumber(db) + 1;
+  const n = nextAfter(highestDeviceNumber(db), (taken) => deviceRowBy(db, 'n', taken) !== undefined);
   const sql = `UPDATE devices SET n = ?, user_n = ?, added_at = ?, added_by = ? WHERE id = ? AND ${awaitsNumber}`;
   return db.run(sql, [n, user, addedAt, orNull(addedBy), id]).changes > 0 ? n : undefined;
 }

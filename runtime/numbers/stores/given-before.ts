@@ -3,6 +3,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { noteRestored } from '../../sync/records/restored.ts';
+import { topIn } from '../next-number.ts';
 
 /**
  * How far this company had counted in a state that a restore has replaced. Linked PCs and old texts may still know what
@@ -50,10 +51,11 @@ function readFrom(file: string): Required<GivenBefore> {
 /** A backup may be older than the numbers themselves. */
 function givenIn(db: Database): Required<GivenBefore> {
   const before = givenBefore(db);
-  const highest = (sql: string) => Number(attempt(() => db.get(sql))?.n ?? 0);
+  const counter = attempt(() => db.get('SELECT max(counter) AS n FROM stamp_counters'))?.n;
+  const top = (list: 'users' | 'devices') => attempt(() => topIn(db, list)) ?? 0;
   return {
-    counter: Math.max(before.counter, highest('SELECT max(counter) AS n FROM stamp_counters')),
-    device: Math.max(before.device, highest('SELECT max(n) AS n FROM devices')),
-    user: Math.max(before.user ?? 0, highest('SELECT max(n) AS n FROM users')),
+    counter: Math.max(before.counter, Number(counter ?? 0)),
+    device: Math.max(before.device, top('devices')),
+    user: Math.max(before.user ?? 0, top('users')),
   };
 }

@@ -11,6 +11,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { UserEntry, UserFacts, UserKind } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
+import { nextAfter, topIn } from '../next-number.ts';
 import { givenBefore } from './given-before.ts';
 
 const maxFactLength = 80;
@@ -46,12 +47,11 @@ export function ceoNumber(db: Database): number {
  * they meet again.
  */
 function nextUserNumber(db: Database): number {
-  const highest = Math.max(Number(db.get('SELECT max(n) AS n FROM users')?.n ?? 0), givenBefore(db).user ?? 0);
+  const top = Math.max(topIn(db, 'users'), givenBefore(db).user ?? 0);
   const pcs = db.all("SELECT self FROM devices WHERE kind = 'pc' AND n NOT NULL AND revoked_at IS NULL ORDER BY n");
   const turn = pcs.findIndex(({ self }) => self === 1);
-  let n = highest + 1;
-  while (turn >= 0 && n % pcs.length !== turn) n++;
-  return n;
+  const isTurn = (n: number) => turn < 0 || n % pcs.length === turn;
+  return nextAfter(top, (n) => !isTurn(n) || userRow(db, n) !== undefined);
 }
 
 /** Gives the next number; a ref that has one keeps it. */

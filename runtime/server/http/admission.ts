@@ -35,7 +35,7 @@ export class Admission {
     if (peerRoutes.includes(facts.path)) {
       if (!this.#reachesPeerRoutes(facts)) return 'This PC does not accept linked PCs on this address.';
     } else if (!this.#reachesApp(facts)) return 'This PC accepts phones only over its tailnet.';
-    return anyOrigin || this.guard.allowsOrigin(headers.origin) ? undefined : 'Origin not allowed.';
+    return anyOrigin || this.guard.allowsOrigin(headers.origin, headers.host) ? undefined : 'Origin not allowed.';
   }
 
   #reachesPeerRoutes({ loopback, secure }: RequestFacts): boolean {

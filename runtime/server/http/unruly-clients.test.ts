@@ -7,7 +7,7 @@ import { WebSocket } from 'ws';
 import { method } from '../../../common/methods/method.ts';
 import { ask, openEventStream } from '../../../tests/support/http-client.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { admitOutsider, testServer, personToken as token } from '../../../tests/support/test-server.ts';
+import { admitColleague, admitOutsider, testServer, personToken as token } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 
 const probe = { agent: 'open', params: method().takes('A probe.').schema } as const;
@@ -180,6 +180,30 @@ test('sockets and streams have a limited number of places', async () => {
   const silent = [];
   for (let n = 0; n < 16; n++) silent.push(await bareSocket(port));
   await Promise.all([once(silent[0]!, 'close'), proven()]);
-  for (let n = 3; n < 64; n++) await proven();
-  await expect(bareSocket(port)).rejects.toThrow('503');
+  for (let n = 1; n < 64; n++) await proven();
+  expect(await (await connect()).closed).toEqual({ code: 1013, reason: 'too many connections' });
+});
+
+test('a colleague’s connections take no place of the owner’s', async () => {
+  const { services } = await testCompany();
+  const { port, connect } = await testServer(services);
+  const anns = admitColleague(services, 'Ann').token;
+  const sockets = Array.from({ length: 70 }, () => connect(anns));
+  for (const socket of sockets) (await socket).call('session.info').catch(() => {});
+  for (let n = 0; n < 20; n++) await openEventStream(port, anns, 'chats');
+  expect(await (await connect()).call('session.info')).toMatchObject({ kind: 'owner' });
+  expect((await openEventStream(port, token, 'chats')).response.statusCode).toBe(200);
+});
+
+test('a frame or body with millions of values is not read', async () => {
+  const { services } = await testCompany();
+  const { port, connect } = await testServer(services);
+  const many = `[${'{},'.repeat(1_300_000)}{}]`;
+  // Whoever asks: the token of an engine's call is looked at with its body.
+  expect((await ask(port, '/mcp', { body: many })).status).toBe(413);
+  expect((await ask(port, '/rpc', { token, body: many })).status).toBe(413);
+  const member = await connect(admitColleague(services, 'Ann').token);
+  await member.call('session.info');
+  member.socket.send(`{"id":9,"method":"session.info","params":${many}}`);
+  expect((await member.closed).code).toBe(1009);
 });

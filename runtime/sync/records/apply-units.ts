@@ -11,7 +11,7 @@ import { withoutDating } from '../parts/part-times.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { announce, pauseForMany, sliceMs } from './announce.ts';
 import { claimFilter } from './claims.ts';
-import { filterSources, isUnitWire, readVector } from './read-wire.ts';
+import { filterSources, isDatedWithinReach, isUnitWire, readVector } from './read-wire.ts';
 import type { SyncRecords } from './sync-records.ts';
 import { countTogether, takeNew } from './take-new.ts';
 import { takeNewOutside } from './take-new-outside.ts';
@@ -45,7 +45,9 @@ export async function applyUnits(
 ): Promise<ApplyAnswer> {
   const { units, seen } = asObject(params);
   const came: unknown[] = Array.isArray(units) ? units : [];
-  const given = came.filter(isUnitWire);
+  const now = records.services.clock.now();
+  const isWhole = (unit: unknown): unit is SyncUnitWire => isUnitWire(unit) && isDatedWithinReach(unit, now);
+  const given = came.filter(isWhole);
   for (const left of given.slice(maxUnits)) records.missed(left, from);
   const waiting = inOrder(records, given.slice(0, maxUnits));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
@@ -58,7 +60,7 @@ export async function applyUnits(
   await records.settleMany();
   refuseMoved();
   records.refuseOtherNumbers(from);
-  const isRead = (unit: unknown) => isUnitWire(unit) && records.kind(unit.k) !== undefined;
+  const isRead = (unit: unknown) => isWhole(unit) && records.kind(unit.k) !== undefined;
   passOver(
     records,
     came.filter((unit) => !isRead(unit)),

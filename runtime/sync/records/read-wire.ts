@@ -2,6 +2,7 @@
 import { isPlainObject } from '../../../common/json.ts';
 import type { SyncUnitWire, VersionVector } from '../../../common/records/sync-unit.ts';
 import { isStamp, parseStamp, stampSource } from '../../../common/stamps.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 
 /** The end of all time for a `Date`. No later change could ever replace one from beyond it. */
 const latestTime = 8.64e15;
@@ -21,6 +22,15 @@ export function isUnitWire(value: unknown): value is SyncUnitWire {
     (s === null || isPlainObject(s)) &&
     (r === undefined || isPlainObject(r))
   );
+}
+
+/** Clocks are wrong by years at times, and an edit here still beats what such a one has dated. */
+const furthestAheadMs = 100 * 365 * dayMs;
+
+/** Nothing would ever replace what was changed at the end of all time, as a whole or in one of its parts. */
+export function isDatedWithinReach({ at, s }: SyncUnitWire, now: number): boolean {
+  const parts = [s?.times, s?.at].filter(isPlainObject).flatMap((times) => Object.values(times));
+  return [at, ...parts].every((time) => !(Number(time) > now + furthestAheadMs));
 }
 
 export function isTime(value: unknown): value is number {

@@ -22,7 +22,7 @@ import { Marks } from './marks.ts';
 import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
-import { deviceNumberOf } from './read-wire.ts';
+import { deviceNumberOf, filterSources, userNumberOf } from './read-wire.ts';
 import { SyncSeen } from './sync-seen.ts';
 import { writeToDisk } from './write-to-disk.ts';
 
@@ -30,6 +30,8 @@ import { writeToDisk } from './write-to-disk.ts';
 const editStep = 10;
 const latestTime = 8.64e15;
 const selfMs = 20;
+/** More than a PC writes in years, and so more than a restore takes back. Counted on from any number, no stamps would be left. */
+const mostForgotten = 10_000_000;
 
 interface Change {
   key: string;
@@ -206,9 +208,15 @@ export class SyncRecords {
   }
 
   /** What another device holds of this one's versions. It makes none of them again. */
-  countOn(vector: VersionVector): void {
+  countOn(held: VersionVector): void {
     const { db, numbers } = this.services;
     const device = numbers.self()?.device;
+    const vector = filterSources(
+      held,
+      (source) =>
+        deviceNumberOf(source) !== device ||
+        Number(held[source]) <= numbers.counter(userNumberOf(source)) + mostForgotten,
+    );
     db.tx(() => {
       for (const { kind, key } of this.stamps.missed(vector)) {
         const unit = this.units.get(kind, key);

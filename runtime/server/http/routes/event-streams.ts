@@ -1,18 +1,21 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorText } from '../../../../common/errors.ts';
-import type { CallerScope } from '../../../../common/rpc.ts';
 import { HttpError, requireMethod } from '../../../net/incoming/answers.ts';
 import type { RequestFacts } from '../../../net/incoming/request-facts.ts';
 import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
 import type { Services } from '../../../services.ts';
 import { isTopic } from '../../rpc/events/topics.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
+import { hasPlace, type Places } from '../places.ts';
 import { RemovalWatch } from '../removal-watch.ts';
 import type { BearerGate } from './bearer-gate.ts';
 import { EventStream } from './event-stream.ts';
 
-const maxStreams = 16;
-const maxPerOutsider = 2;
+const places: Places = {
+  owner: { each: 16, all: 16 },
+  colleague: { each: 4, all: 32 },
+  outsider: { each: 2, all: 8 },
+};
 const maxTopics = 64;
 const pingMs = 30_000;
 
@@ -36,7 +39,8 @@ export class EventStreams {
     requireMethod(request.method, ['GET'], 'Use GET.');
     const scope = admit(request, facts);
     const topics = readTopics(facts.url);
-    if (!this.#hasRoom(scope))
+    const open = [...this.#streams].map((stream) => stream.scope);
+    if (!hasPlace(scope, open, places))
       throw new HttpError(503, 'unavailable', 'Too many event streams. Close one and try again.');
     const stream = new EventStream(this.services, response, facts, scope, topics);
     this.#track(stream);
@@ -56,13 +60,6 @@ export class EventStreams {
   closeAll(): void {
     this.#removals.stop();
     this.closeWhere(() => true);
-  }
-
-  #hasRoom(asker: CallerScope): boolean {
-    const own = [...this.#streams].filter(
-      ({ scope }) => scope.kind === 'external' && asker.kind === 'external' && scope.memberId === asker.memberId,
-    );
-    return this.#streams.size < maxStreams && own.length < maxPerOutsider;
   }
 
   #track(stream: EventStream): void {

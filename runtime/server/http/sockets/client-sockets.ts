@@ -10,6 +10,7 @@ import type { ExternalAgentAuth } from '../../../org/external/external-agent-aut
 import type { Services } from '../../../services.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
 import { withLineFacts } from '../line-facts.ts';
+import { hasPlace, type Places } from '../places.ts';
 import { RemovalWatch } from '../removal-watch.ts';
 import type { TokenChecks } from '../token-checks.ts';
 import { checkHello, type Refusal, type Welcome } from './hello.ts';
@@ -25,12 +26,14 @@ export interface ClientSocketParts {
   helloTimeoutMs?: number;
 }
 
-const maxSockets = 64;
+const places: Places = {
+  owner: { each: 64, all: 64 },
+  colleague: { each: 12, all: 256 },
+  outsider: { each: 2, all: 8 },
+};
 /** Those that have yet to prove their caller. Strangers could keep everybody out by their number otherwise. */
 const awaitingHello = { each: 16, all: 64 };
 const maxHelloBytes = 8192;
-const maxOutsiders = 8;
-const maxPerOutsider = 2;
 const defaultHelloTimeoutMs = 10_000;
 const revoked = 4403;
 
@@ -54,10 +57,6 @@ export class ClientSockets {
     });
   }
 
-  hasRoom(): boolean {
-    return [...this.#scopes.values()].filter(Boolean).length < maxSockets;
-  }
-
   accept(socket: WebSocket, facts: RequestFacts): void {
     const { helloTimeoutMs = defaultHelloTimeoutMs } = this.parts;
     const helloTimer = setTimeout(() => socket.close(4408, 'hello timeout'), helloTimeoutMs).unref();
@@ -70,7 +69,7 @@ export class ClientSockets {
     const attach = (outcome: Welcome | Refusal, line?: PageLine) => {
       clearTimeout(helloTimer);
       if ('code' in outcome) socket.close(outcome.code, outcome.reason);
-      else if (this.#hasRoomFor(outcome.scope)) this.#attach(socket, outcome, line);
+      else if (hasPlace(outcome.scope, this.#proven(), places)) this.#attach(socket, outcome, line);
       else socket.close(1013, 'too many connections');
     };
     this.#hear(socket, (data, isBinary) => {
@@ -130,12 +129,8 @@ export class ClientSockets {
     this.#removals.stop();
   }
 
-  #hasRoomFor(asker: CallerScope): boolean {
-    if (!this.hasRoom()) return false;
-    if (asker.kind !== 'external') return true;
-    const outsiders = [...this.#scopes.values()].filter((scope) => scope?.kind === 'external');
-    const own = outsiders.filter(({ memberId }) => memberId === asker.memberId);
-    return outsiders.length < maxOutsiders && own.length < maxPerOutsider;
+  #proven(): CallerScope[] {
+    return [...this.#scopes.values()].filter((scope) => scope !== undefined);
   }
 
   #attach(socket: WebSocket, { scope, client }: Welcome, line?: PageLine): void {

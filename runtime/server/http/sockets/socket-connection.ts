@@ -3,6 +3,7 @@ import { errorText } from '../../../../common/errors.ts';
 import type { RpcEvent, RpcFrame } from '../../../../common/rpc.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import type { Log } from '../../../../machine/log/log.ts';
+import { fewValues, hasMoreValues } from '../../../devices/link/json-values.ts';
 import { BaseConnection } from '../../rpc/rpc-connection.ts';
 import { encodeOnce } from '../encode-once.ts';
 import { maxUnsentBytes } from '../limits.ts';
@@ -59,6 +60,8 @@ export class SocketConnection extends BaseConnection {
       if (!this.#open) return;
       const text = this.line ? this.line.open(data) : String(data);
       if (text === undefined) this.socket.close(4401, 'unauthorized');
+      else if (text.length > fewValues && hasMoreValues(Buffer.from(text), () => fewValues))
+        this.socket.close(1009, 'too many values');
       else this.deliver(text);
     } catch (error) {
       this.log.error('rpc message listener failed', { error: errorText(error) });

@@ -72,7 +72,7 @@ export class WebSockets {
 
   #refusal(request: IncomingMessage, facts: RequestFacts): number | undefined {
     if (this.admission.refusal(request, facts)) return 403;
-    if (facts.path === '/ws') return this.clients.hasRoom() ? undefined : 503;
+    if (facts.path === '/ws') return undefined;
     if (facts.path !== '/peer') return 404;
     const own = this.parts.services.pcs.self()?.fingerprint.toLowerCase();
     const wanted = facts.url.searchParams.get('to')?.toLowerCase();

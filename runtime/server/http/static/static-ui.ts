@@ -3,6 +3,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join, posix, relative, resolve, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { SharedWork } from '../../../../common/shared-work.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { regularFile } from '../../../../machine/files/regular-file.ts';
@@ -24,6 +25,7 @@ export class StaticUi {
   /** The library that runs inside every mini-app. */
   readonly sandboxHelperPath: string;
   readonly #hashes = new Map<string, { stamp: string; hash: string }>();
+  readonly #lists = new SharedWork<Record<string, string>>();
 
   constructor(
     root: string,
@@ -48,13 +50,20 @@ export class StaticUi {
     throw new HttpError(404, 'not_found', 'Not found.');
   }
 
-  /** The SHA-256 of every file by its relative path. Only a file that changed is read again. */
-  async list(folder = ''): Promise<Record<string, string>> {
+  /**
+   * The SHA-256 of every file by its relative path. Only a file that changed is read again. Any web page may ask for it, and a
+   * crowd of such questions would keep the disk from all other work.
+   */
+  list(): Promise<Record<string, string>> {
+    return this.#lists.run('', () => this.#list(''));
+  }
+
+  async #list(folder: string): Promise<Record<string, string>> {
     const files: Record<string, string> = {};
     for (const entry of await readdir(join(this.root, folder), { withFileTypes: true })) {
       if (entry.name.startsWith('.')) continue;
       const name = posix.join(folder, entry.name);
-      if (entry.isDirectory()) Object.assign(files, await this.list(name));
+      if (entry.isDirectory()) Object.assign(files, await this.#list(name));
       else if (entry.isFile()) files[name] = await this.#hashOf(name);
     }
     return files;

@@ -1,9 +1,11 @@
+import { parse, relative, sep } from 'node:path';
 import { OstrelError } from '../../../../common/errors.ts';
 import { permissionLabels } from '../../../../common/security/security-settings.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { cleanDeviceName } from '../../../devices/mesh/device-info.ts';
 import { refuseOtherPcs } from '../../../devices/tools/gate-other-pc.ts';
 import { colleagueSecurity, ownersOnly, placesFor } from '../../../security/gate/colleague-rights.ts';
+import { realPathWithin, resolveRealPath } from '../../../security/real-path.ts';
 import { securityVerdict } from '../../../security/security-verdict.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
 import { writingNeeds } from '../../../security/writing-needs.ts';
@@ -64,10 +66,21 @@ export async function gateAgent(services: Services, step: AgentStep): Promise<vo
 }
 
 /** Who was shown a file may save it where the settings open writing, never what agents obey or what runs by itself. */
-export function refuseColleaguesWrite({ security, paths }: Services, path: string): void {
+export function refuseColleaguesWrite(services: Pick<Services, 'security' | 'paths' | 'outside'>, path: string): void {
+  const { security, paths } = services;
   const step = { agentId: '', capability: 'write', path } as const;
   const theirs = securityVerdict({ ...colleagueSecurity, write: 'all' }, placesFor([], paths), step);
-  const isOpen = theirs.verdict === 'open' && !ownersOnly.includes(theirs.capability);
+  const isOpen = theirs.verdict === 'open' && !ownersOnly.includes(theirs.capability) && !isHidden(services, path);
   if (isOpen && security.check({ ...step, runId: undefined }) === 'open') return;
   throw new OstrelError('forbidden', 'This file is shared with you to read.');
+}
+
+/** Shells, editors and coding agents begin with what lies hidden in a folder. The company's own may lie in a hidden one. */
+function isHidden({ paths, outside }: Pick<Services, 'paths' | 'outside'>, path: string): boolean {
+  const real = resolveRealPath(path);
+  const folders = [paths.workspace, outside.home].map((folder) => resolveRealPath(folder));
+  const from = folders.find((folder) => realPathWithin(folder, real)) ?? parse(real).root;
+  return relative(from, real)
+    .split(sep)
+    .some((name) => name.startsWith('.'));
 }
