@@ -26,9 +26,9 @@ export function colleagueVerdict(
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
   }
   if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
-  // What only this PC and its network can reach is no page for everybody.
-  const isInner = step.capability === 'web' && step.site !== undefined && isInnerHost(step.site);
-  const rights: SecuritySettings = isInner ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
+  // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
+  const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
+  const rights: SecuritySettings = isClosed ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
   const theirs = securityVerdict(rights, placesOf(services, view, places, step), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
@@ -37,7 +37,7 @@ export function colleagueVerdict(
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
   if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
   const allowed = { ...nothingAllowed, ...allowedFor(services, { agentId: step.agentId, people }) };
-  const opened = securityVerdict(allowed, { ...places, open: { read: [], write: [] } }, step);
+  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
   return opened.verdict === 'open' ? opened : decided;
 }
 
@@ -47,7 +47,7 @@ export function colleagueVerdict(
  */
 function placesOf(services: Services, view: ColleagueView, places: GatePlaces, step: GateStep): GatePlaces {
   const { capability, path } = step;
-  const theirs = placesFor(view.people, places);
+  const theirs = { ...placesFor(view.people, places), mayTell: undefined };
   if (!path) return theirs;
   const steers = capability === 'write' && isSteeringPath(resolveRealPath(path, places.workspace));
   const isClosed = steers || isOthersNote(services, view, path, capability);
