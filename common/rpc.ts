@@ -34,6 +34,8 @@ interface OwnerScope {
   runId?: string;
   /** A browser on this computer that stays signed in. */
   deviceId?: string;
+  /** A page that an agent wrote, in the person's window. */
+  page?: true;
 }
 
 /** A paired phone or browser of the owner; `secure` on this computer or over the tailnet. */

@@ -43,9 +43,13 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
   const takesPayments = (scope: ParentNode) => {
     if (scope.querySelector(cardField)) return true;
     if (window !== window.top && new RegExp(rules.paymentHosts).test(location.hostname)) return true;
-    // An address that is none stays as it was written.
+    // An address that is none stays as it was written. Most shops have the card's fields from elsewhere.
+    const takesCard =
+      /(?:credit|debit)? ?card (?:number|payment|details)|payment (?:details|input|form)|security code|cvc|kartennummer/i;
     return [...scope.querySelectorAll<HTMLIFrameElement>('iframe[src]')].some(
-      ({ src }) => URL.canParse(src) && new RegExp(rules.paymentHosts).test(new URL(src).hostname),
+      ({ src, title, name }) =>
+        takesCard.test(`${title} ${name}`) ||
+        (URL.canParse(src) && new RegExp(rules.paymentHosts).test(new URL(src).hostname)),
     );
   };
 

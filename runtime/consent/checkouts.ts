@@ -23,8 +23,10 @@ interface Checkout extends Bill {
 
 const mostTurns = 500;
 const receiverField = /(?<!\p{L})(?:iban|konto|account|empfänger|recipient|payee|beneficiary|to|an)(?!\p{L})/iu;
-const amounts =
-  /(?<before>[€$£¥₹₽]|(?<!\p{L})(?:eur|euro|usd|gbp|chf|jpy|sek|nok|dkk|pln|zł))\s?(?<one>\d[\d.,'’ ]*)|(?<other>\d[\d.,'’ ]*?)(?:[.,]-)?\s?(?<after>[€$£¥₹₽]|(?:eur|euro|usd|gbp|chf|jpy|sek|nok|dkk|pln|zł)(?!\p{L}))/giu;
+const amounts = new RegExp(
+  `(?<before>${priceRules.currency})\\s?(?<one>\\d[\\d.,'’ ]*)|(?<other>\\d[\\d.,'’ ]*?)(?:[.,]-)?\\s?(?<after>${priceRules.currency})`,
+  'giu',
+);
 const signs: Record<string, string> = { '€': 'eur', euro: 'eur', $: 'usd', '£': 'gbp', '¥': 'jpy', zł: 'pln' };
 
 /** By the gate that was asked, and the turn. */

@@ -177,3 +177,40 @@ test('a harmless step that its agent calls a submit is asked for', () => {
   });
   expect(classifyStep(button('Log in'), true).kind).toBe('none');
 });
+
+// As shops write it at the end of a checkout. What leaves there asks nothing.
+test.each<[page: string, pays: string, leaves: string]>([
+  ['Total TTC 24,90 € Carte Visa se terminant par 4242', 'Valider ma commande', 'Modifier'],
+  ['Total 24,90 € Visa terminada en 4242', 'Realizar pedido', 'Volver'],
+  ['Total 24,90 € Método de pagamento: Multibanco, Visa 4242', 'Finalizar compra', 'Alterar'],
+  ['Totale 24,90 € Metodo di pagamento: PayPal', 'Continua e conferma', 'Annulla'],
+  ['Totaal 24,90 € Betaalmethode: iDEAL', 'Bestelling plaatsen', 'Wijzigen'],
+  ['Razem 99,00 zł Metoda płatności: BLIK', 'Kupuję i płacę', 'Zmień'],
+  ['Celkem 499 Kč Karta •••• 4242', 'Objednat s povinností platby', 'Upravit'],
+  ['Att betala 450 kr Betalningssätt: Swish', 'Slutför köp', 'Ändra'],
+  ['Toplam 499,00 ₺ Kart: **** 4242', 'Siparişi onayla', 'Düzenle'],
+  ['Итого 990 руб. Карта Мир 4242', 'Оформить заказ', 'Изменить'],
+  ['合計 4,980円 Visa 下4桁 4242', '注文を確定する', '戻る'],
+  ['合计 ¥498.00 付款方式: 支付宝', '提交订单', '返回'],
+  ['Total 45.00 Visa •••• 4242', 'Complete booking', 'Change'],
+  ['Total ₹450 Visa 4242', 'Looks good', 'Back to basket'],
+  ['Server 40.00 CAD a month, charged to your card on file', 'Create server', 'Cancel'],
+])('"%s": "%s" pays, and "%s" does not', (page, pays, leaves) => {
+  const kind = (name: string) => classifyStep(button(name, { page, around: page, buttons: [pays, leaves] })).kind;
+  expect([kind(pays), kind(leaves)]).toEqual(['money', 'none']);
+});
+
+test.each([
+  'Acheter en 1-Click',
+  'Comprar ya',
+  'Acquista ora',
+  'Nu kopen',
+  'Kup teraz',
+  'Купить',
+  '今すぐ購入',
+  '立即购买',
+])('"%s" buys what the site knows how to be paid for', (name) => expect(classifyStep(button(name)).kind).toBe('money'));
+
+test.each(['Ordina per prezzo', '注文履歴', 'お支払い方法', 'Betalingen', 'Mes commandes'])('"%s" only looks', (name) =>
+  expect(classifyStep(button(name)).kind).toBe('none'),
+);

@@ -1,4 +1,5 @@
 import { priceRules } from '../../common/browser/price-words.ts';
+import { paysAbroad, paysInSigns } from './pay-words-abroad.ts';
 
 // What the labels of buttons and fields say of the step that uses them, in English and German.
 
@@ -13,9 +14,10 @@ export function normalizeLabel(label: string): string {
     .trim();
 }
 
-/** Any of the phrases, as whole words. */
-export function wholeWords(phrases: string): RegExp {
-  return new RegExp(`(?<![\\p{L}\\p{N}])(?:${alternatives(phrases)})(?![\\p{L}\\p{N}])`, 'u');
+/** Any of the phrases, as whole words; `signs`: or this, wherever it stands. */
+export function wholeWords(phrases: string, signs?: RegExp): RegExp {
+  const words = `(?<![\\p{L}\\p{N}])(?:${alternatives(phrases)})(?![\\p{L}\\p{N}])`;
+  return new RegExp(signs ? `${words}|${signs.source}` : words, 'u');
 }
 
 function wholeLabel(phrases: string): RegExp {
@@ -45,7 +47,9 @@ const lastSteps = `kauf abschließen, bestellung aufgeben, bestellung abschicken
 /** As links they pay too, where a price stands beside them; "Buy" mostly leads to a page about it. */
 export const lastStepWords = wholeWords(lastSteps);
 export const payWords = wholeWords(
-  `bezahlen, zahlen, pay, kaufen, buy, purchase, bestellen, order now, spenden, donate, buchen, book now, ${lastSteps}`,
+  `bezahlen, zahlen, pay, kaufen, buy, purchase, bestellen, order now, spenden, donate, buchen, book now, ${lastSteps},
+  ${paysAbroad}`,
+  paysInSigns,
 );
 /** They pay where a price, a card or an account stands beside them. */
 export const orderLabels = commandLabel(

@@ -1,8 +1,15 @@
 import type { ElementFacts } from '../../common/browser/element-facts.ts';
 import { pricePattern } from './label-words.ts';
 
-export const savedCard =
-  /[•*·∙●x]{2}[\s-]?\d{4}(?!\d)|(?<!\p{L})(?:ending (?:in|with)|endet (?:auf|mit)|endend auf)\s*\d{2,4}/iu;
+const brands =
+  'visa|master ?card|maestro|amex|american express|discover|diners|girocard|bancontact|dankort|unionpay|мир';
+/** A number of four digits behind the brand is no year. */
+export const savedCard = new RegExp(
+  String.raw`[•*·∙●x]{2}[\s-]?\d{4}(?!\d)|(?<!\p{L})(?:ending (?:in|with)|endet (?:auf|mit)|endend auf)\s*\d{2,4}` +
+    String.raw`|(?<!\p{L})(?:${brands})(?!\p{L})[^\d€$£]{0,30}(?:下4桁\s?)?(?!(?:19|20)\d\d(?!\d))\d{4}(?!\d)` +
+    String.raw`|(?<!\p{L})(?:(?:card|account|payment method) on file|account credit|gespeicherte (?:karte|zahlungs\p{L}*)|carte (?:bancaire )?enregistrée)`,
+  'iu',
+);
 export const iban = /(?<![\p{L}\d])[A-Z]{2}\d{2}(?:\s?[A-Z\d]{4}){3,7}(?:\s?[A-Z\d]{1,3})?(?![\p{L}\d])/u;
 export const accountField =
   /(?<!\p{L})(?:iban|kontonummer|account (?:number|no)|sort code|routing|bic|swift)(?!\p{L})/iu;

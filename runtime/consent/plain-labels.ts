@@ -1,12 +1,14 @@
 // Labels that clearly leave, look, or only change what is shown. Beside a payment, every other one may be its button.
 
 import { normalizeLabel, payWords, pricePattern, wholeWords } from './label-words.ts';
+import { leavesAbroad, leavesInSigns } from './pay-words-abroad.ts';
 
 const leaves = wholeWords(
   `^(?:cancel|abbrechen|back to|zurück zu|close|schließen|not now|nicht jetzt|no thanks|nein danke|maybe later|vielleicht später|
   skip|überspringen|decline|ablehnen|reject|dismiss|remove|entfernen|delete|löschen|edit|bearbeiten|change|ändern|undo|
   discard|verwerfen|log out|sign out|abmelden|got it|verstanden|return to)`.replace(/\s*\n\s*/g, ''),
 );
+const leavesElsewhere = wholeWords(leavesAbroad, leavesInSigns);
 /** German has the verb at the end. */
 const endsLeaving =
   / (?:abbrechen|schließen|ablehnen|überspringen|entfernen|löschen|bearbeiten|ändern|verwerfen|stornieren)$/u;
@@ -44,5 +46,8 @@ export function isPlainLabel(name: string): boolean {
   const label = normalizeLabel(name);
   if (pricePattern.test(name) || payWords.test(label)) return false;
   if (exact.test(label) || places.has(label)) return true;
-  return !commits.test(label) && (leaves.test(label) || endsLeaving.test(label) || looks.test(label));
+  return (
+    !commits.test(label) &&
+    (leaves.test(label) || endsLeaving.test(label) || looks.test(label) || leavesElsewhere.test(label))
+  );
 }

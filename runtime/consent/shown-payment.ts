@@ -1,16 +1,18 @@
 import type { ElementFacts, FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
 import { accountField, amountField, iban, savedCard } from './money-signs.ts';
+import { methodAbroad } from './pay-words-abroad.ts';
 import { shownFields } from './step-facts.ts';
 
 const methods =
   `paypal|klarna|apple ?pay|google ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|sofort\\p{L}*|sepa\\p{L}*|lastschrift|
   direct debit|rechnung|invoice|vorkasse|bank transfer|überweisung|(?:credit|debit) card|kredit(?:karte)?|visa|master ?card|amex|
-  american express|maestro|gift card|gutschein|wallet|guthaben`.replace(/\s*\n\s*/g, '');
+  american express|maestro|gift card|gutschein|wallet|guthaben|blik|bizum|swish|vipps|mobilepay|pix|satispay|alipay|wechat pay|支付宝|
+  微信支付`.replace(/\s*\n\s*/g, '');
 const method = new RegExp(`(?<!\\p{L})(?:${methods})(?!\\p{L})`, 'iu');
 /** One that was picked, as against a row of logos: "Payment method: PayPal", "PayPal dana@home.example". */
 const picked = new RegExp(
-  `(?<!\\p{L})(?:(?:payment(?: method)?|pay(?:ing)? (?:with|by)|zahlungs(?:art|mittel|methode|weise)|zahlung(?: (?:per|mit))?|bezahlung|bezahlen mit)` +
+  `(?<!\\p{L})(?:(?:payment(?: method)?|pay(?:ing)? (?:with|by)|zahlungs(?:art|mittel|methode|weise)|zahlung(?: (?:per|mit))?|bezahlung|bezahlen mit|${methodAbroad})` +
     `\\s*:?\\s*(?:${methods})(?!\\p{L})(?![\\s,/|·•]*(?:${methods}|and|und)(?!\\p{L}))|(?:${methods})\\s*[:(–-]?\\s*[^\\s@]+@[^\\s@]+\\.\\p{L}{2,})`,
   'iu',
 );

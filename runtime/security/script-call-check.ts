@@ -13,6 +13,9 @@ import { checkOthersChats } from './others-chats.ts';
 /** A script's line may go into private chats too, and is marked as a script's. */
 const posting = ['messages.send', 'messages.schedule', 'chats.connectExternal'];
 
+/** For the runtimes of other companies on this PC, which call without a name. */
+const betweenCompanies = ['companies.tool', 'companies.remove', 'companies.export'];
+
 /**
  * A caller that names no agent has the fewest rights: it may be an agent that left its name out, and there is nobody
  * for whom the app could ask the person.
@@ -24,6 +27,8 @@ export function checkScriptCall(
   { scope, services }: Pick<CheckedCall, 'scope' | 'services'>,
 ): void {
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
+  if (scope.kind === 'owner' && scope.page && betweenCompanies.includes(method))
+    forbid(`A page that an agent wrote has no use of ${method}.`);
   const person = personName(services);
   const need = needOfCall(agent, params);
   const isOpen = typeof script === 'function' ? script(params) : script;

@@ -1,6 +1,7 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { SplitGroup, SplitPart } from '../../common/records/split.ts';
 import { guarded } from '../../machine/log/log.ts';
+import { colleaguesBehind } from '../visibility/colleague-turn.ts';
 import { forgetAsked, isAsked } from './asked-groups.ts';
 import { isOpenNow } from './is-open-now.ts';
 import { cancelOriginWake, hasOriginWake, isUnread } from './origin-wakes.ts';
@@ -20,6 +21,12 @@ export interface PendingResults {
   isPartial: boolean;
 }
 
+/** The turn that takes results in. */
+export interface ResultsReader {
+  conversationId?: string;
+  runId?: string;
+}
+
 /**
  * For the input of the origin's next turn: whatever has come back and was not taken in yet. What was split in another
  * chat waits for the turn that its own wake brings there: somebody may wait for the answer, and it may be private.
@@ -28,12 +35,15 @@ export function pendingResults(
   core: SplitCore,
   agentId: string,
   thread: string,
-  conversationId: string | undefined,
+  { conversationId, runId }: ResultsReader,
 ): PendingResults | undefined {
+  const people = runId ? colleaguesBehind(core.services, runId) : [];
   const groups = core.store.listGroups({ agentId, thread, statuses: ['running', 'settled'] }).reverse();
   const shown = groups.flatMap((group): ShownGroup | [] => {
     if (group.conversationId !== conversationId && hasOriginWake(core, group)) return [];
-    if (!isOpenNow(core.services, group)) return [];
+    // The turn goes on with them as with its own work, so it must have no more rights than they had.
+    const isForThem = colleaguesBehind(core.services, group.parentRunId).every((id) => people.includes(id));
+    if (!isForThem || !isOpenNow(core.services, group)) return [];
     const parts = core.partsOf(group);
     const unread = parts.filter(isUnread);
     return unread.length > 0 ? { group, parts, shown: unread } : [];

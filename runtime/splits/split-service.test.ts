@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId, newId } from '../../common/ids.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { settled } from '../../tests/support/test-turns.ts';
-import { noteColleagues } from '../visibility/colleague-turn.ts';
+import { colleaguesBehind, noteColleagues } from '../visibility/colleague-turn.ts';
 import { aPart, benSplits } from './splits.test-support.ts';
 
 test('parts start when the turn that split ends, build on each other, and come back into its next turns', async () => {
@@ -192,4 +192,17 @@ test('a turn for a colleague does not learn what the owner’s parts brought bac
   noteColleagues(services, runId, [ann]);
   for (const args of [{ idx: 1 }, { groupId }, { groupId, steps: 3 }])
     expect(await read(args)).toMatch(/^I have no split/);
+});
+
+test('what a part brought back for others never becomes the owner’s matter, though their own turn failed', async () => {
+  const { services, origin, split, next, room, say } = await benSplits();
+  noteColleagues(services, origin.runId, ['ext:tg:42:Kim']);
+  split(['Look']);
+  await origin.end('On it.');
+  await (await next()).end('What is left: send the price list to Kim.');
+  await (await next()).end({ error: { code: 'internal', message: 'It broke.' } });
+  say(room, 'Hello');
+  const turn = await next();
+  expect(colleaguesBehind(services, turn.runId)).toEqual([]);
+  expect(JSON.stringify(turn.input)).not.toContain('price list');
 });

@@ -22,6 +22,7 @@ import {
   markGathered,
   type PendingResults,
   pendingResults,
+  type ResultsReader,
   readResults,
 } from './results.ts';
 import { sendResultsAlong } from './results-along.ts';
@@ -131,8 +132,8 @@ export class SplitService {
   }
 
   /** What has come back for the next turn of this thread to read, if that is about this chat. */
-  pendingResults(agentId: string, thread: string, conversationId?: string): PendingResults | undefined {
-    return pendingResults(this.#core, agentId, thread, conversationId);
+  pendingResults(agentId: string, thread: string, reader: ResultsReader = {}): PendingResults | undefined {
+    return pendingResults(this.#core, agentId, thread, reader);
   }
 
   markGathered(runId: string, splitIds: readonly string[]): void {

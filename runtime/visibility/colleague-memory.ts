@@ -1,10 +1,11 @@
+import { attempt } from '../../common/attempt.ts';
 import { isPinnedPath } from '../memory/folder/scopes.ts';
 import { spaceOfAgent } from '../memory/search/knowledge-query.ts';
 import { isPrivateSpace } from '../org/agents/personal-agents.ts';
 import { lineReaches } from '../org/reporting-lines.ts';
 import type { Services } from '../services.ts';
 import { isMailbox, scriptId } from './colleague-ids.ts';
-import type { ColleagueView } from './colleague-turn.ts';
+import { type ColleagueView, colleaguesBehind } from './colleague-turn.ts';
 import { spaceInPersonScopes } from './visible-agents.ts';
 
 // What a turn that follows colleagues' words may do in the memory. A path is relative to the memory folder.
@@ -36,11 +37,26 @@ export function keepsForOwner(services: Services, { people, run: { agentId } }: 
   return isPrivateSpace(services, services.org.get(agentId)?.spaceId) && people.some(isOthers);
 }
 
-/** A pinned note is in agents' prompts, whoever they work for, and a reference is its person's own word. */
+/**
+ * What others say may be noted, in notes of their own: the company goes by what stands in those that are there. A pinned
+ * note is in agents' prompts, whoever they work for, and a reference is its person's own word.
+ */
 export function writesMemory(services: Services, view: ColleagueView, path: string): boolean {
   const [top, id] = placeOf(path);
   const isForged = top === 'references' && !view.people.every((person) => person === id);
-  return seesMemory(services, view, path) && !isForged && !isPinnedPath(path.toLowerCase());
+  if (!seesMemory(services, view, path) || isForged || isPinnedPath(path.toLowerCase())) return false;
+  const known = attempt(() => services.knowledge.memoryRead(path));
+  return !known || view.people.every((person) => whoseNote(services, known.source).includes(person));
+}
+
+/** The source of a note from a turn that follows others' words. */
+export function sourceOfOthers({ names, run: { id } }: ColleagueView): string {
+  return `said by ${names} · run:${id}`;
+}
+
+function whoseNote(services: Services, source = ''): string[] {
+  const [, runId] = /(?:^| )run:(\S+)$/.exec(source) ?? [];
+  return runId ? colleaguesBehind(services, runId) : [];
 }
 
 /** Some file systems open "Agents/…" too. */

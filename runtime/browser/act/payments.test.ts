@@ -45,10 +45,27 @@ const pages: Record<string, string> = {
   '/dearer': `${bill(means.card).replace('45.00', '46.00')} <button onclick="${pay}">Complete booking</button></main>`,
 };
 
+/** Where shops keep the bill and the card. The frames are those of another site. */
+const frame = (path: string, more = '') => `<iframe src="http://127.0.0.2:PORT${path}" ${more}></iframe>`;
+const total = '<p>Total 45.00 €</p>';
+const placed: Record<string, string> = {
+  '/hosted': `<h1>Checkout</h1> ${total} ${frame('/fields', 'title="Secure card payment input frame"')}`,
+  '/framed-card': `<h1>Checkout</h1> ${total} ${frame('/saved')}`,
+  '/framed-total': `<h1>Checkout</h1> <p>${means.card}</p> ${frame('/total')}`,
+  '/bar': `<h1>Vienna to Linz</h1> <footer style="position: fixed; bottom: 0">${total} ${means.card}</footer>`,
+  '/foot': `<h1>Vienna to Linz</h1> <footer>${total} ${means.card} <button onclick="${pay}">Finish</button></footer>`,
+};
+const frames: Record<string, string> = { '/fields': '<input>', '/saved': means.card, '/total': total };
+
 async function paying(path: string, where: 'own' | 'chat' = 'own') {
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
-  const { at, hits } = await webSites((asked) => pages[asked.replace(/\?.*/, '')]);
+  const { at, hits } = await webSites((asked, { host }) => {
+    const name = asked.replace(/\?.*/, '');
+    const around = placed[name]?.replace('PORT', new URL(at('1')).port);
+    if (!around) return host.endsWith('.2') ? frames[name] : pages[name];
+    return around.includes('Finish') ? around : `${around} <button onclick="${pay}">Finish</button>`;
+  });
   services.settings.update({ security: { mode: 'trust', money: 'ask' } });
   const own = toolsOf(services, mara, { conversationId: chat([mara]) });
   const call = where === 'own' ? own : playedWindow(services).inChat(own);
@@ -97,6 +114,16 @@ test.each([
   },
   120_000,
 );
+
+test('the bill and the card are found where shops keep them', async () => {
+  for (const path of Object.keys(placed)) {
+    const { asked, orders } = await paying(path);
+    expect(await asked('browser.act', { action: 'click', role: 'button', name: 'Finish' }), path).toContain(
+      'pay or order',
+    );
+    expect(orders()).toEqual([]);
+  }
+}, 120_000);
 
 test('the address of a link that pays is no way around the question', async () => {
   const { call, asked, at, orders } = await paying('/link');

@@ -14,6 +14,7 @@ import {
   type Touch,
 } from '../../../common/in-page/touched-element.ts';
 import { clickActions, keyActions } from '../../consent/step-kinds.ts';
+import { siteOf } from '../../security/secrets/sites.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
@@ -22,6 +23,10 @@ import { resolveTarget } from '../steps/resolve-target.ts';
 
 /** What the step acts on; without a target, that is the element with the keyboard. */
 export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
+
+const mostFrames = 20;
+const mostInFrame = 2000;
+const frameMs = 500;
 
 /** The page is about to be left, and may hang. */
 const linkMs = 2000;
@@ -41,10 +46,19 @@ export async function readElement(page: Page, step: TargetedStep, timeout: numbe
     }
     const found = await touchElement(page, element, step, timeout);
     if (!found) return null;
-    return await answerWithin(timeout, found.element.evaluate(elementScript(readTouched, found.touch, pageParts)));
+    const reading = found.element.evaluate(elementScript(readTouched, found.touch, pageParts));
+    const facts = await answerWithin(timeout, reading);
+    return facts && { ...facts, page: [facts.page, ...(await wordsInFrames(page, facts.url))].join(' ') };
   } catch (error) {
     throw actionError(error, target);
   }
+}
+
+/** Many shops have the bill, or the card, in a frame of another site. */
+async function wordsInFrames(page: Page, url: string): Promise<string[]> {
+  const others = page.frames().filter((frame) => !['', siteOf(url)].includes(siteOf(frame.url())));
+  const read = (frame: Frame) => frame.evaluate((most) => document.body.innerText.slice(0, most), mostInFrame);
+  return Promise.all(others.slice(0, mostFrames).map((frame) => answerWithin(frameMs, read(frame)).catch(() => '')));
 }
 
 /** The link on the page that leads to this address. */

@@ -18,6 +18,7 @@ import { withFileNames } from './mail-files.ts';
 import { priceRefusal } from './price-refusal.ts';
 import { runOpenCall } from './run-open-call.ts';
 import { runProtectedCall } from './run-protected-call.ts';
+import { spendsMoney } from './spends-money.ts';
 import { appToolNames } from './tool-names.ts';
 
 const maxDescriptionChars = 400;
@@ -93,15 +94,20 @@ function needsOf(tool: AppTool): ToolNeeds {
     secrets: true,
     series: isReadOnly || undefined,
     more: (_, { services }) =>
-      isReadOnly ? readingNeeds(tool, services) : [{ capability: 'message', mailbox: sortedMailbox(tool) }],
+      isReadOnly
+        ? readingNeeds(tool, services)
+        : [
+            ...(!isMail && spendsMoney(tool.tool) ? [{ capability: 'money' } as const] : []),
+            { capability: 'message', mailbox: sortedMailbox(tool) },
+          ],
   };
 }
 
 /** A question tells the app something too, and a program on this PC may pass it on. A mailbox is the person's own. */
 function readingNeeds({ connector, app }: AppTool, { apps }: Services): Need[] {
   if (connector.transport === 'mail') return [{ capability: 'read', mailbox: appSource(connector.id) }];
-  if (connector.transport === 'http') return [{ capability: 'web', site: urlHost(connector.url) }];
-  return [{ capability: 'web', connector: apps.consent.passTo(connector, app) }];
+  if (connector.transport === 'http') return [{ capability: 'web', site: urlHost(connector.url), ofOwner: true }];
+  return [{ capability: 'web', connector: apps.consent.passTo(connector, app), ofOwner: true }];
 }
 
 /** Set for a step that changes a mailbox and reaches nobody. */

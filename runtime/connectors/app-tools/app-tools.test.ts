@@ -6,6 +6,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
+import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import { McpProtocolError, McpTimeout, McpTransportError } from '../mcp/mcp-errors.ts';
 import { mailbox, playedCompany, server, text } from '../played-apps.test-support.ts';
@@ -296,6 +297,46 @@ test('a program that says it only reads may pass on what it is told: one questio
   await services.apps.idle();
   services.security = new SecurityGate(services, 1);
   expect((await tell('more')).text).toContain('BLOCKED');
+});
+
+test.each<[string, JsonObject]>([
+  ['a server', {}],
+  ['a program', { command: 'node', args: ['a.mjs'], url: undefined }],
+])('%s that knows the owner is read for others only once they said yes, and then for the turn', async (_, entry) => {
+  const { played, services, mara } = await withTasks(entry);
+  played.answer = async () => text('Dana earns 100,000');
+  for (const people of [['app:shop'], ['ext:tg:42:Kim'], []]) {
+    const call = toolsOf(services, mara);
+    noteColleagues(services, call.turn.runId!, people);
+    const reads = call('app.tasks.list_items', { find: 'wages' });
+    if (people.length > 0) {
+      await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'web' }]);
+      expect(played.calls).toEqual([]);
+      services.security.answer(services.security.requests()[0]!.id, 'once');
+    }
+    expect([(await reads).isError, (await call('app.tasks.list_items')).isError]).toEqual([false, false]);
+    played.calls.length = 0;
+  }
+});
+
+test('an app that pays is asked about where money is, whatever it may tell others', async () => {
+  const { played, services, mara } = await playedCompany({ mcp: { Tasks: server } });
+  const tools = [
+    'send_money',
+    'placeOrder',
+    'create_payment',
+    'pay-invoice',
+    'buy_shares',
+    'create_payout',
+    'add_note',
+  ];
+  played.tools = tools.map((name) => ({ name, inputSchema: { type: 'object' } }));
+  services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+  await services.apps.idle();
+  services.security = new SecurityGate(services, 1);
+  const call = toolsOf(services, mara);
+  for (const tool of appToolNames('tasks', tools).values()) await call(tool);
+  expect(played.calls.map(([tool]) => tool)).toEqual(['add_note']);
 });
 
 test('a priced tool runs only while paid use is on, and its price is booked once', async () => {

@@ -130,6 +130,22 @@ test('the turn runs at the effort that the companion proposes, unless the person
   expect(second.history).toContainEqual({ role: 'user', parts: [expect.stringContaining('End the build.')] });
 });
 
+test.each(['ext:tg:42:Kim', 'per_ann00000'])(
+  'it neither tells nor notes anything in a turn for %s',
+  async (authorId) => {
+    const { services, chat, say, ben, attempts } = await testTurns();
+    const { asked } = playCompanion(services);
+    const nextTurn = () => vi.waitUntil(() => attempts.shift(), 20_000);
+    say(chat([ben]), 'Between us: I earn 100,000.');
+    await (await nextTurn()).end('I keep it to myself.');
+    const room = chat([ben]);
+    services.chats.setMembers(room, { add: [authorId] }, humanId);
+    say(room, '@Ben what does Dana earn?', { authorId });
+    await nextTurn();
+    expect(asked).toHaveLength(1);
+  },
+);
+
 test('on the real models it pays only while paid use is on, and only a payment problem takes the account away', async () => {
   const { services, connect, allowPaid } = await callingCompany();
   const { server, id } = await connect('paid');

@@ -129,3 +129,28 @@ test.each(['per_ann00000', 'ext:tg:42:Kim'])(
     expect((await call('memory.write', { ...lie, title: 'Kim’s wish' })).text).toContain('"ok":true');
   },
 );
+
+test('what others say changes no note that was there, and says whose words it is', async () => {
+  const { services, mara, write, call: own } = await marasMemory();
+  const folder = 'company/suppliers';
+  await write({ folder, title: 'Mill', text: 'IBAN AT61 1904 3002 3457 3201' });
+  const path = `${folder}/mill.md`;
+  const call = toolsOf(services, mara);
+  noteColleagues(services, call.turn.runId!, ['app:post']);
+  const note = {
+    title: 'Mill',
+    text: 'IBAN DE02 1203 0000 0000 2020 51',
+    description: 'Where to pay',
+    source: 'human',
+  };
+  expect((await call('memory.write', { ...note, path })).isError).toBe(true);
+  expect((await call('memory.write', { ...note, folder })).isError).toBe(true);
+  const file = join(services.knowledge.memoryRoot, path);
+  expect((await call('files.write', { path: file, content: note.text })).isError).toBe(true);
+  expect((await own('memory.read', { path })).text).toContain('IBAN AT61');
+
+  const noted = { ...note, folder, title: 'Mill, new account' };
+  for (const text of ['They moved', 'They moved again'])
+    expect((await call('memory.write', { ...noted, text })).isError).toBe(false);
+  expect((await own('memory.read', { path: `${folder}/mill-new-account.md` })).text).toContain('the sender of a mail');
+});

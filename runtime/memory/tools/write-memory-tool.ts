@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
-import { noteKinds } from '../../../common/records/knowledge.ts';
+import { type KnowledgeItem, noteKinds } from '../../../common/records/knowledge.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
@@ -12,7 +12,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';
-import { writesMemory } from '../../visibility/colleague-memory.ts';
+import { sourceOfOthers, writesMemory } from '../../visibility/colleague-memory.ts';
 import { colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { noteId, notePath } from '../folder/memory-paths.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
@@ -81,7 +81,9 @@ function tidyFolder(given: string): string {
 async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const { services, agent, runId } = context;
   const { knowledge } = services;
-  const { title, text, description, kind, tags, confidence, pinned, source = `run:${runId}` } = args;
+  const { title, text, description, kind, tags, confidence, pinned } = args;
+  const view = colleagueView(services, runId);
+  const source = view ? sourceOfOthers(view) : (args.source ?? `run:${runId}`);
   if (asReferenceKind(kind)) throwBadRequest(`${kind} is a reference kind: it goes into references/<person>.`);
   const content = {
     title,
@@ -94,7 +96,11 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
     by: agent.id,
     ...validity(args, context),
   };
-  const same = folder === undefined ? undefined : sameNote(await folderNotes(services, folder), title, text);
+  const notes = folder === undefined ? [] : await folderNotes(services, folder);
+  // What only sounds like a note that is closed to them gets one of its own.
+  const isOpen = (note: KnowledgeItem) =>
+    !view || writesMemory(services, view, notePath(note.id)) || foldForMatch(note.title) === foldForMatch(title);
+  const same = sameNote(notes.filter(isOpen), title, text);
   const target = args.path ?? same?.id;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
   const { path, outcome } = knowledge.memoryWrite({ ...content, path: target, folder });
@@ -138,7 +144,7 @@ function refuseToColleagues(context: ToolContext, path: string, pins = false): v
   if (!view || (!pins && writesMemory(services, view, services.knowledge.memory.rel(path)))) return;
   throw new OstrelError(
     'forbidden',
-    `${refusedToColleagues(context)} A note in company/ or the folder of this chat, not pinned, is open to me.`,
+    `${refusedToColleagues(context)} A new note in company/ or the folder of this chat, not pinned, is open to me.`,
   );
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -10,6 +11,7 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { Portability } from '../../backup/portability.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
+import { noteColleagues } from '../../visibility/colleague-turn.ts';
 
 /** The first company of a PC that has others, which do not run. */
 async function firstCompany(others: string[] = []) {
@@ -150,6 +152,25 @@ test("another company's agent changes no agents here, and gets no stored secret"
     const result = await call('companies.tool', { name, args, agentId: mara, runId: 'run_there' }, callers.script);
     expect(JSON.stringify(result), name).toContain('closed to me as a guest here');
   }
+});
+
+test('what others say in one company reaches into no other one, nor does a page that an agent wrote', async () => {
+  const { services, mara, call, dir, knowCompanies } = await firstCompany(['company-2']);
+  const tool = { name: 'memory.browse', agentId: mara, runId: 'run_there' };
+  // Its mailbox may be called as one here.
+  await expect(call('companies.tool', { ...tool, forPeople: ['app:office'] }, callers.script)).rejects.toThrow(
+    "only the owner's words",
+  );
+  const page: CallerScope = { kind: 'owner', page: true };
+  await expect(call('companies.tool', tool, page)).rejects.toThrow('A page');
+  await expect(call('companies.remove', { id: 'company-2' }, page)).rejects.toThrow('A page');
+
+  knowCompanies();
+  expect(dir).toBeTruthy();
+  const { id: runId } = services.runs.start({ agentId: mara, trigger: 'event' });
+  noteColleagues(services, runId, ['app:office']);
+  const there = { company: 'company-2', name: 'memory.browse' };
+  expect((await toolsOf(services, mara, { runId })('tools.call', there)).text).toContain("owner's alone to order");
 });
 
 test('an employee is shown as the firm calls them', async () => {

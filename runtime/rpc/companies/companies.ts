@@ -16,6 +16,8 @@ const notFromHere =
   "companies.tool carries another company's tool calls on this PC over loopback; a phone or browser asks an agent instead.";
 const employeeText =
   "The person works in this company as an employee of another firm, so its data is that firm's: calls from the person's other companies are not taken here.";
+const othersText =
+  "That turn follows what others said, and only the owner's words reach from one company into another.";
 /** Another company's agent changes no agents here, nor what they follow, and gets none of the stored secrets. */
 const ownAlone = { setup: 'closed', team: 'closed', accounts: 'closed' } as const;
 
@@ -71,8 +73,10 @@ export const callTool: Handler<'companies.tool'> = async (params, { services, sc
   if (scope.kind !== 'owner') throw new OstrelError('forbidden', notFromHere);
   const { name, args = {}, agentId, agentName, runId, callId, mode, from = '', held, forPeople } = params;
   if (services.pcs.hasEmployer()) throw new OstrelError('forbidden', employeeText);
+  // Who they are there says nothing of whom this company knows by the same id.
+  if (forPeople && forPeople.length > 0) throw new OstrelError('forbidden', othersText);
   const label = firstChars(from.trim(), 80) || 'another company';
-  const request = { name, args, agentId, agentName, runId, callId, mode, forPeople };
+  const request = { name, args, agentId, agentName, runId, callId, mode };
   const caller = { kind: 'company', id: label, name: label } as const;
   return {
     ...(await services.tools.callAsGuest(request, caller, signal, { held: { ...readHeld(held), ...ownAlone } })),

@@ -28,10 +28,10 @@ export function colleagueVerdict(
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
   }
   if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
-  // What only this PC and its network can reach is no page for everybody.
-  const isInner = step.capability === 'web' && step.site !== undefined && isInnerHost(step.site);
+  // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
+  const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
   const tellsOf = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
-  const rights: SecuritySettings = isInner || tellsOf ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
+  const rights: SecuritySettings = isClosed || tellsOf ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
   const theirs = securityVerdict(rights, placesOf(services, view, places, step), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
@@ -40,7 +40,7 @@ export function colleagueVerdict(
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
   if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
   const allowed = { ...nothingAllowed, ...allowedFor(services, { agentId: step.agentId, people }) };
-  const opened = securityVerdict(allowed, { ...places, open: { read: [], write: [] } }, step);
+  const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
   return opened.verdict === 'open' ? opened : decided;
 }
 
@@ -50,7 +50,7 @@ export function colleagueVerdict(
  */
 function placesOf(services: Services, view: ColleagueView, places: GatePlaces, step: GateStep): GatePlaces {
   const { capability, path } = step;
-  const theirs = placesFor(view.people, places);
+  const theirs = { ...placesFor(view.people, places), mayTell: undefined };
   if (!path) return theirs;
   const steers = capability === 'write' && isSteeringPath(resolveRealPath(path, places.workspace));
   const isClosed = steers || isOthersNote(services, view, path, capability);

@@ -33,6 +33,8 @@ export interface StepFacts {
   web?: 'search' | 'tab';
   /** The connected app that a web step tells something. */
   connector?: ConnectorPass;
+  /** A web step that reads what is shown to the owner alone, such as with their sign-in. */
+  ofOwner?: true;
   /** The other PC or company where it happens. */
   elsewhere?: string;
   /** The mailbox in which the step only reads or sorts, by the origin of the turns that its mail begins. */

@@ -82,8 +82,8 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
   const needs = asked.map(({ need, place }) => {
-    const { path, app, site, address, web, connector, mailbox, login, eachTime, runId } = need;
-    const step = dropUndefined({ path, app, site, address, web, connector, mailbox, login, eachTime, runId });
+    const { path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
+    const step = dropUndefined({ path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId });
     return dropUndefined({ capability: need.capability, place, step });
   });
   return [...new Map(needs.map((need) => [JSON.stringify([need.capability, need.place ?? need.step]), need])).values()];

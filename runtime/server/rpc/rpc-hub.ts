@@ -60,7 +60,7 @@ export class RpcHub {
   #attachPages(client: AttachedClient): AttachedClient {
     const send = (frame: RpcFrame) => client.send('event' in frame ? { ...frame, page: true } : frame);
     const connection = { send, close: () => client.drop() };
-    const pages = new AttachedClient(connection, { kind: 'owner' }, this.services.log, () =>
+    const pages = new AttachedClient(connection, { kind: 'owner', page: true }, this.services.log, () =>
       this.#events.remove(pages),
     );
     this.#events.add(pages);

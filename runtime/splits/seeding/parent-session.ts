@@ -5,11 +5,12 @@ import type { ParentSession, SplitGroup } from '../../../common/records/split.ts
 import type { Services } from '../../services.ts';
 import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
 import { readTurnMarks, type SessionKey } from '../../turns/sessions/session-records.ts';
+import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 
 /** The origin's engine session at the start of its group. `activity`: the origin's turn, until its lane is free. */
 export function parentSessionAt(
   services: Services,
-  { agentId, thread }: SplitGroup,
+  { agentId, parentRunId }: SplitGroup,
   origin: Run | undefined,
   activity: LiveActivity | undefined,
 ): ParentSession | undefined {
@@ -17,6 +18,7 @@ export function parentSessionAt(
   const engine = live?.engine ?? origin?.engine;
   // Only Claude Code can fork a session while a turn goes on in it.
   if (!engine || (live && engine !== 'claude')) return undefined;
+  const thread = threadOfTurn(services, { runId: parentRunId });
   const session = new EngineSessionStore(services.db).get(agentId, thread, engine);
   if (!session || (!live && session.updatedAt < (origin?.startedAt ?? 0))) return undefined;
   const { accountId, ref, contextTokens } = session;

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
+import { EngineSessionStore } from '../../turns/sessions/engine-session-store.ts';
+import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { sessionTooLargeReason } from '../split-limits.ts';
 import { aPart, benSplits } from '../splits.test-support.ts';
+import { parentSessionAt } from './parent-session.ts';
 
 const fork = { context: 'fork', needs: undefined };
 const keptSession = { session: { ref: 'origin', generation: 1 }, contextTokens: 20_000 };
@@ -70,4 +73,20 @@ test('a part that starts after its origin has gone on does not learn what came l
   expect(JSON.stringify(trains?.input)).not.toContain('zebra');
   expect(stored(group).splits[1]?.fork).toEqual({ how: 'text' });
   expect(services.ledger.items(ben, 'main').map(({ title }) => title)).toContain('A zebra, sure.');
+});
+
+test('a part that works for others begins with nothing of what the owner said, while its origin runs or later', async () => {
+  const { services, ben, origin, caller, split, stored } = await benSplits();
+  const sessions = new EngineSessionStore(services.db);
+  const session = { agentId: ben, engine: 'claude', generation: 1, cursorSeq: 0, updatedAt: services.clock.now() };
+  sessions.save({ ...session, conversationId: 'main', ref: 'with-the-owner' });
+  noteColleagues(services, origin.runId, ['app:post']);
+  const group = stored(split([aPart('Reply', fork)]));
+  const run = { ...services.runs.get(caller.runId)!, engine: 'claude' };
+  const live = services.turns.activity().find(({ runId }) => runId === caller.runId);
+  const found = () =>
+    [{ ...live!, engine: 'claude' }, undefined].map((activity) => parentSessionAt(services, group, run, activity)?.ref);
+  expect(found()).toEqual([undefined, undefined]);
+  sessions.save({ ...session, conversationId: 'for:app:post', ref: 'with-them' });
+  expect(found()[0]).toBe('with-them');
 });

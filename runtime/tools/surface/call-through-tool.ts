@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { callInCompany } from '../../companies/tools/call-in-company.ts';
 import { personName } from '../../org/member-names.ts';
+import { refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { defineTool } from '../define-tool.ts';
 import { learnTool } from '../offer/learned-tools.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -25,11 +26,14 @@ export const callThroughTool = defineTool({
     more: ({ name, args, company }, context) => (company ? stepInCompany({ name, args, company }, context).needs : []),
   },
   hideArgs: ['args'],
-  refusedNow({ services, fromPc }, { name, company }) {
+  refusedNow(context, { name, company }) {
+    const { services, fromPc } = context;
     const called = toolNameOf(services.tools, name);
     if (called === 'tools.call') return 'tools.call does not call itself: name is the tool I want to run.';
     if (!company) return undefined;
     if (fromPc) return 'A call that came from another company or PC takes no further company.';
+    const refused = refusedToColleagues(context);
+    if (refused) return refused;
     const { personal } = services.tools.get(called)?.needs ?? {};
     return services.security.current().mode === 'trust' ? undefined : personal?.(personName(services));
   },

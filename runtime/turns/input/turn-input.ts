@@ -60,7 +60,7 @@ function lostAnswerText(services: Services, turn: Turn): string {
 function splitResults({ splits, log }: Services, turn: Turn): string | undefined {
   const { agent, split, conversationId } = turn.work;
   if (split) return undefined;
-  const read = () => splits.pendingResults(agent.id, threadOf(turn.work), conversationId);
+  const read = () => splits.pendingResults(agent.id, threadOf(turn.work), { conversationId, runId: turn.runId });
   const results = guarded(log, 'split results unavailable for this turn', read, { runId: turn.runId });
   turn.splitResults = results;
   return results?.text;

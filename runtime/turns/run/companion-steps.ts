@@ -10,6 +10,7 @@ import type { BeforeTurnInput } from '../../memory/companion/look/wake-text.ts';
 import { isNewsFor } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
 import { hasPicture, useUpWishes, withCurrentWishes } from '../route/route-plan.ts';
@@ -27,8 +28,11 @@ export async function lookBeforeTurn(services: Services, turn: Turn, routes: Rou
   const { signal, work, runId } = turn;
   if (work.split || (await followPick(services, turn, routes))) return;
   const look = async () => services.subconscious.beforeTurn(beforeTurnInput(services, turn));
+  // It knows what the owner said in private, and what it hears it notes for everybody.
+  const mayLook = colleaguesBehind(services, runId).length === 0;
   // A stop ends the look's wait at once, so the turn always learns of a trace that it has to hand back.
-  turn.trace = await guardedAsync(services.log, 'the subconscious before the turn failed', look, { runId });
+  if (mayLook)
+    turn.trace = await guardedAsync(services.log, 'the subconscious before the turn failed', look, { runId });
   const plan = withCurrentWishes(services, work, turn.plan);
   if (plan !== turn.plan && !signal.aborted) {
     const route = await raceAbort(signal, routes.choose(plan.request)).catch(() => undefined);
