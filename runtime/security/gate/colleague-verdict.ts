@@ -30,8 +30,8 @@ export function colleagueVerdict(
   if (step.capability === 'read' && step.path && seesStoredFile(services, view, step.path)) return owners;
   // What only this PC, its network or the owner's sign-in can reach is no page for everybody.
   const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
-  const tellsOf = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
-  const rights: SecuritySettings = isClosed || tellsOf ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
+  const carriesOut = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
+  const rights: SecuritySettings = isClosed || carriesOut ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
   const theirs = securityVerdict(rights, placesOf(services, view, places, step), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;

@@ -1,5 +1,5 @@
 // What stays of a step when its turn is over, for the tools that change something and ask nothing under a capability that
-// would say so. An outsider's turn is held to it, and a new tool of this kind has no test pass before it stands here.
+// would say so. An outsider's turn is held to it, and a new tool of this kind fails the test until it stands here.
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
 import type { ToolEffect } from '../../tools/tool-effect.ts';

@@ -79,7 +79,7 @@ function webNeed({ web }: ToolNeeds, url: string, headers: string[]): Need {
   if (web === 'search' || web === 'tab') return { capability: 'web', web };
   const inTab = !url || url === 'about:blank' || url.startsWith('secret:');
   if (web && inTab) return { capability: 'web', web: 'tab' };
-  return { capability: 'web', site: urlHost(url) || undefined, address: [url, ...headers].join(' ') };
+  return { capability: 'web', site: urlHost(url) || undefined, address: [url, ...headers].join(' ') || undefined };
 }
 
 function textsIn(value: unknown): string[] {

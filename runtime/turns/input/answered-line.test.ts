@@ -3,10 +3,13 @@ import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
+import { answeredBy } from './answered-line.ts';
 import { wordsOfTurn } from './words-of.ts';
 
 /** The sender of a mail wants something of Mara, and she has asked the owner in their chat. */
@@ -87,4 +90,15 @@ test('an order of the owner’s own runs as ever, and so does their yes to what 
   say('yes');
   expect(await asks((await turn()).call('app.post.send', { to: 'eva@y.example' }))).toBeUndefined();
   expect(services.security.requests()).toEqual([]);
+});
+
+test('in a group the owner answers whom they turn to, or the line that they reply to', async () => {
+  const { services, mara, ben, ann, chat, say } = await testCompany();
+  const room = chat([mara, ben], { people: [ann] });
+  const said: Partial<NewLine> = { authorId: mara, authorKind: 'agent', meta: { behind: [ann] }, deliver: false };
+  const { id } = say(room, 'Shall I send Ann the keys?', said);
+  const answers = (text: string, more = {}) => answeredBy(services, say(room, text, { deliver: false, ...more }));
+  expect([answers('Yes'), answers('@Mara yes'), answers('@Ben write to Eva')]).toEqual([[id], [id], []]);
+  say(room, 'Anything else?', { ...said, meta: {} });
+  expect([answers('No'), answers('Yes', { replyTo: id })]).toEqual([[], [id]]);
 });

@@ -21,6 +21,7 @@ export function answeredBy(services: Services, line: Message): string[] {
   const told = line.replyTo
     ? chats.message(line.replyTo)
     : before.findLast((other) => !isOwners(other) && other.kind !== 'status' && other.authorKind !== 'system');
+  if (told && line.mentions.length > 0 && !line.mentions.includes(told.authorId)) return [];
   return told?.authorKind === 'agent' && peopleBehind(services, told).length > 0 ? [told.id] : [];
 }
 
