@@ -59,5 +59,8 @@ export interface ElementFacts {
   cart: string[];
 }
 
+/** Names the page that an element is in: a frame or a tab may get another one at any moment. */
+export type PageFacts = Pick<ElementFacts, 'address' | 'loadedAt'>;
+
 /** What must still be so when the step runs. */
 export type AgreedFacts = Partial<ElementFacts>;

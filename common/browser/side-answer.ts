@@ -50,6 +50,8 @@ export interface SideAnswer {
   done?: number;
   /** The next one failed, and may have had its effect all the same. */
   mayHaveRun?: true;
+  /** The next one would have reached another page than the one it was judged on, so it has to be judged again. */
+  unjudged?: true;
   /** The rest of the steps would have taken too long for one call. */
   timeUp?: true;
   step?: DescribedStep;

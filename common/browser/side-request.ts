@@ -1,5 +1,5 @@
 import type { MotionStyle } from '../pointer/timed-point.ts';
-import type { AgreedFacts } from './element-facts.ts';
+import type { AgreedFacts, PageFacts } from './element-facts.ts';
 
 // What the runtime asks of the websites in the app's window.
 
@@ -51,6 +51,8 @@ export interface SideStep {
   dy?: number;
   /** What the person said yes to: the step is taken only while the page still says so. */
   expect?: AgreedFacts;
+  /** Where it was found harmless, so that nobody had to be asked: no other page gets it. */
+  judgedOn?: PageFacts;
   /** What the page asked in a window of its own when the step was judged; empty for nothing. */
   asks?: string;
 }

@@ -21,7 +21,9 @@ const betweenMs = 40;
 const mayHaveRunText = 'It may have had its effect all the same, so I look before I repeat it.';
 const entering = ['fill', 'type', 'select'];
 
-type StepsDone = Pick<SideAnswer, 'done' | 'error' | 'personActive' | 'timeUp' | 'mayHaveRun'> & { done: number };
+type StepsDone = Pick<SideAnswer, 'done' | 'error' | 'personActive' | 'timeUp' | 'mayHaveRun' | 'unjudged'> & {
+  done: number;
+};
 
 /** One after another, until one fails, the person uses the tab, or the time for one call is up. What was done stands. */
 export async function runSteps(tab: SideTab, request: SideRequest, work: SideWork): Promise<StepsDone> {
@@ -75,7 +77,7 @@ function failureOf(
   error: unknown,
   { hidden, cdp }: SideTab,
   { done, step }: { done: number; step?: SideStep },
-): Pick<StepsDone, 'error' | 'personActive' | 'mayHaveRun'> {
+): Omit<StepsDone, 'done' | 'timeUp'> {
   const message = firstChars(hidden.redact(errorText(error), cdp.mainUrl), 400);
   const name = `Step ${done + 1} (${step?.action})`;
   if (!(error instanceof SideError)) return { error: `${name} failed: ${message}` };
@@ -84,6 +86,7 @@ function failureOf(
     error: isPlain ? message : `${name}: ${message}`,
     ...(error.personActive && { personActive: true }),
     ...(error.mayHaveRun && { mayHaveRun: true }),
+    ...(error.unjudged && { unjudged: true }),
   };
 }
 

@@ -36,7 +36,7 @@ export async function check(hand: Hand, { action, ref = '', expect }: SideStep):
       // Only the pointer helps: it is no box of the browser's own.
       hand.isDone = false;
       const point = await aimPress(hand, { ref }, 'click');
-      return asAgreed(hand, expect, { element: box }, () => pressAt(hand, point, click));
+      return asAgreed(hand, { expect }, { element: box }, () => pressAt(hand, point, click));
     }
     case 'not-checkbox':
       throw new SideError(`The element ${ref} is not a checkbox, switch or radio button – click it instead.`);

@@ -25,7 +25,7 @@ export async function drag(hand: Hand, step: SideStep): Promise<void> {
   } catch (error) {
     throw isPersons(error) ? new SideError(onTheWay, { personActive: true }) : error;
   }
-  await asAgreed(hand, step.expect, { point: from.point }, () => dragAlong(hand, from.point, path, step.ref));
+  await asAgreed(hand, step, { point: from.point }, () => dragAlong(hand, from.point, path, step.ref));
 }
 
 async function dragAlong(hand: Hand, from: Point, path: TimedPoint[], ref?: string): Promise<void> {

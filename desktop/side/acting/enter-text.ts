@@ -28,23 +28,24 @@ export async function fill(hand: Hand, { ref = '', value = '', expect }: SideSte
 }
 
 /** Types where the keyboard is, or into the element of a ref. */
-export async function type(hand: Hand, { ref, value = '', expect }: SideStep): Promise<void> {
+export async function type(hand: Hand, step: SideStep): Promise<void> {
+  const { ref, value = '', expect } = step;
   if (ref === undefined) {
     const at = await hand.until(touchedBy(hand.tab.cdp, {}, hand.context.group));
     const facts = at && (await hand.until(at.session.callOn(at.objectId, fieldFacts)));
     const takesText = facts?.editable && !facts.direct;
-    return asAgreed(hand, expect, {}, () => (takesText ? insert(hand, value) : typeKeys(hand, value)));
+    return asAgreed(hand, step, {}, () => (takesText ? insert(hand, value) : typeKeys(hand, value)));
   }
   const element = await findField(hand, ref);
   if (element.editable) {
     await goToField(hand, element);
     if (!element.direct) return enter(hand, element, { text: value, replaces: false, expect });
     await takeKeyboard(hand, element);
-    return asAgreed(hand, expect, {}, () => typeKeys(hand, value));
+    return asAgreed(hand, step, {}, () => typeKeys(hand, value));
   }
   if (element.disabled) throw new SideError(`The element ${ref} is disabled.`);
   const point = await aimPress(hand, { ref }, 'click');
-  await asAgreed(hand, expect, { point }, async () => {
+  await asAgreed(hand, step, { point }, async () => {
     await pressAt(hand, point, click);
     hand.isDone = false;
     await typeKeys(hand, value);
@@ -74,7 +75,7 @@ async function enter(hand: Hand, field: PageElement, { text, replaces, expect }:
   if (written === 'lost') throw lostError(field);
   hand.isDone = false;
   await takeKeyboard(hand, field);
-  await asAgreed(hand, expect, { element: field }, async () => {
+  await asAgreed(hand, { expect }, { element: field }, async () => {
     if (replaces) await hand.until(field.session.callOn(field.objectId, selectAllText));
     await (text ? insert(hand, text) : pressKeys(hand, readCombo('Delete')));
   });

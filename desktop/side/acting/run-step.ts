@@ -62,16 +62,16 @@ async function takeStep(hand: Hand, step: SideStep): Promise<void> {
 
 async function press(hand: Hand, step: SideStep, how: Parameters<typeof pressAt>[2]): Promise<void> {
   const point = await aimPress(hand, step, 'click');
-  await asAgreed(hand, step.expect, { point }, () => pressAt(hand, point, how));
+  await asAgreed(hand, step, { point }, () => pressAt(hand, point, how));
 }
 
 async function pressKey(hand: Hand, step: SideStep): Promise<void> {
-  const { ref, key = '', expect } = step;
+  const { ref, key = '' } = step;
   const combo = readCombo(key);
   if (hand.tab.dialog) return answerDialog(hand, combo, step);
   if (step.asks) throw changedError({ name: step.asks }, null);
   if (ref !== undefined) await focus(hand, ref);
-  await asAgreed(hand, expect, {}, () => pressKeys(hand, combo));
+  await asAgreed(hand, step, {}, () => pressKeys(hand, combo));
 }
 
 /** What takes no focus leaves the keys to whatever has it. */

@@ -1,4 +1,4 @@
-import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-facts.ts';
+import type { AgreedFacts, ElementFacts, PageFacts } from '../../../common/browser/element-facts.ts';
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
@@ -45,6 +45,19 @@ export async function describeElement(cdp: DevtoolsSession, aim: StepAim): Promi
   try {
     const found = await touchedBy(cdp, aim, group);
     return found ? await found.session.callOn(found.objectId, readTouched, found.touch, pageParts) : null;
+  } finally {
+    release(cdp, group);
+  }
+}
+
+/** The page that the step would touch now; nothing when there is nothing to press, or when that page is just going. */
+export async function touchedPage(cdp: DevtoolsSession, aim: StepAim): Promise<PageFacts | undefined> {
+  const group = newGroup();
+  try {
+    const found = await touchedBy(cdp, aim, group);
+    return await found?.session.callOn(found.objectId, pageFacts);
+  } catch {
+    return undefined;
   } finally {
     release(cdp, group);
   }
@@ -114,6 +127,11 @@ async function objectIn({ session, frame }: FramePage, objectGroup: string, expr
   const contextId = await session.world(frame);
   const { result } = await session.raw('Runtime.evaluate', { expression, contextId, objectGroup });
   return asText(asObject(result).objectId);
+}
+
+/** Runs in the page. */
+function pageFacts(): PageFacts {
+  return { address: location.href, loadedAt: performance.timeOrigin };
 }
 
 /** Runs in the page. */

@@ -1,4 +1,4 @@
-import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
+import type { AgreedFacts, PageFacts } from '../../../common/browser/element-facts.ts';
 import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -42,6 +42,7 @@ export function readStep(given: unknown, number: number): SideStep {
     dx: way,
     dy: way,
     expect: (value) => factsOf(value, label),
+    judgedOn: (value) => pageOf(value, label),
     asks: (value, name) => textOf(value, `${label} ${name}`, 0, 1000),
   });
   const step: SideStep = { action, ...places, ...rest };
@@ -59,6 +60,12 @@ function refOf(value: unknown, label: string, name: string): string {
 /** From the runtime, as the page gave them to it. */
 function factsOf(value: unknown, label: string): AgreedFacts {
   return isPlainObject(value) ? value : refuse(`${label} expect must be { role, name }.`);
+}
+
+function pageOf(value: unknown, label: string): PageFacts {
+  const { address, loadedAt }: JsonObject = isPlainObject(value) ? value : {};
+  if (typeof address === 'string' && typeof loadedAt === 'number') return { address, loadedAt };
+  refuse(`${label} judgedOn must be { address, loadedAt }.`);
 }
 
 function secretOf(value: unknown, label: string): SideStep['secret'] {

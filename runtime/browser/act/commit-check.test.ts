@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -9,7 +10,7 @@ import { playedWindow } from '../person/played-window.test-support.ts';
 
 const letter = `${'We meet at the usual place on Monday. '.repeat(8)}The alarm code is 4711.`;
 
-const pages: Record<string, string> = {
+const pages: Record<string, string | Promise<string>> = {
   '/shop': `<h1>Checkout</h1> <button onclick="document.title = 'Shown'">Details</button> <p>Shipping 4.00 €</p>
     <table><tr><td>Blue cup</td><td><input aria-label="Pieces" value="1" oninput="sum()"></td><td>12.50 €</td></tr></table>
     <p>Total <b id="total">16.50</b> €</p>
@@ -29,8 +30,13 @@ const framed = `<iframe id="plain"></iframe> <div role="button" id="over" style=
     one.src = location.href.replace('127.0.0.1', '127.0.0.2').replace('news', 'wallet')</script>`;
 Object.assign(pages, {
   '/news': framed,
-  '/wallet': `<style>* { margin: 0; width: 100%; height: 100% }</style><button onclick="fetch('/ordered')">Pay now</button>`,
+  '/wallet': `<style>* { margin: 0; width: 100%; height: 100% }</style><button onclick="fetch('/ordered')">Pay now</button>
+    <script>fetch('/shown')</script>`,
 });
+
+/** Its frame, of the host in the query, gets a page late. */
+pages['/late'] = `<iframe></iframe>
+  <script>document.querySelector('iframe').src = '//' + location.search.slice(1) + ':' + location.port + '/held'</script>`;
 
 /** The checkout that many shops have: one button, which waits for each step to load and then says what comes next. */
 pages['/steps'] = `<button disabled onclick="fetch('/ordered')">Continue</button>
@@ -64,7 +70,7 @@ async function atWork(path: string, security: Partial<SecuritySettings>, where: 
     return { summary, text, answer: (choice: 'once' | 'decline') => services.security.answer(id, choice) };
   };
   const effects = () => hits.filter((hit) => /sent|ordered/.test(hit)).map((hit) => hit.replace('127.0.0.1', ''));
-  return { services, call, address, question, effects };
+  return { services, call, address, question, effects, hits };
 }
 
 everywhere(
@@ -105,7 +111,9 @@ everywhere(
 everywhere(
   '%s: a press in a frame is one of what lies there, whatever page holds it',
   async (where) => {
-    const { call, question, effects } = await atWork('/news', { mode: 'trust', money: 'ask' }, where);
+    const { call, question, effects, hits } = await atWork('/news', { mode: 'trust', money: 'ask' }, where);
+    // The frames may load after the page.
+    await expect.poll(() => hits.filter((hit) => hit.endsWith('/shown')), { timeout: 30_000 }).toHaveLength(2);
     const press = (css: string) => call('browser.act', { action: 'click', css, x: 60, y: 20 });
     for (const css of ['#plain', '#over']) {
       const refused = press(css);
@@ -119,6 +127,38 @@ everywhere(
     (await question()).answer('once');
     expect((await paid).text).toContain('done');
     expect(effects()).toEqual(['127.0.0.2/ordered']);
+  },
+  60_000,
+);
+
+test.each(['127.0.0.1', '127.0.0.2'])(
+  'a press that was harmless when it was judged is judged again once a page of %s lies there',
+  async (host) => {
+    let letIn = (_page: string) => {};
+    pages['/held'] = new Promise<string>((resolve) => (letIn = resolve));
+    const { services, call, question, effects } = await atWork(
+      `/late?${host}`,
+      { mode: 'trust', money: 'ask' },
+      'chat',
+    );
+    const { sideBrowser } = services.host;
+    const find = { action: 'find', query: 'Pay now', steps: undefined };
+    Object.assign(services.host, {
+      async sideBrowser(request: JsonObject) {
+        if (request.action === 'act') {
+          letIn((await pages['/wallet']) ?? '');
+          const found = () => sideBrowser?.({ ...request, ...find });
+          await expect.poll(found).toMatchObject({ text: expect.stringContaining('button "Pay now"') });
+        }
+        return sideBrowser?.(request);
+      },
+    });
+    const pressed = call('browser.act', { action: 'click', css: 'iframe', x: 60, y: 20 });
+    const { summary, answer } = await question();
+    expect(summary).toBe(`Browser on ${host}: click "Pay now" would pay or order`);
+    answer('decline');
+    expect((await pressed).isError).toBe(true);
+    expect(effects()).toEqual([]);
   },
   60_000,
 );

@@ -1,3 +1,4 @@
+import type { PageFacts } from '../../../common/browser/element-facts.ts';
 import { HiddenValues } from '../../../common/browser/hidden-values.ts';
 import type { DescribedStep, SideAnswer } from '../../../common/browser/side-answer.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
@@ -17,9 +18,21 @@ import { checkSideStep, toSideStep, wordsOf } from './side-step.ts';
 
 /** They change nothing of what else is on a page, or seldom. */
 const quiet = ['fill', 'check', 'uncheck', 'hover', 'scroll', 'scroll_into_view'];
+/** They go to whatever is there by then; any other step goes to its element, which no other page has. */
+const toWhatIsThere = ['click', 'double_click', 'right_click', 'drag', 'press', 'type'];
+const mostJudgements = 3;
 
 type Place = Pick<WindowRequest, 'tab' | 'space'>;
 type Options = Pick<WindowRequest, 'pace'> & { motion?: MotionStyle };
+
+interface WaitingStep {
+  sent: SideStep;
+  judged?: Judgement;
+  /** Whether it may be taken, on the page that is there now. */
+  judge?(): Promise<Judgement>;
+}
+
+type Judgement = Pick<SideStep, 'expect' | 'asks' | 'judgedOn'>;
 
 /** Ends the batch; what was done stands. */
 class Stopped extends Error {}
@@ -29,7 +42,7 @@ class Stopped extends Error {}
  * asked for in between.
  */
 export class PersonSteps {
-  readonly #waiting: SideStep[] = [];
+  readonly #waiting: WaitingStep[] = [];
   readonly #changes: string[] = [];
   #answer: SideAnswer = { ok: true, done: 0 };
 
@@ -58,8 +71,8 @@ export class PersonSteps {
     const words = wordsOf(step);
     const sent = toSideStep(step, words ? await this.#find(words) : step.ref);
     if (secretIdOf(step.value)) await this.#fillIn(sent, secretIdOf(step.value) ?? '');
-    const agreed = checks ? await this.#approve(step, sent) : {};
-    this.#waiting.push({ ...sent, ...agreed });
+    const judge = checks ? () => this.#approve(step, sent) : undefined;
+    this.#waiting.push({ sent, judged: await judge?.(), judge });
   }
 
   /** Where a question named a site, the steps begin there or not at all. */
@@ -71,7 +84,7 @@ export class PersonSteps {
   }
 
   async #find(words: NonNullable<ReturnType<typeof wordsOf>>): Promise<string> {
-    if (!this.#waiting.every(({ action }) => quiet.includes(action))) await this.#send();
+    if (!this.#waiting.every(({ sent }) => quiet.includes(sent.action))) await this.#send();
     const find = async () =>
       refIn((await this.line.ask({ ...this.place, action: 'find', query: queryOf(words) })).text ?? '', words);
     return find().catch(async (error: unknown) => {
@@ -98,7 +111,7 @@ export class PersonSteps {
   }
 
   /** What the page must still say, and still ask, when the step is taken. */
-  async #approve(step: ToolStep, sent: SideStep): Promise<Pick<SideStep, 'expect' | 'asks'>> {
+  async #approve(step: ToolStep, sent: SideStep): Promise<Judgement> {
     const { context } = this;
     const hidden = new HiddenValues();
     let others: DescribedStep['others'] = [];
@@ -113,10 +126,14 @@ export class PersonSteps {
     const { type = '', message = '' } = first?.dialog ?? {};
     const site = (url = '') => registrableDomain(url);
     let url = '';
+    let judgedOn: PageFacts | undefined;
     const reading = {
       async target() {
         const { target, ...page } = await look();
         url = target?.url ?? page.url;
+        if (target && toWhatIsThere.includes(step.action)) {
+          judgedOn = { address: target.address, loadedAt: target.loadedAt };
+        }
         return target ?? { url, title: page.title };
       },
       shown: (text: string) => hidden.redact(text),
@@ -125,7 +142,10 @@ export class PersonSteps {
     };
     const typed = { ...step, value: sent.secret ? '' : step.value, files: undefined };
     const { named: expect } = await approveStep(context, typed, reading);
-    return { ...(expect && !first?.dialog && { expect }), ...(first && { asks: message }) };
+    return {
+      ...(first?.dialog ? {} : expect ? { expect } : judgedOn && { judgedOn }),
+      ...(first && { asks: message }),
+    };
   }
 
   async #describe(step: SideStep): Promise<DescribedStep & { url: string; title: string }> {
@@ -139,17 +159,28 @@ export class PersonSteps {
 
   async #send(): Promise<void> {
     const steps = this.#waiting.splice(0);
-    if (steps.length === 0) return;
-    const { signal } = this.context;
-    const cancel = () =>
-      void this.line.ask({ ...this.place, action: 'wait', wait: { cancel: true } }, 'wait').catch(() => {});
-    signal.addEventListener('abort', cancel, { once: true });
-    const answer = await this.line
-      .ask({ ...this.place, ...this.options, action: 'act', steps }, 'steps')
-      .finally(() => signal.removeEventListener('abort', cancel));
+    const [first] = steps;
+    if (!first) return;
+    let answer = await this.#act(steps);
+    // Whatever was judged was the first to wait: to look at it, all before it had been sent.
+    for (let times = 1; answer.unjudged && first.judge && times < mostJudgements; times++) {
+      first.judged = await first.judge();
+      answer = await this.#act(steps);
+    }
     const { done = answer.ok ? steps.length : 0, changes } = answer;
     this.#answer = { ...this.#answer, ...answer, done: (this.#answer.done ?? 0) + done };
     if (changes) this.#changes.push(changes);
     if (!answer.ok) throw new Stopped();
+  }
+
+  async #act(steps: readonly WaitingStep[]): Promise<SideAnswer> {
+    const { signal } = this.context;
+    const cancel = () =>
+      void this.line.ask({ ...this.place, action: 'wait', wait: { cancel: true } }, 'wait').catch(() => {});
+    signal.addEventListener('abort', cancel, { once: true });
+    const asked = steps.map(({ sent, judged }) => ({ ...sent, ...judged }));
+    return this.line
+      .ask({ ...this.place, ...this.options, action: 'act', steps: asked }, 'steps')
+      .finally(() => signal.removeEventListener('abort', cancel));
   }
 }

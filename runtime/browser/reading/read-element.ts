@@ -61,6 +61,16 @@ async function wordsInFrames(page: Page, url: string): Promise<string[]> {
   return Promise.all(others.slice(0, mostFrames).map((frame) => answerWithin(frameMs, read(frame)).catch(() => '')));
 }
 
+/** The page that a click on the element would reach: that of a frame, where one lies there. */
+export async function clickedPage(element: ElementHandle, step: TargetedStep, timeout: number) {
+  const { element: clicked, position } = await clickedPlace(element, step, timeout);
+  const touched = await answerWithin(timeout, innermost({ element: clicked, touch: { click: { at: position } } }));
+  return answerWithin(
+    timeout,
+    touched.element.evaluateHandle((found) => found.ownerDocument),
+  );
+}
+
 /** The link on the page that leads to this address. */
 export async function readLink(page: Page, address: string): Promise<ElementFacts | null> {
   const find = (url: string): Element | null => [...document.links].find(({ href }) => href === url) ?? null;

@@ -49,3 +49,25 @@ test('a press that was found harmless on one page is judged anew on another that
   expect({ done, judged }).toEqual({ done: 1, judged: ['/look', '/pay'] });
   await expect.poll(() => hits.filter((hit) => hit.includes('pressed'))).toEqual(['127.0.0.1/pay/pressed']);
 }, 60_000);
+
+test.each(['1', '2'])(
+  'the same goes for a page that came into a frame, from 127.0.0.%s',
+  async (host) => {
+    const { manager } = agentBrowsers();
+    const { at } = await webSites((path) => (path === '/pay' ? '<button>Pay</button>' : '<iframe></iframe>'));
+    await manager.open(mara, { url: at('1') });
+    const step = { action: 'click', target: { css: 'iframe' }, offset: { x: 20, y: 20 } } as const;
+    const judged: unknown[] = [];
+    const { done } = await manager.batch(mara, {
+      steps: [step],
+      before: async (_index, _step, page) => {
+        judged.push((await readElement(page, step, 5000))?.name);
+        const load = `new Promise((loaded) => Object.assign(document.querySelector('iframe'), { onload: loaded, src: '${at(host, '/pay')}' }))`;
+        if (judged.length === 1) await page.evaluate(`${load}.then(() => 0)`);
+        return Yes.to('mara');
+      },
+    });
+    expect({ done, judged }).toEqual({ done: 1, judged: ['', 'Pay'] });
+  },
+  60_000,
+);

@@ -88,7 +88,7 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
       });
     };
     if (before && given.target && clickActions.includes(action)) {
-      await pressWhereJudged(resolveTarget(page, given.target), { judge, take, act, timeoutMs });
+      await pressWhereJudged(resolveTarget(page, given.target), { step: asked, judge, take, act, timeoutMs });
     } else await take(act, await judge());
   };
   const files = step.files?.map((path) => uploadPath(workspace, path));

@@ -7,6 +7,7 @@ import { agentActivityOf } from '../agent-activity.ts';
 import { reportToSplits } from '../end/report-to-splits.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
 import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
+import { SleepWatch } from '../run/sleep-watch.ts';
 import type { Turn } from '../run/turn.ts';
 
 /** Runs turns on this PC, within the processes that they may use. */
@@ -14,6 +15,7 @@ export class TurnRunner {
   /** The turns that run, each with its end. */
   readonly live = new Map<Turn, Promise<void>>();
   readonly routes: RouteChooser;
+  readonly #sleep = new SleepWatch();
   /** How many turns may run a coding agent's process at the same time. */
   readonly capacity: number;
   /** How often ids have moved: a turn that was being prepared then may be another agent's now. */
@@ -58,7 +60,7 @@ export class TurnRunner {
   async #run(turn: Turn): Promise<void> {
     const { services, options, routes } = this;
     const { runId } = turn;
-    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes });
+    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes, sleep: this.#sleep });
     await inTurnFor(
       () => colleaguesBehind(services, runId),
       async () => {

@@ -6,7 +6,7 @@ import { blockErrorLines } from '../../../common/blocks/message/block-error-line
 import type { ErrorData } from '../../../common/errors.ts';
 import type { MessageMeta } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../services.ts';
@@ -24,6 +24,8 @@ import { finishWakes } from './finish-wakes.ts';
 import { markInputRead, markTurnRead } from './mark-read.ts';
 
 const maxAttempts = 3;
+/** A PC that wakes first needs its network, and hears by it which agents have gone on elsewhere. */
+const afterSleepMs = 5 * secondMs;
 
 type Blame = Pick<Attempt, 'accountsFailed' | 'held' | 'asked'>;
 
@@ -48,7 +50,8 @@ export function settleInterrupted(services: Services, turn: Turn): void {
   turn.draft.withdraw();
   const { stopKind, handOver, work } = turn;
   const cause = stopKind === 'shutdown' ? 'restart' : 'cut';
-  services.wakes.release(idsOf(work.wakes), undefined, true, turn.steering.reading && noteFor(services, turn, cause));
+  const dueAt = stopKind === 'sleep' ? services.clock.now() + afterSleepMs : undefined;
+  services.wakes.release(idsOf(work.wakes), dueAt, true, turn.steering.reading && noteFor(services, turn, cause));
   if (handOver === undefined) return;
   const { agent, reason, conversationId, taskId, origin } = work;
   const coalesceKey = `${stopKind === 'move' ? 'moved' : 'continue'}:${conversationId ?? ''}:${taskId ?? ''}`;

@@ -9,11 +9,13 @@ import type { RouteChooser } from '../route/route-chooser.ts';
 import { lookBeforeTurn, putTraceBack } from './companion-steps.ts';
 import { runWithFailover } from './failover.ts';
 import { type Attempt, failureOf } from './run-attempt.ts';
+import type { SleepWatch } from './sleep-watch.ts';
 import type { Turn } from './turn.ts';
 
 export interface ExecutorOptions {
   ramGate: Pick<RamGate, 'acquire'>;
   routes: RouteChooser;
+  sleep: SleepWatch;
 }
 
 /** Work that was under way at so many crashes in a row may be their cause. */
@@ -25,7 +27,7 @@ const notStarted: Attempt = { text: '', stop: 'interrupted', toolCalls: 0 };
 export async function executeTurn(
   services: Services,
   turn: Turn,
-  { ramGate, routes }: ExecutorOptions,
+  { ramGate, ...options }: ExecutorOptions,
 ): Promise<Attempt> {
   let releaseRam: (() => void) | undefined;
   let result = notStarted;
@@ -38,9 +40,9 @@ export async function executeTurn(
     }
     releaseRam = await waitForRam(services, turn, ramGate);
     await nextRound(turn.isAwaited);
-    if (!turn.signal.aborted) await lookBeforeTurn(services, turn, routes);
+    if (!turn.signal.aborted) await lookBeforeTurn(services, turn, options.routes);
     await nextRound(turn.isAwaited);
-    if (!turn.signal.aborted) result = await runWithFailover(services, turn, routes);
+    if (!turn.signal.aborted) result = await runWithFailover(services, turn, options);
   } catch (error) {
     result = { ...failureOf(services, turn, error), toolCalls: 0 };
   }

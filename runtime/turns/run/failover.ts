@@ -5,8 +5,8 @@ import type { Services } from '../../services.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { tellHeld } from '../dispatch/tell-held.ts';
 import type { NoRoute } from '../route/no-route.ts';
-import type { RouteChooser } from '../route/route-chooser.ts';
 import { markAccounts } from './account-guard.ts';
+import type { ExecutorOptions } from './execute-turn.ts';
 import { followPick } from './follow-pick.ts';
 import type { Attempt } from './run-attempt.ts';
 import { runAttempt } from './run-attempt.ts';
@@ -18,17 +18,28 @@ const maxRenewals = 3;
  * Attempts until one ends the turn. An account that cannot serve is left out and the turn routed again, so every
  * account gets one try; a session that cannot go on, or a context that overflows, is made anew.
  */
-export async function runWithFailover(services: Services, turn: Turn, routes: RouteChooser): Promise<Attempt> {
+export async function runWithFailover(
+  services: Services,
+  turn: Turn,
+  { routes, sleep }: Pick<ExecutorOptions, 'routes' | 'sleep'>,
+): Promise<Attempt> {
   const exclude: string[] = [];
   // A route may wait for an account's check; a stop does not.
   const choose = (without: string[]) => raceAbort(turn.signal, routes.choose(turn.plan.request, without));
   let renewals = 0;
   for (;;) {
-    const result = localizeRunError(await runAttempt(services, turn), turn.route.account);
+    const endWatch = sleep.begin();
+    let mayHaveSlept = false;
+    const attempt = await runAttempt(services, turn).finally(() => (mayHaveSlept = endWatch()));
+    const result = localizeRunError(attempt, turn.route.account);
     if (result.pickedAnew) {
       const refused = await followPick(services, turn, routes, exclude);
       if (refused) return waitsForModel(refused);
       continue;
+    }
+    if (mayHaveSlept && isLostConnection(result)) {
+      turn.stop('sleep');
+      return result;
     }
     markAccounts(services, turn.route, result);
     if (result.stop === 'done' || turn.signal.aborted) return result;
@@ -56,6 +67,12 @@ export async function runWithFailover(services: Services, turn: Turn, routes: Ro
     turn.note({ failover: { ...models, reason, afterTools: result.toolCalls > 0, steps: result.toolCalls } });
     turn.switchTo(next);
   }
+}
+
+/** The account itself may have nothing to do with it. */
+function isLostConnection(result: EngineResult): boolean {
+  const { setup, declined, request } = result.error?.details ?? {};
+  return accountErrorKind(result) === 'overload' && !(setup || declined || request);
 }
 
 function waitsForModel({ why }: NoRoute): Attempt {

@@ -37,6 +37,7 @@ const stopTexts = {
   reminder: 'Interrupted by a reminder.',
   continue: 'Continued in a new turn.',
   move: 'I moved to another PC.',
+  sleep: 'Cut off while this PC slept.',
 };
 
 type StopKind = keyof typeof stopTexts;
