@@ -49,6 +49,7 @@ test.each<[string, Element, string, object]>([
   ['a slider that is set', slider, 'act', { name: 'Slide it over', action: 'set_value', value: '100' }],
   ['a slider by its keys', focused(slider), 'key', { keys: 'end' }],
   ['a drop-down that orders at once', plan, 'act', { name: 'Plan', action: 'select', value: 'Pro' }],
+  ['the same, by a letter', focused(plan), 'key', { keys: 'p' }],
   ['a tick that orders at once', tick, 'act', { name: 'Express', action: 'toggle' }],
   [
     'a code that orders once it is whole',

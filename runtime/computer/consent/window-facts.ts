@@ -65,6 +65,8 @@ export function windowFacts(nodes: readonly UiNode[], touch: Touch): Omit<StepFa
     claimsRole: true,
     ...(isCut && { careful: true }),
     inForm: true,
+    // What can be chosen there is not told, but letters choose it.
+    ...(found?.role === 'combobox' && !found.patterns.includes('value') && { options: [] }),
     ...(found && (found.expand || isView(nodes, found)) && { folds: true as const }),
     ...(!keeps && { nearbyText: nodes[0]?.name }),
     ...screenPage({
