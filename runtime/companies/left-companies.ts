@@ -20,11 +20,11 @@ interface Standing {
   isClosed: boolean;
 }
 
-/** Another company of this PC whose records are those of the one with that key, from before this PC was removed from it. */
+/** Where this PC holds the records of the company with that key, from before it was removed. */
 export function leftCompanyOf({ host }: Pick<Services, 'host'>, companyKey: string): Company | undefined {
   return listCompanies(host.app).find((company) => {
     const standing = company.current ? undefined : standingIn(company);
-    return standing?.isLeft && standing.company === companyKey;
+    return standing?.isClosed && standing.company === companyKey;
   });
 }
 

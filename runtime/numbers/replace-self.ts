@@ -15,7 +15,7 @@ const ownPlaces = ['accounts', 'managed_paths'];
  */
 export function replaceSelf(
   db: Database,
-  next: Pick<Device, 'id' | 'publicKey' | 'fingerprint'>,
+  { id, publicKey, fingerprint }: Pick<Device, 'id' | 'publicKey' | 'fingerprint'>,
   { n, user, addedBy, addedAt }: Pick<DeviceEntry, 'n' | 'user' | 'addedBy' | 'addedAt'>,
   now: number,
 ): void {
@@ -25,14 +25,14 @@ export function replaceSelf(
     if (!self) throw new Error('This device has no row of its own yet.');
     store.upsert({ ...self, self: false, status: 'revoked', revokedAt: now });
     const { n: _, ...own } = self;
-    const given = store.upsert({ ...own, ...next, user, pairedAt: now }).n;
+    const given = store.upsert({ ...own, id, publicKey, fingerprint, user, pairedAt: now }).n;
     // Where a device that only this PC knows has the number, the next exchange of lists settles whose it is.
     const number = deviceRowBy(db, 'n', n) ? given : n;
     if (number === undefined) throw new Error('This device got no number.');
-    placeDevice(db, next.id, { n: number, user, addedBy, addedAt });
+    placeDevice(db, id, { n: number, user, addedBy, addedAt });
     // It holds what the old one held.
     db.run('UPDATE sync_seen SET device = ? WHERE device = ?', [number, self.n ?? number]);
-    for (const table of ownPlaces) db.run(`UPDATE ${table} SET device_id = ? WHERE device_id = ?`, [next.id, self.id]);
+    for (const table of ownPlaces) db.run(`UPDATE ${table} SET device_id = ? WHERE device_id = ?`, [id, self.id]);
     for (const changed of [self.n, number]) if (changed !== undefined) announceNumber(db, 'devices', changed);
   });
 }

@@ -75,7 +75,14 @@ test('who loses their place in the company loses the links of their PCs, and nob
 
   await home.call('people.revoke', { id: personId });
   await expect.poll(async () => (await otherPc(laptop))?.status).toBe('offline');
-  await expect(laptop.call('remote.connect', { code: myId })).rejects.toThrow('removed from this company');
+
+  // A member's own things never become the owner's, though the owner lets the PC in as one of theirs.
+  await laptop.call('remote.connect', { code: myId });
+  await home.call('remote.decide', { id: (await home.call('remote.state')).incoming[0]?.id, accept: true, name: '' });
+  await expect
+    .poll(async () => (await laptop.call('remote.state')).outgoing)
+    .toMatchObject({ status: 'failed', reason: expect.stringContaining('another place in the company') });
+  await expect.poll(async () => (await home.call('devices.list')).filter(({ self }) => !self)).toEqual([]);
 });
 
 test('through a member’s PC nobody comes in as a CEO or for another person, though a CEO decides', async () => {

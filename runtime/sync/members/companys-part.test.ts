@@ -1,0 +1,30 @@
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { awaitCompanysPart, isOfCompany, leaveCompanysPart } from './companys-part.ts';
+
+test('a member who is out keeps what is theirs: the company’s agents go home, and its accounts are given up', async () => {
+  const { services, mara, ben, chat, say } = await testCompany();
+  const { kv, db, org, accounts, clock } = services;
+  const [own, shared] = [chat([ben]), chat([mara])];
+  const line = say(shared, 'Hello');
+  insertRows(db, 'accounts', { id: 'plan', provider: 'openai' }, { id: 'mine', provider: 'openai' });
+  insertRows(db, 'sync_units', { kind: 'accounts', key: 'plan', v: '1.1.4', src: '1.1', c: 4 });
+  for (const key of [`agents/${mara}`, `conversations/${shared}`, 'accounts/plan'])
+    kv.set('sync.origin', key, 'dev_company', clock.now());
+
+  leaveCompanysPart(services);
+  await vi.waitFor(() => expect(accounts.list().map(({ id }) => id)).not.toContain('plan'));
+  expect(accounts.list().map(({ id }) => id)).toContain('mine');
+  expect([mara, ben].map((id) => org.get(id)?.deviceId)).toEqual(['dev_company', undefined]);
+  const lineId = typeof line === 'string' ? line : line.id;
+  expect([shared, mara, lineId, own, ben, humanId].map((id) => isOfCompany(services, id))).toEqual([
+    ...[true, true, true],
+    ...[false, false, false],
+  ]);
+
+  // Let in again, this PC asks for the account anew.
+  awaitCompanysPart(db, 1);
+  expect(db.all("SELECT key FROM sync_units WHERE kind = 'accounts' AND key = 'plan'")).toEqual([]);
+});
