@@ -313,6 +313,36 @@ test('what a member asks of the company’s records on their PC is done at the c
   expect(lines(anns, shared)).toContain('human: Said alone');
 });
 
+test('a colleague’s PC changes nothing of what it may not see or what others wrote, whatever it asks', async () => {
+  const { company, home, anns, bobs, ann, both, chat, say, task } = await start();
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const [shared, closed, hidden] = [chat('All', both), chat('Ann’s', [ann]), task('Fire Bob')];
+  home.services.chats.setMembers(closed, { add: [mara] }, humanId);
+  const body = '```app\n<p>Order</p>\n```';
+  const app = home.services.chats.send({ conversationId: closed, authorId: mara, authorKind: 'agent', body }).id;
+  await company.meet();
+  const line = say(anns, shared, 'Ann says');
+  await company.settle();
+  const before = JSON.stringify(
+    home.services.db.all('SELECT title, notes FROM tasks UNION SELECT id, body FROM messages'),
+  );
+  for (const [method, params] of [
+    ['messages.delete', { id: line }],
+    ['chats.thread', { taskId: hidden }],
+    ['chats.members', { id: closed, add: [humanId] }],
+    ['notes.save', { conversationId: closed, text: 'x' }],
+    ['blocks.event', { messageId: app, blockIndex: 0, name: 'x' }],
+    ['tasks.update', { id: hidden, patch: { title: 'x' } }],
+    ['tasks.give', { id: hidden, to: 'me' }],
+    ['tasks.undo', { id: hidden }],
+    ['tasks.finish', { id: hidden }],
+    ['tasks.create', { title: 'x', conversationId: closed }],
+  ] as const)
+    await expect(bobs.services.devices.call(home.id, method, params), method).rejects.toThrow();
+  const after = home.services.db.all('SELECT title, notes FROM tasks UNION SELECT id, body FROM messages');
+  expect(JSON.stringify(after)).toBe(before);
+});
+
 test('an older company’s PC that does not know what a member asks is named, and nothing is changed', async () => {
   const { company, home, anns, ann, chat, say } = await start();
   const shared = chat('All', [ann]);
@@ -646,6 +676,8 @@ test('who is made a CEO reads more on their PC, where their own chats stay their
 
   expect([home, anns].map(({ services }) => services.pcs.hasEmployer())).toEqual([false, false]);
   await callMethod(anns.services, 'notes.save', { conversationId: shared, text: 'Start on Monday' });
+  // It may have asked the other one.
+  await company.settle();
   expect(await callMethod(home.services, 'notes.get', { conversationId: shared })).toMatchObject({ updatedBy: ann });
   const panes = paneTargets(anns.services).find(({ id }) => id === 'owner');
   expect(panes?.pcs.map(({ id }) => id)).toContain(home.id);
