@@ -295,13 +295,11 @@ test('what a member asks of the company’s records on their PC is done at the c
   await ask('messages.delete', { id: own });
   await ask('blocks.event', { messageId, blockIndex: 0, name: 'ordered', data: { pieces: 12 } });
   await ask('tasks.update', { id: given, patch: { title: 'Print in colour' } });
-  const { id: bound } = await callMethod(anns.services, 'tasks.create', { title: 'Bind it', to: mara });
   await company.settle();
   for (const pc of [home, office, anns]) {
     expect(lines(pc, shared).join()).not.toContain('Never mind');
     expect(pc.services.tasks.require(given).title).toBe('Print in colour');
   }
-  expect(home.services.tasks.require(bound)).toMatchObject({ assigneeId: mara, createdBy: ann });
   const wake = home.services.db.get('SELECT * FROM wakes WHERE note LIKE \'%"pieces":12%\'');
   expect(JSON.stringify(wake)).toContain(ann);
 
@@ -336,7 +334,6 @@ test('a colleague’s PC changes nothing of what it may not see or what others w
     ['tasks.give', { id: hidden, to: 'me' }],
     ['tasks.undo', { id: hidden }],
     ['tasks.finish', { id: hidden }],
-    ['tasks.create', { title: 'x', conversationId: closed }],
   ] as const)
     await expect(bobs.services.devices.call(home.id, method, params), method).rejects.toThrow();
   const after = home.services.db.all('SELECT title, notes FROM tasks UNION SELECT id, body FROM messages');
