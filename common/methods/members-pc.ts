@@ -10,7 +10,7 @@ import type { todoMethods } from './todos.ts';
  * - "reads": it changes nothing, or nothing of the company's.
  * - "own": it changes what is the member's alone, and stays on their PCs.
  * - "along": it is done there, also without a link, and goes to the company with the record.
- * - "held": the same for a task that the member holds. For any other, or one that somebody else is to get, the company is asked.
+ * - "held": the same for a task that the member holds; of any other it is asked.
  * - "asked": the company's PC does it as that member, and it counts once it is done there.
  * - "never": the company alone does that, so no page offers it.
  */
@@ -62,7 +62,7 @@ export const onMembersPc = {
   'blocks.file': 'along',
   'tasks.list': 'reads',
   'tasks.get': 'reads',
-  'tasks.create': 'held',
+  'tasks.create': 'along',
   'tasks.addLine': 'along',
   'tasks.update': 'held',
   'tasks.give': 'asked',

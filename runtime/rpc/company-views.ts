@@ -31,15 +31,12 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
   };
 }
 
-/** The PC of the company whose chat, line, task, agent or person a call names; nothing when it names none. */
-function companyPcFor(services: Services, { id, messageId, conversationId, to }: JsonObject): string | undefined {
+/** The PC through which the chat, line or task came that a call names; nothing when it names none of the company's. */
+function companyPcFor(services: Services, { id, messageId, conversationId }: JsonObject): string | undefined {
   for (const named of [messageId, id, conversationId].map(asText)) {
     const chatId = services.chats.message(named)?.conversationId ?? named;
     const pcId = originOf(services, 'conversations', chatId) ?? originOf(services, 'tasks', named);
     if (pcId) return pcId;
   }
-  // Of a new task. One that is there already is the company's or not, whoever gets it.
-  if (id !== undefined) return undefined;
-  const isColleague = services.people.colleagues().some((person) => person.id === to);
-  return originOf(services, 'agents', asText(to)) ?? (isColleague ? services.pcs.ofCompany()[0]?.id : undefined);
+  return undefined;
 }

@@ -50,7 +50,6 @@ export const peerRights = {
   'notes.save': members,
   'messages.delete': members,
   'blocks.event': members,
-  'tasks.create': members,
   'tasks.update': members,
   'tasks.give': members,
   'tasks.undo': members,

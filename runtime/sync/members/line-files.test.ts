@@ -98,8 +98,14 @@ test('a to-do that a member does with a file is done once the company has the fi
       .flatMap(({ kind, body, attachments }) => (kind === 'answer' ? [[body, attachments.length]] : []));
   expect([home, anns].map(answers)).toEqual([[['Uploaded form.txt', 1]], [['Uploaded form.txt', 1]]]);
   expect([hers, his].map((id) => home.services.tasks.require(id).status)).toEqual(['done', 'open']);
-  await company.settle(3 * minuteMs);
-  expect(bobs.services.tasks.require(his).status).toBe('open');
+  // A while later, nobody waits for his PC to show it any more.
+  company.clock.advance(3 * minuteMs);
+  await company.meet(home, bobs);
+  const atBobs = async () => {
+    await company.settle(300);
+    return bobs.services.tasks.require(his).status;
+  };
+  await expect.poll(atBobs).toBe('open');
   expect(personMaySeeFile(home.services.db, bob, prices)).toBe(false);
 });
 

@@ -295,13 +295,11 @@ test('what a member asks of the company’s records on their PC is done at the c
   await ask('messages.delete', { id: own });
   await ask('blocks.event', { messageId, blockIndex: 0, name: 'ordered', data: { pieces: 12 } });
   await ask('tasks.update', { id: given, patch: { title: 'Print in colour' } });
-  const { id: bound } = await callMethod(anns.services, 'tasks.create', { title: 'Bind it', to: mara });
   await company.settle();
   for (const pc of [home, office, anns]) {
     expect(lines(pc, shared).join()).not.toContain('Never mind');
     expect(pc.services.tasks.require(given).title).toBe('Print in colour');
   }
-  expect(home.services.tasks.require(bound)).toMatchObject({ assigneeId: mara, createdBy: ann });
   const wake = home.services.db.get('SELECT * FROM wakes WHERE note LIKE \'%"pieces":12%\'');
   expect(JSON.stringify(wake)).toContain(ann);
 
@@ -311,6 +309,35 @@ test('what a member asks of the company’s records on their PC is done at the c
   const late = say(anns, shared, 'Said alone');
   await expect(ask('messages.delete', { id: late })).rejects.toThrow('cannot be reached right now');
   expect(lines(anns, shared)).toContain('human: Said alone');
+});
+
+test('a colleague’s PC changes nothing of what it may not see or what others wrote, whatever it asks', async () => {
+  const { company, home, anns, bobs, ann, both, chat, say, task } = await start();
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const [shared, closed, hidden] = [chat('All', both), chat('Ann’s', [ann]), task('Fire Bob')];
+  home.services.chats.setMembers(closed, { add: [mara] }, humanId);
+  const body = '```app\n<p>Order</p>\n```';
+  const app = home.services.chats.send({ conversationId: closed, authorId: mara, authorKind: 'agent', body }).id;
+  await company.meet();
+  const line = say(anns, shared, 'Ann says');
+  await company.settle();
+  const before = JSON.stringify(
+    home.services.db.all('SELECT title, notes FROM tasks UNION SELECT id, body FROM messages'),
+  );
+  for (const [method, params] of [
+    ['messages.delete', { id: line }],
+    ['chats.thread', { taskId: hidden }],
+    ['chats.members', { id: closed, add: [humanId] }],
+    ['notes.save', { conversationId: closed, text: 'x' }],
+    ['blocks.event', { messageId: app, blockIndex: 0, name: 'x' }],
+    ['tasks.update', { id: hidden, patch: { title: 'x' } }],
+    ['tasks.give', { id: hidden, to: 'me' }],
+    ['tasks.undo', { id: hidden }],
+    ['tasks.finish', { id: hidden }],
+  ] as const)
+    await expect(bobs.services.devices.call(home.id, method, params), method).rejects.toThrow();
+  const after = home.services.db.all('SELECT title, notes FROM tasks UNION SELECT id, body FROM messages');
+  expect(JSON.stringify(after)).toBe(before);
 });
 
 test('an older company’s PC that does not know what a member asks is named, and nothing is changed', async () => {
@@ -646,6 +673,8 @@ test('who is made a CEO reads more on their PC, where their own chats stay their
 
   expect([home, anns].map(({ services }) => services.pcs.hasEmployer())).toEqual([false, false]);
   await callMethod(anns.services, 'notes.save', { conversationId: shared, text: 'Start on Monday' });
+  // It may have asked the other one.
+  await company.settle();
   expect(await callMethod(home.services, 'notes.get', { conversationId: shared })).toMatchObject({ updatedBy: ann });
   const panes = paneTargets(anns.services).find(({ id }) => id === 'owner');
   expect(panes?.pcs.map(({ id }) => id)).toContain(home.id);

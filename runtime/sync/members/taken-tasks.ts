@@ -1,5 +1,4 @@
 import { jsonObject, toJson } from '../../../common/columns.ts';
-import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { taskPatchField } from '../../../common/methods/task-fields.ts';
 import { chatOrigin, originChatId } from '../../../common/origin.ts';
@@ -22,8 +21,7 @@ import { pick } from './record-for-member.ts';
 export const changeable = columnsThat('tasks', { member: 'change' });
 
 /** On a member's PC: whether what is done with that task goes to the company with it. It does if the member holds the task. */
-export function holdsChange({ tasks }: Services, { id, patch, to = 'me' }: JsonObject): boolean {
-  if (id === undefined) return to === 'me' || to === humanId;
+export function holdsChange({ tasks }: Services, { id, patch }: JsonObject): boolean {
   const task = tasks.repo.get(asText(id));
   const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
   const isHeld = task?.assigneeKind === 'human' && task.assigneeId === undefined;

@@ -15,13 +15,7 @@ import type { Services } from '../../../services.ts';
 import { chatOfCompany } from '../../../sync/members/company-room.ts';
 import { sendAppEvent } from '../../blocks/app-event.ts';
 import { getNotes, saveNotes } from '../../memory/notes.ts';
-import {
-  createPersonTask,
-  finishPersonTask,
-  givePersonTask,
-  undoPersonTask,
-  updatePersonTask,
-} from '../../person-tasks/write-tasks.ts';
+import { finishPersonTask, givePersonTask, undoPersonTask, updatePersonTask } from '../../person-tasks/write-tasks.ts';
 import type { Handler } from '../../registrar.ts';
 import { changeMembers } from '../change-chats.ts';
 import { deleteMessage } from '../messages/change-message.ts';
@@ -37,7 +31,6 @@ const asked: { [Name in AskedMethod]: Handler<Name> } = {
   'notes.get': getNotes,
   'notes.save': saveNotes,
   'blocks.event': sendAppEvent,
-  'tasks.create': createPersonTask,
   'tasks.update': updatePersonTask,
   'tasks.give': givePersonTask,
   'tasks.undo': undoPersonTask,

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { joinAs, twoPcs } from '../devices/two-pcs.ts';
+import { openPage } from './browser.ts';
+import { ChatPage } from './chat-page.ts';
+
+const linked = { timeout: 30_000 };
+
+test('a colleague at their own PC leaves a chat, and starts one with the owner', async () => {
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const { id: launch } = await home.call('chats.create', { title: 'Launch', agentIds: [], people: [ann] });
+  await home.call('messages.send', { conversationId: launch, body: 'Hello Ann' });
+  const heard = async (conversationId: string) =>
+    (await home.call('messages.list', { conversationId })).map(({ body }) => body);
+  await expect.poll(async () => (await anns.call('chats.list')).map(({ id }) => id), linked).toContain(launch);
+  await anns.call('settings.update', { onboarding: { completed: true, step: 'done' } });
+
+  const page = await openPage(anns, { route: `/chat/${launch}` });
+  const chat = new ChatPage(page);
+  await chat.loaded();
+  await chat.send('Never mind');
+  await expect.poll(() => heard(launch), linked).toContain('Never mind');
+  const row = page.getByRole('button', { name: /^Dana · Launch/ }).first();
+  await row.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Leave' }).waitFor();
+  expect(await page.getByRole('menuitem', { name: /^(Delete|Rename…|Change image…)$/ }).count()).toBe(0);
+  await page.getByRole('menuitem', { name: 'Leave' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Leave' }).click();
+  await expect
+    .poll(async () => (await home.call('chats.get', { id: launch })).members.map(({ memberId }) => memberId), linked)
+    .not.toContain(ann);
+  await expect.poll(() => row.count()).toBe(0);
+
+  await page.evaluate(() => Object.assign(location, { hash: '#/chats' }));
+  await page.getByRole('button', { name: 'New chat' }).first().click();
+  const picker = page.getByRole('dialog', { name: 'New chat' });
+  await picker.getByRole('button', { name: /^Dana/ }).click();
+  await picker.getByRole('button', { name: 'Start chat' }).click();
+  await chat.send('May I ask?');
+  const withAnn = async () => (await home.call('chats.direct', { memberId: ann })).id;
+  await expect.poll(async () => heard(await withAnn()), linked).toContain('May I ask?');
+}, 120_000);
