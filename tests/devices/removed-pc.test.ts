@@ -165,13 +165,17 @@ test('a stolen laptop that was removed does not have the owner’s PC removed by
   const pub = home.withData((db) => String(db.get('SELECT public_key AS pub FROM devices WHERE self')?.pub));
   await home.stop();
 
-  await launchRuntime({ data: study.data, peer: 'lan' });
+  const deceived = await launchRuntime({ data: study.data, peer: 'lan' });
   const there = Object.assign(new ScriptedDevice(own ?? '', thief.id), { keys: thief.keys, pub: thief.pub });
   const link = await there.dial();
   await link.call('company.state', { removed: [thief.remove({ pub } as ScriptedDevice, [], 1000)] });
+  deceived.child.kill('SIGSTOP');
   const again = await launchRuntime({ data: home.data, peer: 'lan' });
-  const refused = () => again.log().filter(({ msg }) => msg === 'device dial failed');
-  await expect.poll(refused).toHaveLength(1);
+  const page = await again.connect();
+  await page.subscribe('system');
+  deceived.child.kill('SIGCONT');
+  const title = 'Laptop no longer lets this PC in';
+  await expect.poll(() => page.heard('notify')).toContainEqual(expect.objectContaining({ title }));
   expect(await again.call('work.state')).toMatchObject({ stopped: false });
 });
 

@@ -61,13 +61,13 @@ export class DeviceRemovals {
       return;
     }
     const deceived = removals.find(({ by }) => ceoDevice(numbers, by))?.by;
-    const [name, pc] = [thief, deceived ?? ''].map((key) => numbers.deviceByKey(key)?.name);
+    const [name = 'A device', pc] = [thief, deceived ?? ''].map((key) => numbers.deviceByKey(key)?.name);
     if (!pc || this.#told.has(pc)) return;
     this.#told.add(pc);
     notifications.notify({
       kind: 'important',
       title: `${pc} no longer lets this PC in`,
-      body: `${name ?? 'A device'} told it to, which you removed here. Remove it on ${pc} too, in Settings › Devices.`,
+      body: `${name}, which you removed here, told it to. Remove ${name} on ${pc} too. To link ${pc} again, set Tamsel up anew there.`,
       route: '#/settings/devices',
     });
   }

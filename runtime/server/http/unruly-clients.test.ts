@@ -174,7 +174,7 @@ test('sockets and streams have a limited number of places', async () => {
   for (let n = 0; n < 2; n++) await Promise.all([proven(outsider), streamStatus(outsider)]);
   expect(await (await connect(outsider)).closed).toEqual({ code: 1013, reason: 'too many connections' });
   expect(await streamStatus(outsider)).toBe(503);
-  for (let n = 2; n < 16; n++) expect(await streamStatus()).toBe(200);
+  for (let n = 0; n < 16; n++) expect(await streamStatus()).toBe(200);
   expect(await streamStatus()).toBe(503);
 
   const silent = [];
