@@ -57,6 +57,7 @@ export async function readElement(page: Page, step: TargetedStep, timeout: numbe
 /** Many shops have the bill, or the card, in a frame of another site. */
 async function wordsInFrames(page: Page, url: string): Promise<string[]> {
   const others = page.frames().filter((frame) => !['', siteOf(url)].includes(siteOf(frame.url())));
+  // biome-ignore lint/performance/useDomNodeTextContent: only what a person sees counts
   const read = (frame: Frame) => frame.evaluate((most) => document.body.innerText.slice(0, most), mostInFrame);
   return Promise.all(others.slice(0, mostFrames).map((frame) => answerWithin(frameMs, read(frame)).catch(() => '')));
 }
