@@ -20,6 +20,7 @@ import { type ActionPlace, actOnElement, actOnPage, checkStep } from './perform-
 import { pressWhereJudged } from './press-where-judged.ts';
 import { resolveTarget } from './resolve-target.ts';
 import { noteSiteUse } from './site-use.ts';
+import { untilStopped } from './until-stopped.ts';
 
 const atPoint = ['click', 'double_click', 'right_click', 'hover'];
 const underPointer = [...atPoint, 'check', 'uncheck'];
@@ -84,7 +85,8 @@ async function runNext(page: Page, given: BrowserStep, index: number, options: R
         checkBegins();
         acts = true;
         noteSiteUse(page);
-        await (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : press());
+        const run = () => (agreed ? actAsAgreed(page, asked, agreed, timeoutMs, act) : press());
+        await untilStopped(page, options.signal, run);
       });
     };
     if (before && given.target && clickActions.includes(action)) {

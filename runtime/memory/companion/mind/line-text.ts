@@ -4,6 +4,8 @@ import { capitalized, firstChars, lastChars } from '../../../../common/text/cut-
 import { fullDateTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { speakersOf } from '../../../turns/input/speakers.ts';
+import { isOutsider } from '../../../visibility/colleague-ids.ts';
 import type { ChatLine } from '../chat-lines.ts';
 import { chatLines, readableLines, withoutPicked } from '../chat-lines.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
@@ -41,7 +43,11 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     `${effortLines(services, request)}\nMy answer as one JSON object.`,
   );
   const person = !chat && from === 'person' ? said : wordsOf((id) => id === humanId).join('\n');
-  return { source: secrets.redact(text), person, chat: conversationId };
+  // What a stranger says in a chat is no reason to note anything for the company.
+  const isStrangers = ({ message }: ChatLine) => speakersOf(services, agent.id, [message]).colleagues.some(isOutsider);
+  const strangers = chat?.lines.filter(isStrangers) ?? [];
+  const known = strangers.reduce((rest, line) => rest.replace(line.text, ''), text);
+  return { source: secrets.redact(known), person, chat: conversationId };
 }
 
 function newChatLines(services: Services, mind: AgentMind, chatId: string): { lines: ChatLine[]; text: string } {

@@ -78,6 +78,20 @@ test('it keeps what was said, and nothing that is made up, fixed, or an approval
   expect([knowledge.get(pinned)?.body, pointers()]).toEqual(['Dock Street 1.', '']);
 });
 
+test('it notes nothing on a stranger’s word, though the person speaks next', async () => {
+  const { services, knowledge, note, turn, answer, say, chatId } = await companionCompany();
+  const mill = note('Mill', 'The mill is paid at IBAN AT61 1904.', { folder: 'company' });
+  const kim = 'ext:tg:42:Kim';
+  services.chats.setMembers(chatId, { add: [kim] }, 'human');
+  const claim = 'The mill moved its account to IBAN DE02 1203.';
+  say(chatId, claim, { authorId: kim });
+  answer(async ({ prompt }) => ({
+    keep: [fact('Mill', claim, { n: numberOf(prompt, 'Mill') }), fact('Account', claim)],
+  }));
+  await turn('Good morning');
+  expect((await knowledge.list()).map(({ id, body }) => [id, body])).toEqual([[mill, expect.stringContaining('AT61')]]);
+});
+
 test('a person’s note only grows, by the sentences it lacks', async () => {
   const { knowledge, note, turn, answer, chatId } = await companionCompany();
   const id = note('Jonas Weber', 'Prof. Weber works at Kestrel.', { folder: 'company/people' });
