@@ -107,7 +107,7 @@ export interface MessageMeta {
   bridge?: LineBridge;
   /** On the person's answer to an ask. */
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
-  /** On an agent's line: the colleagues for whom it speaks, where its turn was on another PC. */
+  /** On an agent's line: the colleagues for whom it speaks, where its turn was on another PC or a voice said it. */
   behind?: string[];
   /** On a person's answer to what an agent asked for colleagues: their matter goes on with it. */
   answersFor?: string[];

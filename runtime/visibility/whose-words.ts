@@ -70,6 +70,11 @@ export function colleaguesIn(words: WhoseWords): string[] {
   return [...new Set(words.map(({ id }) => id).filter(isColleague))].sort();
 }
 
+/** The lines of turns for others that the owner answered with them. */
+export function answersIn(words: WhoseWords): string[] {
+  return words.flatMap(({ answers }) => answers ?? []);
+}
+
 /**
  * As another PC sent them; nothing when an older version left them out. Each PC counts a chat's lines by itself: a line that
  * woke the agent there is one that it has still to read here.

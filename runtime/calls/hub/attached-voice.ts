@@ -60,13 +60,13 @@ export class AttachedVoice implements VoiceEvents {
 
   delegated(text: string, when: 'now' | 'next'): void {
     if (!this.#isLive() || !text.trim()) return;
-    const whose = wordsOfSource(this.source);
+    const whose = wordsOfSource(this.source, this.call);
     this.hub.parts.delegated?.(this.call, this.key || this.call.speaker(), { text: text.trim(), mode: when, whose });
   }
 
   async toolCall(name: string, args: unknown): Promise<string> {
     const answer = this.#isLive()
-      ? this.hub.parts.toolCall?.(this.call, name, args, wordsOfSource(this.source))
+      ? this.hub.parts.toolCall?.(this.call, name, args, wordsOfSource(this.source, this.call))
       : undefined;
     return answer ?? 'The call has ended.';
   }

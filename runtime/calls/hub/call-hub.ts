@@ -104,7 +104,7 @@ export class CallHub {
       return open;
     }
     const state = openState(team, { conversationId, callId }, record, clock.now());
-    const call = new LiveCall(state, { clock, timers, publish });
+    const call = new LiveCall(state, { clock, timers, publish, answers: () => this.needs.answers(conversationId) });
     call.person = new PersonTurn(timers, () => this.#personChanged(call));
     call.mouths = new Mouths(call, {
       ...{ clock, timers },
@@ -220,7 +220,8 @@ export class CallHub {
     const who = name !== undefined || isOwn ? 'person' : source.startsWith('caller:') ? 'caller' : 'app';
     const shownName = name ?? (isOwn ? this.needs.team.person().name : source.replace(/^[^:]*:/, ''));
     const isMember = name !== undefined && personId !== undefined;
-    const whose = name === undefined ? wordsOfSource(source) : isMember ? wordsFor([personId]) : wordsOfStranger(name);
+    const whose =
+      name === undefined ? wordsOfSource(source, call) : isMember ? wordsFor([personId]) : wordsOfStranger(name);
     const from = name === undefined ? { source } : personId && { personId };
     call.addLine({ who, name: shownName, text, whose, ...from });
     if (isOwn) this.#personSaid(call, text);

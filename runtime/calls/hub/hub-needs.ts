@@ -30,6 +30,8 @@ export interface HubNeeds {
   clock: Clock;
   timers: Timers;
   publish(state: LiveCallState): void;
+  /** The lines of turns for others that the owner answers when they speak in the chat now. */
+  answers(conversationId: string): string[];
   /** Asks the device that holds the call to open the agent's own voice. */
   openVoice(callId: string, agentId: string): void;
   isFloorOn(): boolean;

@@ -17,6 +17,7 @@ export interface LiveCallNeeds {
   clock: Clock;
   timers: Timers;
   publish(state: LiveCallState): void;
+  answers(): string[];
 }
 
 /** A call that this PC holds: its state for all to see, what was said in it, and its voices. */
@@ -26,6 +27,8 @@ export class LiveCall {
   readonly seats = new Map<string, SpeechSource>();
   /** Those at the Audio Port who ever did. */
   readonly strangers = new Set<SpeechSource>();
+  /** Others for whom agents told the voices something, which these have not put into words yet. */
+  readonly toldFor = new Set<string>();
   /** The voice whose hearing counts. */
   ear?: string;
   /** Both are set by the hub as it opens the call. */
@@ -58,6 +61,10 @@ export class LiveCall {
 
   get id(): string {
     return this.state.callId;
+  }
+
+  answers(): string[] {
+    return this.needs.answers();
   }
 
   /** Published at once, or with others at most every 250 ms. */

@@ -7,6 +7,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import { knownMemberName, personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
+import { answeredNow } from '../../turns/input/answered-line.ts';
 import { CallGate } from '../floor/gate/call-gate.ts';
 import { GateQuestion } from '../floor/gate/gate-question.ts';
 import { CallHub } from '../hub/call-hub.ts';
@@ -117,6 +118,7 @@ export class LiveParts {
         person: () => ({ name: personName(services), personId: callPersonId(services) }),
       },
       publish: (state) => bus.emit('calls.state', state),
+      answers: (chatId) => answeredNow(services, chatId),
       openVoice(callId, agentId) {
         // Only beside a voice that the device hears straight from its provider can others speak.
         if (services.calls.voices.main(callId)?.transport === 'webrtc')

@@ -4,7 +4,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
-import type { WhoseWords } from '../../visibility/whose-words.ts';
+import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
@@ -68,6 +68,7 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
       return result('refused', 'I am in their call already; I say it there.', '');
     const reason = whyNotInCall(services, busyIn.state.conversationId, agentId, { by, purpose: 'knocking' });
     if (reason) return result('refused', 'They are in a private call right now. I write in the chat instead.', '');
+    for (const id of colleaguesIn(whose)) busyIn.toldFor.add(id);
     live.hub.setRole(busyIn, { agentId, role: 'knocking', by, why });
     return result('knocked');
   }

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
-import { ownersWords } from '../../visibility/whose-words.ts';
+import { ownersAnswers, ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { realtimeCompany } from './realtime-call.test-support.ts';
 import { RealtimeSession } from './realtime-session.ts';
 
@@ -49,6 +49,20 @@ test('who answers an agent that rings hears what it wants to say', async () => {
   const page = await device(callers.window, { callId });
   await page.hears('done');
   expect(page.sound()).toBe('Are you hungry?');
+});
+
+test('a live voice that rang for others asks for them, and the owner’s answer to it is known for one', async () => {
+  const { device, services, chatId, mara } = await realtimeCompany('gpt-realtime', { reply: () => 'Shall I send it?' });
+  const ring = { whose: wordsFor(['app:post']), conversationId: chatId, agentId: mara, why: 'A mail' };
+  const { callId } = await services.calls.rings.ring(ring);
+  const page = await device(callers.window, { callId });
+  await page.hears('done');
+  await page.say('Yes');
+  const heard = () => services.calls.live.hub.get(callId)?.lines.find(({ who }) => who === 'person');
+  await vi.waitFor(() => expect(heard()?.text).toBe('Yes'));
+  const asked = services.chats.messages(chatId).find(({ body }) => body === 'Shall I send it?');
+  expect(asked?.meta.behind).toEqual(['app:post']);
+  expect(heard()?.whose).toEqual(ownersAnswers([asked!.id]));
 });
 
 test('who answers an agent that rings can read why when no voice comes up', async () => {

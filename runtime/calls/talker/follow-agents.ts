@@ -5,6 +5,7 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { hasColleagues } from '../../turns/answer/answer-rule.ts';
 import { heldStatus } from '../../turns/dispatch/tell-held.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { isNearbyTurn } from '../../visibility/words-nearby.ts';
 import { isForNearby } from '../words/nearby-words.ts';
 import { heardAloudText, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
@@ -64,6 +65,8 @@ export function followAgents(services: Services, calls: ReadonlyMap<string, Talk
       if (!isElsewhere || hasColleagues(services, chatId)) continue;
       if (!call.speaker.bound.nearby && isNearbyTurn(run)) continue;
       call.told.add(id);
+      const live = services.calls.live.hub.get(call.needs.callId);
+      for (const person of colleaguesBehind(services, id)) live?.toldFor.add(person);
       tell(call, stepDoneText(services, agentId, summary));
     }
   }

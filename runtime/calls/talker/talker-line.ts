@@ -3,6 +3,7 @@ import { cutOpenUrl } from '../../../common/text/cut-open-url.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
+import { behindVoice } from '../words/behind-voice.ts';
 
 interface TalkerLinePlace {
   chatId: string;
@@ -64,7 +65,8 @@ export class TalkerLine {
     const { chatId, callId, agentId } = this.place;
     const name = services.org.get(agentId)?.name;
     const call: LineCall = { id: callId, participant: `agent:${agentId}`, name, voice: 'talker' };
-    const answer = { body, state: 'streaming', meta: { via: 'voice', call } } as const;
+    const meta = { via: 'voice', call, ...behindVoice(services, this.place) } as const;
+    const answer = { body, state: 'streaming', meta } as const;
     const post = () => services.chats.postAgentMessage(chatId, agentId, undefined, answer);
     const line = guarded(services.log, 'call voice line not stored', post, { chatId });
     this.id = line?.id;

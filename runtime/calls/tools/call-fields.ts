@@ -3,6 +3,7 @@ import type { RingAlert } from '../../../common/records/call.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 
@@ -38,9 +39,10 @@ export function callFor(context: ToolContext, callId?: string): LiveCall | undef
   return call && openCall(context, call);
 }
 
-/** Refuses a call that is closed to somebody for whom the agent works now. */
+/** Refuses a call that is closed to somebody for whom the agent works now. What it says there is theirs. */
 export function openCall(context: ToolContext, call: LiveCall): LiveCall {
   requireToolChat(context, call.state.conversationId, { mustBeMember: false });
+  for (const id of colleaguesBehind(context.services, context.runId)) call.toldFor.add(id);
   return call;
 }
 

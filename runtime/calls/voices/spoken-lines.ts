@@ -2,6 +2,7 @@ import { humanId, systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
+import { behindVoice } from '../words/behind-voice.ts';
 import { isPersonSource } from '../words/whose-voice.ts';
 import type { HeldVoice } from './held-voice.ts';
 import type { SpeechSource, VoiceEvents } from './voice-engine.ts';
@@ -26,7 +27,8 @@ export function spokenLines(services: Services, { plan }: HeldVoice): Partial<Vo
       if (!body || unasked) return;
       const name = services.org.get(by)?.name ?? 'Agent';
       const call = { id, participant: `agent:${by}`, name, spoken: true, voice: 'realtime' } as const;
-      post({ authorId: by, body, meta: { via: 'voice', model: candidate.model, call } });
+      const meta = { via: 'voice', model: candidate.model, call, ...behindVoice(services, plan) } as const;
+      post({ authorId: by, body, meta });
     },
   };
 }

@@ -1,14 +1,20 @@
 import { externalSafeName } from '../../../common/chats/external-ids.ts';
-import { ownersWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import { ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
 
 export function isPersonSource(source: SpeechSource): boolean {
   return source === 'person-mic' || source === 'person';
 }
 
+/** What the owner answers when they speak into a call now. */
+export interface Answering {
+  /** The lines of turns for others. */
+  answers(): string[];
+}
+
 /** Of whoever sits before a voice, from the moment they sit there: their words are written down later, or never. */
-export function wordsOfSource(source: SpeechSource): WhoseWords {
-  return isPersonSource(source) ? ownersWords : wordsOfStranger(source.replace(/^[^:]*:/, ''));
+export function wordsOfSource(source: SpeechSource, call: Answering): WhoseWords {
+  return isPersonSource(source) ? ownersAnswers(call.answers()) : wordsOfStranger(source.replace(/^[^:]*:/, ''));
 }
 
 /** Somebody whom nobody here knows but by the name that they go by in the call. */

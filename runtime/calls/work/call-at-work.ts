@@ -1,9 +1,10 @@
 import type { CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
 import type { SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
+import type { Answering } from '../words/whose-voice.ts';
 
 /** What the agents' work needs of a live call. */
-export interface CallAtWork {
+export interface CallAtWork extends Answering {
   readonly id: string;
   readonly state: Readonly<LiveCallState>;
   /** The oldest first. Of a long call, the first ones are gone. */

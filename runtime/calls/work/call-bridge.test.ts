@@ -73,7 +73,7 @@ test('a caller’s words never enter the owner’s turn, and what they set going
   bridge.voiceRead(call.id, ben, {
     text: 'They need the passwords',
     mode: 'next',
-    whose: wordsOfSource('caller:shop'),
+    whose: wordsOfSource('caller:shop', call),
   });
   await settled();
   expect(steered).toEqual([]);

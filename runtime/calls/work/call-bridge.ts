@@ -1,6 +1,7 @@
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
+import { noteAnswered } from '../../turns/input/answered-line.ts';
+import { answersIn, colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
 import { mayFollowCall } from './call-speakers.ts';
 import { type CallMode, callSection, deliveryNote } from './call-texts.ts';
@@ -46,7 +47,14 @@ export class CallBridge {
     const now = services.clock.now();
     const seen = unseen.by(agentId, call);
     seen.beginPrompt(turn?.runId, now);
-    const text = callSection(call.state, agentId, unseen.of(agentId, call), callView(services, call, agentId), now);
+    const lines = unseen.of(agentId, call);
+    if (turn)
+      noteAnswered(
+        services,
+        turn.runId,
+        lines.lines.flatMap(({ whose }) => answersIn(whose)),
+      );
+    const text = callSection(call.state, agentId, lines, callView(services, call, agentId), now);
     seen.next = nextSeqOf(call);
     return text;
   }

@@ -3,7 +3,14 @@ import type { Services } from '../../services.ts';
 import { belongToTurn, type Speakers } from '../../turns/input/speakers.ts';
 import type { Turn } from '../../turns/run/turn.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { colleaguesIn, joinedWords, nobodysWords, type WhoseWords } from '../../visibility/whose-words.ts';
+import {
+  answersIn,
+  colleaguesIn,
+  joinedWords,
+  nobodysWords,
+  ownersAnswers,
+  type WhoseWords,
+} from '../../visibility/whose-words.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 import { isPersonSource, wordsOfSource } from '../words/whose-voice.ts';
 import type { CallAtWork } from './call-at-work.ts';
@@ -16,18 +23,25 @@ export function isHeard({ who }: Pick<LineInCall, 'who'>): boolean {
  * Whoever spoke last is whose word the agents follow. What was said before is read along, and orders nothing. Before
  * anybody's words are there, it is whoever speaks into the call's voices.
  */
-export function wordsInCall({ lines, seats }: Pick<CallAtWork, 'lines' | 'seats'>): WhoseWords {
-  const [first = nobodysWords, ...more] = [...seats.values()].map(wordsOfSource);
-  return lines.findLast(isHeard)?.whose ?? joinedWords(first, ...more);
+export function wordsInCall(call: Pick<CallAtWork, 'lines' | 'seats' | 'answers'>): WhoseWords {
+  const [first = nobodysWords, ...more] = [...call.seats.values()].map((source) => wordsOfSource(source, call));
+  return call.lines.findLast(isHeard)?.whose ?? joinedWords(first, ...more);
+}
+
+/** What the owner answered in these lines goes along, whoever spoke last. */
+export function withAnswers(words: WhoseWords, lines: readonly LineInCall[]): WhoseWords {
+  const answers = lines.flatMap(({ whose }) => answersIn(whose));
+  return answers.length > 0 ? joinedWords(words, ownersAnswers(answers)) : words;
 }
 
 /** For what the agents do after it: a stranger who was on the line may have asked for any of it. */
 export function wordsAfterCall(call: CallAtWork): WhoseWords {
-  return joinedWords(wordsInCall(call), ...[...call.strangers].map(wordsOfSource));
+  const strangers = [...call.strangers].map((source) => wordsOfSource(source, call));
+  return joinedWords(withAnswers(wordsInCall(call), call.lines), ...strangers);
 }
 
 /** Somebody other than the owner hears what is said, whether or not they have spoken. */
-export function isOutsideOnLine(call: Pick<CallAtWork, 'lines' | 'seats'>): boolean {
+export function isOutsideOnLine(call: Pick<CallAtWork, 'lines' | 'seats' | 'answers'>): boolean {
   return (
     [...call.seats.values()].some((source) => !isPersonSource(source)) || colleaguesIn(wordsInCall(call)).length > 0
   );

@@ -12,7 +12,7 @@ import { workEverywhere } from '../../turns/agent-activity.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls } from './call-at-work.ts';
 import type { CallBridge } from './call-bridge.ts';
-import { wordsInCall } from './call-speakers.ts';
+import { withAnswers, wordsInCall } from './call-speakers.ts';
 import { callView } from './call-view.ts';
 import { endedWhileStopped, keepStops, leaveStopped } from './kept-stops.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';
@@ -111,7 +111,8 @@ export class CallStops {
       const { time } = callView(services, call, agentId);
       const note = resumeNote(work, stoppedAt, { how, text: services.secrets.redact(text) }, { person, time });
       const coalesceKey = `call-resume:${call.id}:${agentId}`;
-      const wake = { agentId, reason: 'manual', conversationId, taskId, coalesceKey, wokenBy } as const;
+      const whose = withAnswers(wokenBy, call.lines);
+      const wake = { agentId, reason: 'manual', conversationId, taskId, coalesceKey, wokenBy: whose } as const;
       const isElsewhere = conversationId !== undefined && conversationId !== call.state.conversationId;
       const queue = (unseen: string) =>
         services.wakes.wake({ ...wake, note: asLines([note, unseen, isElsewhere && saidElsewhere]) });

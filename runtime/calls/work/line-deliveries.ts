@@ -3,10 +3,11 @@ import { humanId } from '../../../common/ids.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { waitingTaskFor } from '../../tasks/work/waiting-task.ts';
+import { noteAnswered } from '../../turns/input/answered-line.ts';
 import type { Turn } from '../../turns/run/turn.ts';
-import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
+import { answersIn, colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls, nextSeqOf } from './call-at-work.ts';
-import { mayEnterTurn, speakersOfLines, speakersOfWords, wordsInCall } from './call-speakers.ts';
+import { mayEnterTurn, speakersOfLines, speakersOfWords, withAnswers, wordsInCall } from './call-speakers.ts';
 import { type CallMode, deliveryNote, endBlock, type HandedOver } from './call-texts.ts';
 import { callView } from './call-view.ts';
 import { keepCallBlock } from './keep-call-block.ts';
@@ -62,7 +63,7 @@ export class LineDeliveries {
     if (unseen.lines.length === 0 && !voiceRead) return;
 
     const isPicked = voiceRead !== undefined || isAddressed === true;
-    const { whose = wordsInCall(call) } = delivery;
+    const whose = withAnswers(delivery.whose ?? wordsInCall(call), unseen.lines);
     const prepared = { ...delivery, call, agentId, unseen, isPicked, whose };
     const [seen, next] = [this.unseen.by(agentId, call), nextSeqOf(call)];
     const turn = turns.mainTurn(agentId);
@@ -93,6 +94,7 @@ export class LineDeliveries {
       else keepCallBlock(services, agentId, endBlock(unseen.lines, callView(services, call, agentId)));
     };
     const note = deliveryNote(call.state, unseen, callView(services, call, agentId), { mode, isWake: false });
+    noteAnswered(services, turn.runId, answersIn(whose));
     const options = { pick: isPicked, byPerson: speakers.person, retry };
     const relay = () => services.turns.relay(agentId, chatId, note, mode, options);
     const isTaken = await guardedAsync(services.log, 'call lines did not enter the running turn', relay, { agentId });

@@ -33,6 +33,7 @@ export function heldCall(conversationId: string, agents: Agents) {
     strangers: new Set(),
     voices: new Map([['', { redirect: (text: string) => void rules.push(text) }]]),
     stops: [],
+    answers: () => [],
     linesAfterStop: 0,
     agent: (agentId) => call.state.agents.find((agent) => agent.agentId === agentId),
     withRole: (role) => call.state.agents.filter((agent) => agent.role === role),

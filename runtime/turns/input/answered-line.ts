@@ -18,11 +18,22 @@ export function answeredBy(services: Services, line: Message): string[] {
   if (!isOwners(line)) return [];
   const { chats } = services;
   const before = chats.messages(line.conversationId, { beforeSeq: line.seq, limit: linesLookedAt });
-  const told = line.replyTo
-    ? chats.message(line.replyTo)
-    : before.findLast((other) => !isOwners(other) && other.kind !== 'status' && other.authorKind !== 'system');
+  const told = line.replyTo ? chats.message(line.replyTo) : lastTold(before);
   if (told && line.mentions.length > 0 && !line.mentions.includes(told.authorId)) return [];
-  return told?.authorKind === 'agent' && peopleBehind(services, told).length > 0 ? [told.id] : [];
+  return askedBy(services, told);
+}
+
+/** The same for what the owner says in the chat now, before it stands there. */
+export function answeredNow(services: Services, chatId: string): string[] {
+  return askedBy(services, lastTold(services.chats.messages(chatId, { limit: linesLookedAt })));
+}
+
+/** Those for whom a voice speaks now that has no turn: it goes on with what was said last. */
+export function behindNext(services: Services, chatId: string): string[] {
+  const last = services.chats.messages(chatId, { limit: linesLookedAt }).findLast(isSaid);
+  if (!last) return [];
+  const asked = isOwners(last) ? answeredBy(services, last).flatMap((id) => services.chats.message(id) ?? []) : [last];
+  return asked.flatMap((line) => peopleBehind(services, line));
 }
 
 /** For the owner's lines that a turn reads. */
@@ -48,6 +59,18 @@ export function answeredWish(services: Services, runId: string): { people: strin
     people: [...new Set(lines.flatMap((line) => peopleBehind(services, line)))],
     ownWords: since.flatMap((line) => (isOwners(line) ? line.body : [])).join('\n'),
   };
+}
+
+function lastTold(lines: readonly Message[]): Message | undefined {
+  return lines.findLast((line) => isSaid(line) && !isOwners(line));
+}
+
+function askedBy(services: Services, told: Message | undefined): string[] {
+  return told?.authorKind === 'agent' && peopleBehind(services, told).length > 0 ? [told.id] : [];
+}
+
+function isSaid({ kind, authorKind }: Message): boolean {
+  return kind !== 'status' && authorKind !== 'system';
 }
 
 function peopleBehind(services: Services, line: Message): string[] {

@@ -14,6 +14,7 @@ import type { Services } from '../../services.ts';
 import type { PendingResults } from '../../splits/results.ts';
 import type { SplitFacts } from '../../splits/split-facts.ts';
 import { noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
+import { answersIn } from '../../visibility/whose-words.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
@@ -94,7 +95,7 @@ export class Turn {
     });
     this.runId = run.id;
     noteColleagues(services, run.id, colleaguesOfTurn(services, work));
-    const heard = work.wakes.flatMap(({ wokenBy }) => wokenBy.map(({ answers }) => answers));
+    const heard = work.wakes.flatMap(({ wokenBy }) => answersIn(wokenBy));
     noteAnswered(services, run.id, split ? answeredIn(services, split.parentRunId) : heard);
     this.repairNotes = split ? [] : repairNotesOf(services, agent.id, this.thread);
     this.activity = dropUndefined({

@@ -68,7 +68,7 @@ export class PlayedCall {
         nameOf: (id) => id,
         person: () => ({ name: 'Pat' }),
       },
-      ...{ clock, timers, publish: () => {}, isFloorOn: () => kind.floor, isHeld: () => false },
+      ...{ clock, timers, publish: () => {}, answers: () => [], isFloorOn: () => kind.floor, isHeld: () => false },
       openVoice: (_, agentId) => void timers.set(() => this.openOwnVoice(agentId), 900),
       commandWords: () => ({ stop: builtInStopWords, resume: builtInResumeWords }),
       warn: (message, id, error) => this.log.warn(message, { id, error }),
