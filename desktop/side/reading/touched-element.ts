@@ -15,6 +15,7 @@ import { asObject, asText } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import type { PageElement } from './page-element.ts';
+import { wordsInFrames } from './words-in-frames.ts';
 
 /**
  * What a step acts on: a field, or the point of the window that it presses. With neither, that is whatever has the
@@ -44,7 +45,8 @@ export async function describeElement(cdp: DevtoolsSession, aim: StepAim): Promi
   const group = newGroup();
   try {
     const found = await touchedBy(cdp, aim, group);
-    return found ? await found.session.callOn(found.objectId, readTouched, found.touch, pageParts) : null;
+    const facts = await found?.session.callOn(found.objectId, readTouched, found.touch, pageParts);
+    return facts ? { ...facts, page: `${facts.page} ${await wordsInFrames(cdp, facts.url)}` } : null;
   } finally {
     release(cdp, group);
   }

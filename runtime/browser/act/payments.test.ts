@@ -115,15 +115,19 @@ test.each([
   120_000,
 );
 
-test('the bill and the card are found where shops keep them', async () => {
-  for (const path of Object.keys(placed)) {
-    const { asked, orders } = await paying(path);
-    expect(await asked('browser.act', { action: 'click', role: 'button', name: 'Finish' }), path).toContain(
-      'pay or order',
-    );
-    expect(orders()).toEqual([]);
-  }
-}, 120_000);
+test.each(['own', 'chat'] as const)(
+  'the bill and the card are found where shops keep them (%s)',
+  async (where) => {
+    for (const path of Object.keys(placed)) {
+      const { asked, orders } = await paying(path, where);
+      expect(await asked('browser.act', { action: 'click', role: 'button', name: 'Finish' }), path).toContain(
+        'pay or order',
+      );
+      expect(orders()).toEqual([]);
+    }
+  },
+  120_000,
+);
 
 test('the address of a link that pays is no way around the question', async () => {
   const { call, asked, at, orders } = await paying('/link');
