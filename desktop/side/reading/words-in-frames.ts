@@ -1,18 +1,18 @@
 import { asText } from '../../../common/json.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { baseDomain, urlHost } from '../../../common/web-hosts.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 
 const mostFrames = 20;
 const mostInFrame = 2000;
 const frameMs = 500;
 
-/** What the tab shows in frames that the page cannot read itself: many shops have the bill, or the card, in one. */
+/** Many shops have the bill, or the card, in a frame of another site. */
 export async function wordsInFrames(cdp: DevtoolsSession, page: string): Promise<string> {
-  const originOf = (address: string) => tryParseUrl(address)?.origin ?? 'null';
+  const siteOf = (address: string) => baseDomain(urlHost(address));
   const frames = cdp.all().flatMap((session) => session.worlds.frames.map((frame) => ({ session, frame })));
   const others = frames.filter(({ session, frame }) => {
-    return !['null', originOf(page)].includes(originOf(session.worlds.urlOf(frame)));
+    return !['', siteOf(page)].includes(siteOf(session.worlds.urlOf(frame)));
   });
   const words: string[] = [];
   const read = async ({ session, frame }: (typeof frames)[number]) => {
