@@ -67,7 +67,7 @@ export function describeElement(start: Element | null, parts: PageParts): Elemen
   const dialog = element.closest('[role=form], [role=dialog], [role=alertdialog], dialog');
   const scope = form ?? dialog;
   const fieldsIn = (part: Element) => {
-    const found = parts.filledFields(part, parts);
+    const found = parts.filledFields(part, element, parts);
     const isMail = found.some(({ long }) => long) && !found.some(({ value, long }) => !long && value.includes('@'));
     return isMail ? [...parts.addressBadges(part), ...found] : found;
   };

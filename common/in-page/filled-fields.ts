@@ -35,8 +35,15 @@ interface FieldParts {
   rules: { message: string };
 }
 
-/** What stands in the fields of a part of a page, but for secrets: whom it goes to, how much, and what is written. */
-export function filledFields(part: Element, { nameOf, editorIn, cardField: secret, rules }: FieldParts): FilledField[] {
+/**
+ * What stands in the fields of a part of a page, but for secrets: whom it goes to, how much, and what is written. A text in a
+ * box that floats over the page, such as a chat with the shop, does not go out by a button beside that box.
+ */
+export function filledFields(
+  part: Element,
+  button: Element,
+  { nameOf, editorIn, cardField: secret, rules }: FieldParts,
+): FilledField[] {
   const mostLetters = 200_000;
   const isEditable = (element: Element | null) => element instanceof HTMLElement && element.isContentEditable;
   const unsaid =
@@ -56,6 +63,14 @@ export function filledFields(part: Element, { nameOf, editorIn, cardField: secre
   };
   const inside = (root: Element | ShadowRoot): Element[] =>
     [...root.querySelectorAll('*')].flatMap((one) => (one.shadowRoot ? [one, ...inside(one.shadowRoot)] : [one]));
+  const withParents = (element: Element): Element[] => {
+    const root = element.getRootNode();
+    const parent = element.parentElement ?? (root instanceof ShadowRoot ? root.host : null);
+    return parent ? [element, ...withParents(parent)] : [element];
+  };
+  const aroundButton = withParents(button);
+  const isApart = (field: Element) =>
+    withParents(field).some((box) => !aroundButton.includes(box) && getComputedStyle(box).position === 'fixed');
   const fields = 'input, select, textarea, [contenteditable], [role=textbox], iframe';
   return [part, ...inside(part)].flatMap((field) => {
     if (!field.matches(fields)) return [];
@@ -69,6 +84,7 @@ export function filledFields(part: Element, { nameOf, editorIn, cardField: secre
     const isLine = field instanceof HTMLInputElement && field.type === 'text' && !/search|such/i.test(label);
     const isLong = takesText || (isLine && new RegExp(rules.message, 'u').test(label.toLowerCase()));
     const isFile = field.matches('[type=file]');
+    if (value && isLong && isApart(field)) return [];
     return value ? [{ label, value, ...(isLong && { long: true }), ...(isFile && { file: true }) }] : [];
   });
 }

@@ -20,7 +20,7 @@ const payee = /(?<!\p{L})(?:empfänger|begünstigte|recipient|beneficiary|payee|
 const ordered = new RegExp(`${priceRules.total}|(?<!\\p{L})(?:betrag|amount)(?!\\p{L})`, 'iu');
 /** Words that go with an order or a transfer, as against a letter. */
 const orderNote =
-  /(?<!\p{L})(?:order|delivery|bestell\p{L}*|liefer\p{L}*|instructions|reference|purpose|verwendungszweck)(?!\p{L})/iu;
+  /(?<!\p{L})(?:order|gift|geschenk\p{L}*|delivery|bestell\p{L}*|liefer\p{L}*|instructions|reference|purpose|verwendungszweck)(?!\p{L})/iu;
 const ownAccount = /(?<!\p{L})(?:\p{L}*saldo|kontostand|balance|guthaben)(?!\p{L})/iu;
 const signed = /(?<![\d\p{L}])[-−–+]\s?(?:[€$£]\s?)?\d[\d.,]*/gu;
 

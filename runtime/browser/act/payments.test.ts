@@ -53,6 +53,8 @@ const placed: Record<string, string> = {
   '/framed-card': `<h1>Checkout</h1> ${total} ${frame('/saved')}`,
   '/framed-total': `<h1>Checkout</h1> <p>${means.card}</p> ${frame('/total')}`,
   '/bar': `<h1>Vienna to Linz</h1> <footer style="position: fixed; bottom: 0">${total} ${means.card}</footer>`,
+  '/chat': `<h1>Checkout</h1> ${total} ${means.card} <div style="position: fixed; bottom: 0"><textarea aria-label="Message">Do you ship to Linz?</textarea></div>`,
+  '/gift': `<h1>Checkout</h1> ${total} ${means.card} <textarea aria-label="Gift message">Happy birthday, dear Ben!</textarea>`,
   '/foot': `<h1>Vienna to Linz</h1> <footer>${total} ${means.card} <button onclick="${pay}">Finish</button></footer>`,
 };
 const frames: Record<string, string> = { '/fields': '<input>', '/saved': means.card, '/total': total };
