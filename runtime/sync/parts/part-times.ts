@@ -26,35 +26,33 @@ const changedAt = new WeakMap<Database, number>();
  */
 export function datingTriggers(db: Database, now: () => number, tables: readonly string[]): string[] {
   db.raw.function('sync_dates', { directOnly: false }, () => (undated.has(db) ? 0 : 1));
-  db.raw.function('sync_dated', { directOnly: false }, (table, times, recordAt, before, after) => {
-    const parts = RowParts.of(table as RecordTable);
+  db.raw.function('sync_dated', { directOnly: false }, (table, times, recordAt, changed) => {
     const had = parseJsonOr<Times>(times, { [others]: Number(recordAt ?? 0) });
-    const [old, current] = [
-      parts?.in(asObject(JSON.parse(String(before)))),
-      parts?.in(asObject(JSON.parse(String(after)))),
-    ];
     const dated = { ...had };
-    for (const name of new Set([...(old?.keys() ?? []), ...(current?.keys() ?? [])])) {
-      if (old?.get(name) === current?.get(name)) continue;
+    const cells = JSON.parse(String(changed)) as [column: string, before: unknown, after: unknown][];
+    for (const name of RowParts.of(table as RecordTable)?.changedBy(cells) ?? []) {
       const at = changedAt.get(db) ?? now();
       dated[name] = Math.max(1, Math.floor(at), (had[name] ?? had[others] ?? 0) + editStep);
     }
     return toJson(dated);
   });
   return tables.flatMap((table) => {
-    const columns = isRecordTable(table) && RowParts.of(table)?.columns.map((column) => `"${column}"`);
+    const columns = isRecordTable(table) && RowParts.of(table)?.columns;
     if (!columns) return [];
-    // As text: what a JSON function has written would go in as an object.
-    const cells = (row: string) =>
-      `json_object(${columns.map((name) => `'${name.slice(1, -1)}', ${row}.${name} || ''`)})`;
+    const isOther = (name: string) => `OLD."${name}" IS NOT NEW."${name}"`;
+    // Each edit pays for this: only what is otherwise now leaves the database. As text: what a JSON function has written
+    // would go in as an object.
+    const cells = columns.map(
+      (name) => `iif(${isOther(name)}, ',' || json_array('${name}', OLD."${name}" || '', NEW."${name}" || ''), '')`,
+    );
+    const changed = `'[' || substr(${cells.join(' || ')}, 2) || ']'`;
+    const had = `(SELECT value FROM kv WHERE ns = '${partTimes}' AND key = '${table}/' || NEW.id)`;
     const at = `(SELECT at FROM sync_units WHERE kind = '${table}' AND key = NEW.id)`;
-    const dated = (times: string) => `sync_dated('${table}', ${times}, ${at}, ${cells('OLD')}, ${cells('NEW')})`;
-    const differ = columns.map((name) => `OLD.${name} IS NOT NEW.${name}`).join(' OR ');
-    return `CREATE TEMP TRIGGER sync_${table}_dated AFTER UPDATE OF ${columns} ON main."${table}"
-      WHEN sync_dates() AND (${differ}) AND EXISTS (SELECT 1 FROM sync_units) BEGIN
+    return `CREATE TEMP TRIGGER sync_${table}_dated AFTER UPDATE OF ${columns.map((name) => `"${name}"`)} ON main."${table}"
+      WHEN sync_dates() AND (${columns.map(isOther).join(' OR ')}) AND EXISTS (SELECT 1 FROM sync_units) BEGIN
       INSERT INTO kv (ns, key, value, updated_at)
-      VALUES ('${partTimes}', '${table}/' || NEW.id, ${dated('NULL')}, sync_now())
-      ON CONFLICT DO UPDATE SET value = ${dated('kv.value')}; END;`;
+      VALUES ('${partTimes}', '${table}/' || NEW.id, sync_dated('${table}', ${had}, ${at}, ${changed}), sync_now())
+      ON CONFLICT DO UPDATE SET value = excluded.value; END;`;
   });
 }
 

@@ -80,6 +80,13 @@ export class RowParts {
     return parts;
   }
 
+  /** The parts that are otherwise after those columns have changed. */
+  changedBy(cells: readonly (readonly [column: string, before: unknown, after: unknown])[]): string[] {
+    const [old, current] = [1, 2].map((at) => this.in(Object.fromEntries(cells.map((cell) => [cell[0], cell[at]]))));
+    const names = new Set([...(old?.keys() ?? []), ...(current?.keys() ?? [])]);
+    return [...names].filter((name) => old?.get(name) !== current?.get(name));
+  }
+
   #shared(column: string, value: unknown): unknown {
     const values = this.#values.get(column);
     return values && !values.includes(String(value)) ? null : (value ?? null);
