@@ -14,14 +14,15 @@ import { playedShortcuts } from './played-shortcuts.ts';
 const { env } = process;
 const dataDir = env.TEST_COMPANY ?? '';
 const key = Buffer.alloc(32, 7);
+const chosen: string[] = [];
 let menu: Exclude<MenuEntry, 'line'>[] = [];
 
 const tell = (event: string, text = '') => process.send?.([event, text]);
 
 const desk = await Desk.connect(env.DISPLAY ?? '');
 const services: DesktopServices = {
-  opener: { link: async (address) => void tell('link', address), path: async () => {} },
-  dialogs: { ask: async ({ cancel }) => cancel, choose: async () => [] },
+  opener: { link: async (address) => void tell('link', address), path: async (path) => void tell('path', path) },
+  dialogs: { ask: async ({ cancel }) => cancel, choose: async () => chosen.splice(0) },
   power: { onEvent: () => () => {} },
   clipboard: { write: async () => {} },
   beep() {},
@@ -52,6 +53,7 @@ const eyes = `bridge = { install: ((install) => (shell) => {
   install(shell);
   const field = () => document.querySelector('main textarea, main [role=textbox]');
   const presses = new Set();
+  const lastPlace = {};
   let ended;
   const looks = {
     atChat(id) {
@@ -64,6 +66,22 @@ const eyes = `bridge = { install: ((install) => (shell) => {
       const text = document.querySelector('.pane-content textarea');
       text?.focus();
       return text?.value === value && document.activeElement === text;
+    },
+    finds(name, number) {
+      const nameOf = (element) => (element.ariaLabel ?? (element.labels?.[0] ?? element).textContent).trim();
+      const placeOf = (element) => {
+        element.scrollIntoView({ block: 'nearest' });
+        const { left, top, width, height } = element.getBoundingClientRect();
+        const [x, y] = [Math.round(left + width / 2), Math.round(top + height / 2)];
+        return width > 0 && element.contains(document.elementFromPoint(x, y)) ? [x + ',' + y] : [];
+      };
+      const [place] = [...document.querySelectorAll('a, button, input, textarea, p, [role]')]
+        .filter((element) => nameOf(element).startsWith(name) && !element.disabled)
+        .sort((one, other) => nameOf(one).length - nameOf(other).length)
+        .flatMap(placeOf);
+      const rests = place !== undefined && lastPlace[number] === place;
+      lastPlace[number] = place;
+      return rests && place;
     },
     shows: (selector) => document.querySelector(selector) !== null,
     calls(title) {
@@ -109,7 +127,9 @@ const shell: Shell = {
   close: () => linux.close(),
 };
 
-process.on('message', ({ press, look }: { press?: string; look?: unknown[] }) => {
+process.on('message', (asked: { press?: string; chosen?: string; look?: unknown[] }) => {
+  const { press, look } = asked;
+  if (asked.chosen) chosen.push(asked.chosen);
   if (press) menu.find(({ label }) => label === press)?.run?.();
   if (look) page?.send('test:look', look);
 });

@@ -13,15 +13,26 @@ const plainTypescript = new URL('../../support/plain-typescript.mjs', import.met
 type Look = 'atChat' | 'atText' | 'typed' | 'shows' | 'pressed' | 'calls' | 'hungUp';
 const personToken = 'the-person-at-this-test';
 
+interface Options {
+  data?: string;
+  home?: string;
+  bubble?: boolean;
+  env?: Record<string, string>;
+  /** Another host to run on: the words before the command, and how its ports are reached from here. */
+  on?: { command: string[]; reach(port: number): Promise<number> };
+}
+
 /** The desktop app on a screen, with a company of its own or one that an earlier start has left. */
 export async function playApp(
   display: string,
-  { data = tempFolder(), home = join(data, '.home'), bubble = false, env = {} as Record<string, string> } = {},
+  { data = tempFolder(), home = join(data, '.home'), bubble = false, env = {}, on }: Options = {},
 ) {
   const heard: [event: string, text: string][] = [];
   let looks = 0;
+  const [program = '', ...before] = [...(on?.command ?? []), process.execPath];
   const child = fork(appProcess, [], {
-    execArgv: ['--import', plainTypescript],
+    execPath: program,
+    execArgv: [...before, '--import', plainTypescript],
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     env: emptyEnvironment(home, {
       DISPLAY: display,
@@ -42,6 +53,11 @@ export async function playApp(
   child.on('message', (event) => heard.push(event as [string, string]));
   await expect.poll(() => heard).toContainEqual(['started', '']);
   await expect.poll(() => existsSync(join(data, 'runtime.json'))).toBe(true);
+  const reached = new Map<number, Promise<number>>();
+  const reach = (port: number) => {
+    if (on && !reached.has(port)) reached.set(port, on.reach(port));
+    return reached.get(port) ?? port;
+  };
 
   return {
     data,
@@ -60,12 +76,25 @@ export async function playApp(
       };
       await expect.poll(seen, { message: `${look} ${value}` }).toContainEqual(['seen', `${number},true`]);
     },
+    /** Chooses a file in the system's next dialog. */
+    choose: (path: string) => void child.send({ chosen: path }),
+    /** Waits until the page shows something whose name begins so, at rest and not covered. Gives the middle of it. */
+    async finds(name: string): Promise<[x: number, y: number]> {
+      const number = ++looks;
+      const answer = () => {
+        child.send({ look: [number, 'finds', name] });
+        return heard.findLast(([event, text]) => event === 'seen' && text.startsWith(`${number},`))?.[1];
+      };
+      await expect.poll(answer, { message: `finds ${name}` }).toMatch(/,\d+,\d+$/);
+      const [, x, y] = String(answer()).split(',').map(Number);
+      return [Number(x), Number(y)];
+    },
     /** The process ids of all that the app started, whose command has the word. */
     parts: (word: string) => descendants(child.pid ?? 0).filter(({ command }) => command.includes(word)),
     log: () => readFileSync(join(data, 'logs', 'main.log'), 'utf8'),
     async call<Name extends string>(method: Name, params?: unknown): Promise<Answer<Name>> {
       const { port } = JSON.parse(readFileSync(join(data, 'runtime.json'), 'utf8'));
-      const response = await fetch(`http://127.0.0.1:${port}/rpc`, {
+      const response = await fetch(`http://127.0.0.1:${await reach(port)}/rpc`, {
         method: 'POST',
         // An idle connection that is used again may just be closing.
         headers: { authorization: `Bearer ${personToken}`, 'content-type': 'application/json', connection: 'close' },

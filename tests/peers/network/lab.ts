@@ -89,14 +89,14 @@ export class Lab {
       peer: 'lan',
       // What runs under test keeps to its own machine; here it has a network to itself.
       env: { OSTREL_TEST_DATA: '', ...env },
-      on: { command: [...this.on(host), ...(mount ? mounting : [])], reach: (port) => this.#reach(host, port) },
+      on: { command: [...this.on(host), ...(mount ? mounting : [])], reach: (port) => this.reach(host, port) },
     });
     onTestFinished(async () => void (await runtime.stop('SIGKILL')));
     return runtime;
   }
 
   /** A port of this machine that leads to one that the host opened for itself only. */
-  async #reach(host: Host, port: number): Promise<number> {
+  async reach(host: Host, port: number): Promise<number> {
     const socket = join(tempFolder(), 'door');
     const [program = '', ...args] = [...this.on(host), 'socat', `UNIX-LISTEN:${socket},fork`, `TCP:127.0.0.1:${port}`];
     const inside = spawn(program, args, { stdio: 'ignore' });

@@ -14,9 +14,10 @@ import { useState } from 'preact/hooks';
 
 const TaskOutcome = lazyView(async () => (await import('./task-outcome.tsx')).TaskOutcome);
 
-/** A run of status lines, folded to its last one and what still asks something. */
-export function StatusGroup({ lines }: { lines: readonly Line[] }) {
+/** A run of status lines, folded to its last one and what still asks something. One from another PC may have come late. */
+export function StatusGroup({ lines: asTheyCame }: { lines: readonly Line[] }) {
   const [open, setOpen] = useState(false);
+  const lines = [...asTheyCame].sort((a, b) => a.createdAt - b.createdAt);
   const earlier = countOf(lines.length - 1, 'earlier update');
   const last = lines.at(-1);
   const asking = lines.filter(asksForOtherModel);
