@@ -182,7 +182,9 @@ test('a phone that was paired before gets a key at its next visit, and a listene
   await send('Read this');
   await expect.poll(() => chat.settled()).toHaveLength(2);
   await page.reload();
-  await expect.poll(() => chat.settled()).toHaveLength(2);
+  // The lines that it has kept show before it is signed in again.
+  await send('And back');
+  await expect.poll(() => chat.settled()).toHaveLength(3);
 
   const heard = line.bytes().toString('latin1');
   const letter = sample('letter.pdf').toString('base64').slice(0, 40);

@@ -54,6 +54,8 @@ const eyes = `bridge = { install: ((install) => (shell) => {
   const field = () => document.querySelector('main textarea, main [role=textbox]');
   const presses = new Set();
   const lastPlace = {};
+  let [found, foundBy, touched] = [];
+  addEventListener('pointerdown', ({ target }) => (touched = target), true);
   let ended;
   const looks = {
     atChat(id) {
@@ -73,16 +75,19 @@ const eyes = `bridge = { install: ((install) => (shell) => {
         element.scrollIntoView({ block: 'nearest' });
         const { left, top, width, height } = element.getBoundingClientRect();
         const [x, y] = [Math.round(left + width / 2), Math.round(top + height / 2)];
-        return width > 0 && element.contains(document.elementFromPoint(x, y)) ? [x + ',' + y] : [];
+        return width > 0 && element.contains(document.elementFromPoint(x, y)) ? [[x + ',' + y, element]] : [];
       };
-      const [place] = [...document.querySelectorAll('a, button, input, textarea, p, [role]')]
+      const [[place, element] = []] = [...document.querySelectorAll('a, button, input, textarea, p, [role]')]
         .filter((element) => nameOf(element).startsWith(name) && !element.disabled)
         .sort((one, other) => nameOf(one).length - nameOf(other).length)
         .flatMap(placeOf);
       const rests = place !== undefined && lastPlace[number] === place;
       lastPlace[number] = place;
+      // The test asks again until it has the answer, which may be after its press.
+      if (rests && foundBy !== number) [found, foundBy, touched] = [element, number];
       return rests && place;
     },
+    felt: () => touched !== undefined && (found.contains(touched) ? 'found' : 'other'),
     shows: (selector) => document.querySelector(selector) !== null,
     calls(title) {
       shell.send('bubble:call', { conversationId: '1.1.9', title });

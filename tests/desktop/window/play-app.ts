@@ -59,6 +59,20 @@ export async function playApp(
     return reached.get(port) ?? port;
   };
 
+  /** What the page says to a look, once it says something like that. */
+  async function answerTo(look: 'finds' | 'felt', value: string, like: RegExp): Promise<string> {
+    const number = ++looks;
+    let said = '';
+    const ask = () => {
+      child.send({ look: [number, look, value] });
+      const last = heard.findLast(([event, text]) => event === 'seen' && text.startsWith(`${number},`))?.[1];
+      said = last?.slice(`${number},`.length) ?? '';
+      return said;
+    };
+    await expect.poll(ask, { message: `${look} ${value}` }).toMatch(like);
+    return said;
+  }
+
   return {
     data,
     heard,
@@ -80,15 +94,11 @@ export async function playApp(
     choose: (path: string) => void child.send({ chosen: path }),
     /** Waits until the page shows something whose name begins so, at rest and not covered. Gives the middle of it. */
     async finds(name: string): Promise<[x: number, y: number]> {
-      const number = ++looks;
-      const answer = () => {
-        child.send({ look: [number, 'finds', name] });
-        return heard.findLast(([event, text]) => event === 'seen' && text.startsWith(`${number},`))?.[1];
-      };
-      await expect.poll(answer, { message: `finds ${name}` }).toMatch(/,\d+,\d+$/);
-      const [, x, y] = String(answer()).split(',').map(Number);
+      const [x, y] = (await answerTo('finds', name, /^\d+,\d+$/)).split(',').map(Number);
       return [Number(x), Number(y)];
     },
+    /** Whether the press that followed has met it: the page may have moved under the hand. */
+    felt: async () => (await answerTo('felt', '', /^(found|other)$/)) === 'found',
     /** The process ids of all that the app started, whose command has the word. */
     parts: (word: string) => descendants(child.pid ?? 0).filter(({ command }) => command.includes(word)),
     log: () => readFileSync(join(data, 'logs', 'main.log'), 'utf8'),

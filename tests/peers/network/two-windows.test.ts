@@ -21,9 +21,11 @@ async function appOn(lab: Lab, host: Host, screen: Screen, data?: string) {
   });
   const press = async (...names: string[]) => {
     for (const name of names) {
-      const [x, y] = await app.finds(name);
-      const [left = 0, top = 0] = screen.place();
-      screen.press(left + x, top + y);
+      do {
+        const [x, y] = await app.finds(name);
+        const [left = 0, top = 0] = screen.place();
+        screen.press(left + x, top + y);
+      } while (!(await app.felt()));
     }
   };
   return {

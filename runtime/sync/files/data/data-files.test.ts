@@ -347,7 +347,7 @@ test('a PC with an older version is understood, and understands a removal', asyn
   await sync.records.stampOutside();
   await home.receive([{ k: 'file', id: 'data:theme.css', s: { sha: sha256Hex('two'), size: 3 } }]);
   expect(readFileSync(file, 'utf8')).toBe('two');
-  await home.receive([{ k: 'file', id: 'data:theme.css', at: 9.1e12, v: '1.2.950' }]);
+  await home.receive([{ k: 'file', id: 'data:theme.css', at: 4.1e12, v: '1.2.950' }]);
   expect(existsSync(file)).toBe(false);
 
   writeFiles(paths.data, { 'theme.css': 'three' });

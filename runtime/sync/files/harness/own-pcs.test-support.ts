@@ -91,7 +91,7 @@ async function ownPc(n: number, other: () => OwnPc, link: { isUp: boolean }): Pr
   for (const number of [1, 2]) services.sync.records.agree({ id: `pc-${number}` });
   onTestFinished(services.sync.records.attach());
   const receive: OwnPc['receive'] = (units) => {
-    const whole = units.map((unit, at) => ({ v: `1.${3 - n}.${900 + at}`, at: 9e12, s: null, ...unit }));
+    const whole = units.map((unit, at) => ({ v: `1.${3 - n}.${900 + at}`, at: 4e12, s: null, ...unit }));
     return services.sync.records.apply({ units: whole }, other().peer);
   };
   return { services, peer, ask, receive };
