@@ -47,14 +47,10 @@ export class CallBridge {
     const now = services.clock.now();
     const seen = unseen.by(agentId, call);
     seen.beginPrompt(turn?.runId, now);
-    const lines = unseen.of(agentId, call);
-    if (turn)
-      noteAnswered(
-        services,
-        turn.runId,
-        lines.lines.flatMap(({ whose }) => answersIn(whose)),
-      );
-    const text = callSection(call.state, agentId, lines, callView(services, call, agentId), now);
+    const unseenNow = unseen.of(agentId, call);
+    const answers = unseenNow.lines.flatMap(({ whose }) => answersIn(whose));
+    if (turn) noteAnswered(services, turn.runId, answers);
+    const text = callSection(call.state, agentId, unseenNow, callView(services, call, agentId), now);
     seen.next = nextSeqOf(call);
     return text;
   }
