@@ -16,15 +16,26 @@ const answeredWithinMs = 3 * dayMs;
  */
 export function deliverNewLine(services: Services, line: Message, { person, from, first }: Arrival): void {
   if (line.state === 'streaming') return;
-  // Between the person's own PCs, whether they have archived a chat travels by itself.
-  if (person || (!first && companyPcOf(services, line.conversationId)))
-    guarded(services.log, 'chat not unarchived', () => unarchiveForLine(services, line), { messageId: line.id });
-  if (person) services.delivery.onMessage(line);
-  else if (!first) {
+  if (person) {
+    unarchive(services, line);
+    services.delivery.onMessage(line);
+  } else if (!first) {
+    unarchiveSoon(services, line);
     noteSoon(services, line);
     if (line.authorKind === 'human') deliverSoon(services, { line, writer: from.user });
   }
 }
+
+function unarchive(services: Services, line: Message): void {
+  guarded(services.log, 'chat not unarchived', () => unarchiveForLine(services, line), { messageId: line.id });
+}
+
+/** Chats of the company alone: between the person's own PCs, whether they have archived a chat travels by itself. */
+const unarchiveSoon = collect<Message>('synced chats not unarchived', (services, lines) => {
+  const chatIds = [...new Set(lines.map(({ conversationId }) => conversationId))];
+  const companys = new Set(chatIds.filter((id) => companyPcOf(services, id)));
+  for (const line of lines) if (companys.has(line.conversationId)) unarchive(services, line);
+});
 
 /** What the turns did that wrote the lines may come along with them. */
 const noteSoon = collect<Message>('synced lines not counted', ({ delivery }, lines) => {
