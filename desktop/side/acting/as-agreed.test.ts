@@ -10,6 +10,12 @@ const mail = `<script>log = []</script>
   <iframe src="//other/pay"></iframe>`;
 const pay = `<button id="pay" onclick="this.textContent = 'Paid'">Pay 5 €</button>`;
 
+/** What stands in other sites' frames is read beside the page, and no part of what is agreed to. */
+async function read({ describe }: Pick<Awaited<ReturnType<typeof openActingTab>>, 'describe'>, step: SideStep) {
+  const { page: _, ...facts } = (await describe(step)) ?? {};
+  return facts;
+}
+
 const inPress = (change: string) =>
   `addEventListener('pointerdown', () => { ${change} }, { capture: true, once: true })`;
 
@@ -24,7 +30,7 @@ test.each<[string, SideStep['action'], NamedStep, string]>([
   async (_, action, named, change) => {
     const page = await openActingTab({ '/': mail, '/pay': pay });
     const step = await page.named(action, named);
-    const expected = async () => ({ ...step, expect: (await page.describe(step)) ?? {} });
+    const expected = async () => ({ ...step, expect: await read(page, step) });
     const agreed = await expected();
     await page.evaluate(change);
     expect(await page.run(agreed)).toMatch(
@@ -40,7 +46,7 @@ test.each<[string, SideStep['action'], NamedStep, string]>([
 test('the button of another site’s frame is read, and pressed as it was read', async () => {
   const { named, describe, run, refOf, cdp } = await openActingTab({ '/': mail, '/pay': pay });
   const step = await named('click', { on: 'Pay 5 €' });
-  const agreed = (await describe(step)) ?? {};
+  const agreed = await read({ describe }, step);
   expect(agreed).toMatchObject({ role: 'button', name: 'Pay 5 €', url: expect.stringMatching(/localhost:\d+\/pay$/) });
   const inner = cdp.all()[1];
   await inner?.inWorld(`pay.textContent = 'Pay 500 €'`);
