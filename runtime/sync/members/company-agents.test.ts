@@ -35,3 +35,25 @@ test('on a member’s PC nobody changes an agent that works for the company else
     name: 'Mine',
   });
 });
+
+test('on a member’s PC, work of the member’s that has nobody goes to their own Manager, not to the company’s', async () => {
+  const { services, theo } = await testCompany();
+  const { org, kv, clock, tasks } = services;
+  const hire = (name: string) => org.create({ name, template: 'manager', createdBy: 'human' }).id;
+  const [companys, own] = [hire('Head'), hire('Mine')];
+  for (const { id } of org.list().filter((agent) => ![theo, own].includes(agent.id))) {
+    kv.set('sync.origin', `agents/${id}`, 'dev_office', clock.now());
+    org.update(id, { deviceId: 'dev_office' });
+  }
+  expect(companys < own).toBe(true);
+  const { id: loose } = tasks.create({ title: 'Buy a ring', createdBy: 'human' });
+  const { id: theos } = tasks.create({
+    title: 'Book a table',
+    createdBy: 'human',
+    assigneeKind: 'agent',
+    assigneeId: theo,
+  });
+  await callMethod(services, 'tasks.give', { id: loose, to: 'team' });
+  org.archive(theo);
+  await expect.poll(() => [loose, theos].map((id) => tasks.require(id).assigneeId)).toEqual([own, own]);
+});
