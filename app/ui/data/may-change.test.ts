@@ -12,6 +12,7 @@ import { chatMenu } from '../conversation/chat-menu/chat-menu.ts';
 import { session } from '../foundation/link/session.ts';
 import { assignTargets } from '../tasks/actions/give-targets.ts';
 import { taskMenu } from '../tasks/actions/task-menu.ts';
+import { agentMenu } from '../team/menus/agent-menu.ts';
 import { chatsById } from './chats/chat-store.ts';
 import { deviceList } from './devices.ts';
 import { agentList, peopleList } from './organisation.ts';
@@ -28,7 +29,18 @@ const todoItems = {
   own: ['Repeat', 'Show as', 'Only me', 'Remove'],
   companys: [],
 };
+const agentItems = {
+  both: ['Message'],
+  own: ['Duplicate…', 'Change reports-to…', 'Move under…', 'Export', 'Pause', 'Archive'],
+  companys: [],
+};
 const taskItems = { both: ['Rename…', 'Give to…', 'Done', 'Drop'], own: ['Delete'], companys: [] };
+
+const pc = { kind: 'pc', status: 'online' };
+const pcs = [
+  { ...pc, id: 'anns', self: true },
+  { ...pc, id: 'danas', joinedAs: 'employee' },
+] as DeviceView[];
 
 afterEach(() => {
   session.value = null;
@@ -51,8 +63,12 @@ test('the menus on a member’s PC offer for a record of the company what the me
   const todo = { ...task, ledger, title: 'Print' } as unknown as Task;
   const agents = { ...todo, assigneeKind: 'agent', assigneeId: 'mara', kind: 'quest', ledger: {} } as Task;
 
-  const offers = <Shown extends object>(menu: (record: Shown) => MenuSection[], record: Shown) => {
-    const [own, companys] = [labels(menu(record)), labels(menu({ ...record, ofCompany: true }))];
+  const offers = <Shown extends object>(
+    menu: (record: Shown) => MenuSection[],
+    record: Shown,
+    asCompanys: object = { ofCompany: true },
+  ) => {
+    const [own, companys] = [labels(menu(record)), labels(menu({ ...record, ...asCompanys }))];
     return {
       both: own.filter((label) => companys.includes(label)),
       own: own.filter((label) => !companys.includes(label)),
@@ -62,14 +78,14 @@ test('the menus on a member’s PC offer for a record of the company what the me
   expect(offers(chatMenu, shown)).toEqual(chatItems);
   expect(offers(taskMenu, todo)).toEqual(todoItems);
   expect(offers(taskMenu, agents)).toEqual(taskItems);
+
+  deviceList.items.value = pcs;
+  const agent = { id: 'mara', name: 'Mara', status: 'idle' } as Agent;
+  expect(offers(agentMenu, agent, { deviceId: 'danas' })).toEqual(agentItems);
 });
 
 test('on a member’s PC, each side’s tasks are given to that side’s agents and people', () => {
-  const pc = { kind: 'pc', status: 'online' };
-  deviceList.items.value = [
-    { ...pc, id: 'anns', self: true },
-    { ...pc, id: 'danas', joinedAs: 'employee' },
-  ] as DeviceView[];
+  deviceList.items.value = pcs;
   agentList.value = [{ name: 'Otto' }, { name: 'Mara', deviceId: 'danas' }] as Agent[];
   const person = { status: 'active', owner: false };
   peopleList.value = [

@@ -13,6 +13,8 @@ test('on a member’s PC nobody changes an agent that works for the company else
     ['agents.update', { id: ben, patch: { name: 'Mine' } }],
     ['agents.update', { id: ben, patch: { deviceId: '' } }],
     ['agents.archive', { id: ben }],
+    ['agents.restore', { id: ben }],
+    ['agents.export', { id: ben }],
     ['agents.setHuman', { agentId: ben, text: 'Listen to me' }],
     ['agents.setText', { agentId: ben, id: 'system', text: 'Listen to me' }],
     ['agents.setHome', { agentId: ben, home: null }],
