@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { callPlan } from '../../rpc/calls/call-scope.ts';
 
 test('on a member’s PC nobody changes an agent that works for the company elsewhere', async () => {
   const { services, ben, ida, chat } = await testCompany();
@@ -38,7 +39,7 @@ test('on a member’s PC nobody changes an agent that works for the company else
   });
 });
 
-test('on a member’s PC, work of the member’s that has nobody goes to their own Manager, not to the company’s', async () => {
+test('on a member’s PC, the member’s own Manager, not the company’s, gets work that has nobody and leads their calls', async () => {
   const { services, theo } = await testCompany();
   const { org, kv, clock, tasks } = services;
   const hire = (name: string) => org.create({ name, template: 'manager', createdBy: 'human' }).id;
@@ -48,6 +49,8 @@ test('on a member’s PC, work of the member’s that has nobody goes to their o
     org.update(id, { deviceId: 'dev_office' });
   }
   expect(companys < own).toBe(true);
+  const { lead, roles } = callPlan(services, '', { kind: 'system' });
+  expect([lead, Object.keys(roles ?? {})]).toEqual([own, [theo, own]]);
   const { id: loose } = tasks.create({ title: 'Buy a ring', createdBy: 'human' });
   const { id: theos } = tasks.create({
     title: 'Book a table',
