@@ -1,7 +1,9 @@
+import type { orgMethods } from './agents.ts';
 import type { blockMethods } from './blocks.ts';
 import type { chatMethods } from './chats.ts';
 import type { messageMethods } from './messages.ts';
 import type { noteMethods } from './notes.ts';
+import type { portabilityMethods } from './portability.ts';
 import type { taskMethods } from './tasks.ts';
 import type { todoMethods } from './todos.ts';
 
@@ -21,7 +23,9 @@ type Families = typeof chatMethods &
   typeof noteMethods &
   typeof blockMethods &
   typeof taskMethods &
-  typeof todoMethods;
+  typeof todoMethods &
+  typeof orgMethods &
+  Pick<typeof portabilityMethods, 'agents.export'>;
 
 export const onMembersPc = {
   'chats.list': 'reads',
@@ -79,6 +83,29 @@ export const onMembersPc = {
   'todos.stopRepeating': 'never',
   'todos.decline': 'along',
   'todos.remove': 'never',
+  'spaces.list': 'reads',
+  'spaces.save': 'own',
+  'spaces.archive': 'own',
+  'agents.list': 'reads',
+  'agents.get': 'reads',
+  'agents.instructions': 'reads',
+  'agents.org': 'reads',
+  'agents.templates': 'reads',
+  'agents.create': 'own',
+  'agents.update': 'never',
+  'agents.newPortrait': 'never',
+  'agents.voices': 'reads',
+  'agents.voiceSample': 'reads',
+  'agents.archive': 'never',
+  'agents.restore': 'never',
+  'agents.activity': 'reads',
+  'agents.runs': 'reads',
+  'agents.log': 'reads',
+  'runs.items': 'reads',
+  // Of the turns that run here.
+  'runs.cancel': 'own',
+  // Its instructions and memory are not there.
+  'agents.export': 'never',
 } as const satisfies Record<keyof Families, Fate>;
 
 type WithFate<Wanted extends Fate> = {

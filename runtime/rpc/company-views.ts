@@ -5,6 +5,7 @@ import { isAgentOrScript } from '../../common/rpc.ts';
 import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../services.ts';
 import { askCompany } from '../sync/members/ask-company.ts';
+import { refuseOnCompanyAgent } from '../sync/members/company-agents.ts';
 import { originOf } from '../sync/members/company-chats.ts';
 import { holdsChange } from '../sync/members/taken-tasks.ts';
 
@@ -20,6 +21,7 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
     const params = sent as JsonObject;
     // Once this PC was removed, what it has of the company is all there is: its person may tidy it up.
     const isOthers = scope.kind === 'person' || isAgentOrScript(scope) || services.workStop.isRemoved;
+    if (fate === 'never' && !isOthers) refuseOnCompanyAgent(services, asText(params.id));
     const pcId = isOthers ? undefined : companyPcFor(services, params);
     if (!pcId) return handler(sent, context);
     if (fate === 'never') {

@@ -133,6 +133,11 @@ test('a member changes the company’s records from their own PC as far as they 
   await expect(anns.call('chats.delete', { id: shared })).rejects.toThrow('which alone changes it');
   expect((await anns.call('chats.list')).find(({ id }) => id === shared)).toMatchObject({ ofCompany: true });
 
+  await home.call('people.save', { id: ann, scopes: { startChats: false } });
+  const { id: refused } = await anns.call('chats.create', { title: 'Party', agentIds: [], people: ['owner'] });
+  await say(anns, refused, 'Who comes?');
+  await expect.poll(() => linesIn(anns), poll).toContainEqual(expect.stringContaining('does not take up this chat'));
+
   await anns.call('devices.leave');
   const annsPcs = async () =>
     (await home.call('devices.list')).filter(({ personId, status }) => personId === ann && status !== 'revoked');

@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { FloorWish, LiveCallAgent } from '../../../common/records/call.ts';
+import type { Person } from '../../../common/records/person.ts';
+import { peopleList } from '../data/organisation.ts';
 import { readAudioRoutes, soundButtonText } from './audio/audio-routes.ts';
 import { floorRows } from './in-call/floor-rows.ts';
+import { companyMemberRows } from './sheet/member-rows.ts';
 import { callLabel } from './sheet/sheet-texts.ts';
 
 test.each([
@@ -36,4 +39,11 @@ test.each([
   [{ wholeSystem: true, picked: [] }, 'Call everyone'],
 ])('the call of %j is started by "%s"', (called, label) => {
   expect(callLabel(called)).toBe(label);
+});
+
+test('a member’s PC offers to ring nobody of the company, where it would ring on no device', () => {
+  onTestFinished(() => void (peopleList.value = []));
+  const people = [{ id: 'eva' }, { id: 'owner', fromEmployer: true }];
+  peopleList.value = people.map((one) => ({ ...one, name: one.id, status: 'active' }) as Person);
+  expect(companyMemberRows().map(({ id }) => id)).toEqual(['eva']);
 });

@@ -1,9 +1,12 @@
+import { computed } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
+import { topManager } from '../../../common/org/top-manager.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { deviceList } from './devices.ts';
 import { systemInfo } from './load/store-state.ts';
+import { activeAgentList, agentList } from './organisation.ts';
 
 type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'joinedAs'>;
 
@@ -44,10 +47,23 @@ export function agentPlace({ deviceId }: Pick<Agent, 'deviceId'>, pcs: readonly 
   return { id: deviceId, name, here: false, company, online: pc?.status === 'online' };
 }
 
-/** On a member's PC: it works for the company, which alone changes it. Somebody must hold the list of devices. */
+/** While there are such agents, `wireLiveStore` holds the list of devices. */
+export const hasAgentsElsewhere = computed(() => agentList.value.some(isElsewhere));
+
+function isElsewhere({ deviceId }: Pick<Agent, 'deviceId'>): boolean {
+  return deviceId !== undefined && deviceId !== systemInfo.value?.deviceId;
+}
+
+/** On a member's PC: it works for the company, which alone changes it. */
 export function isOfCompany(agent: Pick<Agent, 'deviceId'>): boolean {
   return agentPlace(agent, companyPcs(deviceList.items.value))?.company === true;
 }
+
+/** Those of this page's person. On a member's PC the company's hear nothing that is the member's alone. */
+export const ownAgentList = computed(() => activeAgentList.value.filter((agent) => !isOfCompany(agent)));
+
+/** Who looks after what the app itself has for this page's person. */
+export const ownManager = computed(() => topManager(ownAgentList.value));
 
 export function placeLabel({ name, here, company, online }: AgentPlace): string {
   if (here) return `This PC (${name})`;
@@ -56,7 +72,7 @@ export function placeLabel({ name, here, company, online }: AgentPlace): string 
 
 /** For an agent or a turn on another PC; nothing for the others, which then follow no device. */
 export function useOtherPlace({ deviceId }: Pick<Agent, 'deviceId'>): AgentPlace | undefined {
-  const isElsewhere = deviceId !== undefined && deviceId !== systemInfo.value?.deviceId;
-  useEffect(() => (isElsewhere ? deviceList.hold() : undefined), [isElsewhere]);
-  return isElsewhere ? agentPlace({ deviceId }, companyPcs(deviceList.items.value)) : undefined;
+  const isThere = isElsewhere({ deviceId });
+  useEffect(() => (isThere ? deviceList.hold() : undefined), [isThere]);
+  return isThere ? agentPlace({ deviceId }, companyPcs(deviceList.items.value)) : undefined;
 }

@@ -1,14 +1,21 @@
 import { afterEach, expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { onMembersPc } from '../../../common/methods/members-pc.ts';
+import type { Agent } from '../../../common/records/agent.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
+import type { DeviceView } from '../../../common/records/device.ts';
+import type { Person } from '../../../common/records/person.ts';
 import type { SessionInfo } from '../../../common/records/session-info.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { MenuSection } from '../controls/menus/menu-sections.ts';
 import { chatMenu } from '../conversation/chat-menu/chat-menu.ts';
 import { session } from '../foundation/link/session.ts';
+import { assignTargets } from '../tasks/actions/give-targets.ts';
 import { taskMenu } from '../tasks/actions/task-menu.ts';
+import { agentMenu } from '../team/menus/agent-menu.ts';
 import { chatsById } from './chats/chat-store.ts';
+import { deviceList } from './devices.ts';
+import { agentList, peopleList } from './organisation.ts';
 
 // What a member's PC offers for a chat or task of the company, beside what it offers for the person's own. A new item fails
 // here until it is decided.
@@ -22,11 +29,23 @@ const todoItems = {
   own: ['Repeat', 'Show as', 'Only me', 'Remove'],
   companys: [],
 };
+const agentItems = {
+  both: ['Message'],
+  own: ['Duplicate…', 'Change reports-to…', 'Move under…', 'Export', 'Pause', 'Archive'],
+  companys: [],
+};
 const taskItems = { both: ['Rename…', 'Give to…', 'Done', 'Drop'], own: ['Delete'], companys: [] };
+
+const pc = { kind: 'pc', status: 'online' };
+const pcs = [
+  { ...pc, id: 'anns', self: true },
+  { ...pc, id: 'danas', joinedAs: 'employee' },
+] as DeviceView[];
 
 afterEach(() => {
   session.value = null;
   chatsById.replace(new Map());
+  for (const list of [deviceList.items, agentList, peopleList]) list.value = [];
 });
 
 const labels = (menu: MenuSection[]) =>
@@ -44,8 +63,12 @@ test('the menus on a member’s PC offer for a record of the company what the me
   const todo = { ...task, ledger, title: 'Print' } as unknown as Task;
   const agents = { ...todo, assigneeKind: 'agent', assigneeId: 'mara', kind: 'quest', ledger: {} } as Task;
 
-  const offers = <Shown extends object>(menu: (record: Shown) => MenuSection[], record: Shown) => {
-    const [own, companys] = [labels(menu(record)), labels(menu({ ...record, ofCompany: true }))];
+  const offers = <Shown extends object>(
+    menu: (record: Shown) => MenuSection[],
+    record: Shown,
+    asCompanys: object = { ofCompany: true },
+  ) => {
+    const [own, companys] = [labels(menu(record)), labels(menu({ ...record, ...asCompanys }))];
     return {
       both: own.filter((label) => companys.includes(label)),
       own: own.filter((label) => !companys.includes(label)),
@@ -55,4 +78,27 @@ test('the menus on a member’s PC offer for a record of the company what the me
   expect(offers(chatMenu, shown)).toEqual(chatItems);
   expect(offers(taskMenu, todo)).toEqual(todoItems);
   expect(offers(taskMenu, agents)).toEqual(taskItems);
+
+  deviceList.items.value = pcs;
+  const agent = { id: 'mara', name: 'Mara', status: 'idle' } as Agent;
+  expect(offers(agentMenu, agent, { deviceId: 'danas' })).toEqual(agentItems);
+});
+
+test('on a member’s PC, each side’s tasks are given to that side’s agents and people', () => {
+  deviceList.items.value = pcs;
+  agentList.value = [{ name: 'Otto' }, { name: 'Mara', deviceId: 'danas' }] as Agent[];
+  const person = { status: 'active', owner: false };
+  peopleList.value = [
+    { ...person, id: 'eva', name: 'Eva' },
+    { ...person, id: 'bob', name: 'Bob', fromEmployer: true },
+    { ...person, id: 'owner', name: 'Dana', fromEmployer: true },
+  ] as Person[];
+  const targets = (task: Partial<Task>) => {
+    const { agents, people } = assignTargets(task as Task);
+    return [...agents, ...people].map(({ name }) => name);
+  };
+  expect([targets({}), targets({ ofCompany: true })]).toEqual([
+    ['Otto', 'Eva'],
+    ['Mara', 'Bob'],
+  ]);
 });

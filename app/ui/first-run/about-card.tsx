@@ -1,6 +1,5 @@
 import { useState } from 'preact/hooks';
 import { paidUseBlocked } from '../../../common/models/accounts/team-readiness.ts';
-import { topManager } from '../../../common/org/top-manager.ts';
 import { modeCards } from '../../../common/security/security-modes.ts';
 import { type SecurityMode, securityModes } from '../../../common/security/security-settings.ts';
 import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
@@ -10,9 +9,9 @@ import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../controls/hooks/use-load.ts';
 import { DialogActions } from '../controls/layers/dialog-actions.tsx';
 import { chatList, getChat } from '../data/chats/chat-store.ts';
+import { ownManager } from '../data/company-pcs.ts';
 import { systemInfo } from '../data/load/store-state.ts';
 import { accountList, modelList } from '../data/models.ts';
-import { agentList } from '../data/organisation.ts';
 import { settingsValue, takeSettings } from '../data/settings.ts';
 import { feedbackAvailable } from '../feedback/feedback-receiver.ts';
 import { rpc } from '../foundation/link/rpc.ts';
@@ -115,7 +114,7 @@ async function startCompany(patch: SettingsPatch): Promise<true> {
 
 /** The name of the model that the Manager would answer with now. */
 function useManagerModel(): string | undefined {
-  const agentId = topManager(agentList.value)?.id;
+  const agentId = ownManager.value?.id;
   const models = modelList.value;
   const { data } = useLoad(
     async () => (agentId && canCall('routing.preview') ? rpc.call('routing.preview', { agentId }) : undefined),

@@ -1,6 +1,8 @@
 import { effect } from '@preact/signals';
 import type { Method } from '../../../common/methods/methods.ts';
 import { chatsById, currentChatId, removeChat, upsertChat } from '../data/chats/chat-store.ts';
+import { hasAgentsElsewhere } from '../data/company-pcs.ts';
+import { deviceList } from '../data/devices.ts';
 import { followServerDrafts } from '../data/drafts/drafts.ts';
 import { holdLines, putLine, removeLine } from '../data/lines/lines-store.ts';
 import { loadAll, outlastLoad } from '../data/load/load-all.ts';
@@ -29,6 +31,8 @@ export function wireLiveStore(): void {
   follow('update.state', (state) => (updateState.value = state));
   followChatTopics();
   effect(() => (currentChatId.value ? holdLines(currentChatId.value) : undefined));
+  // Only its PC tells whether an agent is the company's.
+  effect(() => (hasAgentsElsewhere.value ? deviceList.hold() : undefined));
   armAttentionClock();
   wireLaterParts();
   wireRuntimeNotices();

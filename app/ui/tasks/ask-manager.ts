@@ -1,10 +1,9 @@
-import { topManager } from '../../../common/org/top-manager.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { runOrNotify, showToast } from '../controls/notices/toasts.ts';
 import { upsertChat } from '../data/chats/chat-store.ts';
+import { ownManager } from '../data/company-pcs.ts';
 import { draftOf, updateDraft } from '../data/drafts/drafts.ts';
-import { agentList } from '../data/organisation.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { goTo } from '../foundation/routes/router.ts';
 
@@ -17,7 +16,7 @@ export const reconnectCalendarPrompt = ({ label }: { label: string }) =>
 
 /** Opens the Manager's chat with the prompt below whatever its composer holds. Nothing is sent. */
 export async function askManager(prompt: string): Promise<void> {
-  const manager = topManager(agentList.value);
+  const manager = ownManager.value;
   if (!manager)
     return showToast({ title: 'No Manager yet', body: 'Hire a Manager first, then ask it to set this up.' });
   await runOrNotify(async () => {

@@ -3,9 +3,9 @@ import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { hasJoined } from '../../../common/records/person.ts';
 import { chatList } from '../data/chats/chat-store.ts';
-import { isOfCompany } from '../data/company-pcs.ts';
+import { isOfCompany, ownAgentList } from '../data/company-pcs.ts';
 import { spaceList } from '../data/lists.ts';
-import { activeAgentList, activeAgentsById, peopleList, withProfile } from '../data/organisation.ts';
+import { activeAgentList, peopleList, withProfile } from '../data/organisation.ts';
 import { byId } from '../data/record-lists.ts';
 import { steadyList } from '../data/steady-list.ts';
 import { canCall, session } from '../foundation/link/session.ts';
@@ -54,5 +54,5 @@ export const teamTree = computed(() =>
 export const hasAgents = computed(() => placedAgents.value.length > 0);
 
 export function teamMembers(): TeamMembers {
-  return { agents: activeAgentsById.value, people: byId(visiblePeople.value) };
+  return { agents: byId(ownAgentList.value), people: byId(visiblePeople.value) };
 }

@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { setupAgent } from '../../../common/org/setup-agent.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
+import { ownAgents } from '../../org/agents/own-agents.ts';
 import type { Handler } from '../registrar.ts';
 
 const origin = { source: 'system', label: 'API credits' };
@@ -23,7 +24,7 @@ export const setupCredits: Handler<'accounts.setupCredits'> = (params, { service
   if (open) return { taskId: open.id, assignee: org.get(open.assigneeId ?? '')?.name ?? 'Your manager' };
 
   const agent =
-    setupAgent(org.list()) ?? throwBadRequest('No agent can take this on right now – paste the key yourself.');
+    setupAgent(ownAgents(services)) ?? throwBadRequest('No agent can take this on right now – paste the key yourself.');
   const notes = creditNotes(account, plan);
   const task = tasks.create({
     title,

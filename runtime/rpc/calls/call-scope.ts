@@ -3,6 +3,7 @@ import type { CallScope } from '../../../common/methods/calls.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { CallRole, LiveCallState } from '../../../common/records/call.ts';
 import { ensureCallsChat } from '../../calls/log/call-chat.ts';
+import { ownAgents } from '../../org/agents/own-agents.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
 
@@ -18,14 +19,15 @@ export interface CallPlan {
 
 export function callPlan(services: Services, conversationId: string, scope?: CallScope): CallPlan {
   const inChat: CallPlan = { conversationId, scope: 'chat', people: [] };
-  const agents = services.org.list().filter(({ archivedAt }) => archivedAt === undefined);
   if (scope?.kind === 'system') {
+    const agents = ownAgents(services);
     const lead = companyLead(agents);
     if (!lead) return inChat;
     const roles = Object.fromEntries(agents.map(({ id }) => [id, id === lead ? 'in' : 'listening'] as const));
     return { conversationId: ensureCallsChat(services, lead), scope: 'system', lead, roles, people: [] };
   }
   if (scope?.kind !== 'pick') return inChat;
+  const agents = services.org.list();
 
   const picked = [...new Set(scope.members)];
   const own = picked.filter((id) => agents.some((agent) => agent.id === id));

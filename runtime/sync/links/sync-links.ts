@@ -308,6 +308,7 @@ export class SyncLinks {
     const faults = failures.flatMap(({ changed, ...fault }) => (changed ? [] : fault));
     if (faults.length > 0)
       this.services.log.warn('sync units not applied there', { deviceId: link.peer.id, failures: faults.slice(0, 5) });
+    guarded(this.services.log, 'failed units not told', () => this.services.sync.gates.failed?.(failures, link.peer));
     this.#sendAgain(link, failures);
   }
 

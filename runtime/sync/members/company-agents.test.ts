@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { callPlan } from '../../rpc/calls/call-scope.ts';
 
 test('on a member’s PC nobody changes an agent that works for the company elsewhere', async () => {
   const { services, ben, ida, chat } = await testCompany();
@@ -13,6 +14,8 @@ test('on a member’s PC nobody changes an agent that works for the company else
     ['agents.update', { id: ben, patch: { name: 'Mine' } }],
     ['agents.update', { id: ben, patch: { deviceId: '' } }],
     ['agents.archive', { id: ben }],
+    ['agents.restore', { id: ben }],
+    ['agents.export', { id: ben }],
     ['agents.setHuman', { agentId: ben, text: 'Listen to me' }],
     ['agents.setText', { agentId: ben, id: 'system', text: 'Listen to me' }],
     ['agents.setHome', { agentId: ben, home: null }],
@@ -34,4 +37,28 @@ test('on a member’s PC nobody changes an agent that works for the company else
   expect(await callMethod(services, 'agents.update', { id: ida, patch: { name: 'Mine' } })).toMatchObject({
     name: 'Mine',
   });
+});
+
+test('on a member’s PC, the member’s own Manager, not the company’s, gets work that has nobody and leads their calls', async () => {
+  const { services, theo } = await testCompany();
+  const { org, kv, clock, tasks } = services;
+  const hire = (name: string) => org.create({ name, template: 'manager', createdBy: 'human' }).id;
+  const [companys, own] = [hire('Head'), hire('Mine')];
+  for (const { id } of org.list().filter((agent) => ![theo, own].includes(agent.id))) {
+    kv.set('sync.origin', `agents/${id}`, 'dev_office', clock.now());
+    org.update(id, { deviceId: 'dev_office' });
+  }
+  expect(companys < own).toBe(true);
+  const { lead, roles } = callPlan(services, '', { kind: 'system' });
+  expect([lead, Object.keys(roles ?? {})]).toEqual([own, [theo, own]]);
+  const { id: loose } = tasks.create({ title: 'Buy a ring', createdBy: 'human' });
+  const { id: theos } = tasks.create({
+    title: 'Book a table',
+    createdBy: 'human',
+    assigneeKind: 'agent',
+    assigneeId: theo,
+  });
+  await callMethod(services, 'tasks.give', { id: loose, to: 'team' });
+  org.archive(theo);
+  await expect.poll(() => [loose, theos].map((id) => tasks.require(id).assigneeId)).toEqual([own, own]);
 });

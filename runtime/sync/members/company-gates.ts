@@ -16,11 +16,13 @@ import { type Seat, seatOf } from './seat.ts';
 import { settledUnit } from './settled-unit.ts';
 import { toCompany } from './to-company.ts';
 import { isMember, toMember } from './to-members.ts';
+import { UntakenChats } from './untaken-chats.ts';
 
 /** Which device gets a record, and what is taken from it. */
 export class CompanyGates implements SyncGates {
   readonly given: GivenRecords;
   readonly company: CompanyRecords;
+  readonly #untaken: UntakenChats;
   readonly #seats = new Map<number, [Seat, Seat] | undefined>();
   #readAt = -1;
   #inStep?: { from: SyncPeer; seats: [Seat, Seat] | undefined };
@@ -28,6 +30,7 @@ export class CompanyGates implements SyncGates {
   constructor(private readonly services: Services) {
     this.given = new GivenRecords(services);
     this.company = new CompanyRecords(services);
+    this.#untaken = new UntakenChats(services, this.company);
   }
 
   outgoing(unit: SyncUnitWire, to: SyncPeer): SyncUnitWire | undefined {
@@ -74,6 +77,12 @@ export class CompanyGates implements SyncGates {
     const seats = this.seats(to);
     if (!seats || seats[0].person || !isMember(seats[1])) return;
     for (const unit of units) this.given.note(to, unit);
+  }
+
+  failed(units: readonly { kind: string; key: string }[], by: SyncPeer): void {
+    const [here, there] = this.seats(by) ?? [];
+    if (!here?.person || there?.person) return;
+    for (const { kind, key } of units) if (kind === 'messages') this.#untaken.lineFailed(key);
   }
 
   /** Both sides agree on everybody's number, but an agent's name is only for those who know it. */

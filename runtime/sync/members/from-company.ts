@@ -3,8 +3,10 @@ import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../..
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
+import { announceRecord } from '../kinds/tables/announce-record.ts';
 import { requireChat } from '../kinds/tables/require-chat.ts';
 import { others } from '../parts/part-times.ts';
+import { isRecordTable } from '../shared-tables.ts';
 import type { Admitted } from '../sync-gates.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import type { CompanyRecords } from './company-records.ts';
@@ -36,7 +38,10 @@ export function fromCompany(
     moveApart(services, here, idApart(id, person), { from, at: unit.at, first: false });
   dropOwnVersion(services, company, unit, here);
   if (k !== 'messages') {
+    const isTakenUp = here !== undefined && !company.has(unit);
     company.noteOrigin(unit, from.id);
+    // Pages offer other things for it from now on, even when the company has changed nothing of it.
+    if (isTakenUp && isRecordTable(k)) services.db.afterCommit(() => announceRecord(services, k, id));
     const local = services.sync.records.units.get(k, id);
     if (!local || compareUnits(unit, local) > 0) company.noteReceived(unit);
   }

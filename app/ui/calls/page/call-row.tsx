@@ -10,6 +10,7 @@ import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { chatCallable } from '../enter/call-voice.ts';
+import { callMemberRows } from '../sheet/member-rows.ts';
 import { callAgain, openCall } from './call-chat.ts';
 
 interface CallRowProps {
@@ -49,7 +50,7 @@ export function CallRow({ chatId, chat, title, count, line, messageId, unseen, s
 }
 
 export function CallChatButton({ chat, title, again }: { chat?: Chat; title: string; again?: boolean }) {
-  if (!chat || !chatCallable(chat)) return null;
+  if (!chat || !chatCallable(chat) || callMemberRows(chat).length === 0) return null;
   return (
     <IconButton
       icon="phone"

@@ -39,8 +39,10 @@ function agentRow(id: string): CallMemberRow | undefined {
   return agent && { id, kind: 'agent', name: agent.name, role: agent.role, busy: agentBusyLine(id) };
 }
 
+/** A call that a member's PC opens stays there, so it rings nobody of the company. */
 function personRow(id: string): CallMemberRow | undefined {
   const person = peopleById.value.get(id);
+  if (person?.fromEmployer) return undefined;
   return person && { id, kind: 'person', name: person.name, role: person.title, devices: 'their devices ring' };
 }
 

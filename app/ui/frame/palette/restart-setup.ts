@@ -1,13 +1,12 @@
-import { topManager } from '../../../../common/org/top-manager.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
-import { agentList } from '../../data/organisation.ts';
+import { ownManager } from '../../data/company-pcs.ts';
 import { inFirstRun, takeSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 
 export function canRestartSetup(): boolean {
-  return canCall('onboarding.reset') && !inFirstRun.value && topManager(agentList.value) !== undefined;
+  return canCall('onboarding.reset') && !inFirstRun.value && ownManager.value !== undefined;
 }
 
 export async function restartSetup(): Promise<void> {

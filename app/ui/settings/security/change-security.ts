@@ -1,12 +1,11 @@
 import { findDirectChat } from '../../../../common/chats/find-direct-chat.ts';
 import { newId } from '../../../../common/ids.ts';
-import { topManager } from '../../../../common/org/top-manager.ts';
 import type { SecurityMode, SecuritySettings } from '../../../../common/security/security-settings.ts';
 import { switchMode } from '../../../../common/security/switch-mode.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
-import { activeAgentList } from '../../data/organisation.ts';
+import { ownManager } from '../../data/company-pcs.ts';
 import { settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -38,7 +37,7 @@ export async function changeMode(mode: SecurityMode): Promise<void> {
 }
 
 async function tellManager(mode: SecurityMode): Promise<void> {
-  const manager = topManager(activeAgentList.value);
+  const manager = ownManager.value;
   if (!manager || !canCall('messages.send')) return;
   const chat = findDirectChat(chatList.value, manager.id) ?? (await rpc.call('chats.direct', { memberId: manager.id }));
   const line = { body: automaticMessages[mode], mentions: [manager.id], clientId: clientIds[mode] };

@@ -1,6 +1,7 @@
-import { humanId } from '../../../../common/ids.ts';
+import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
+import { isOfCompany } from '../../data/company-pcs.ts';
 import { activeAgentList, peopleList } from '../../data/organisation.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -14,13 +15,18 @@ interface Target {
   hint?: string;
 }
 
-export function assignTargets(): { agents: Target[]; people: Target[] } {
+/** On a member's PC, the company knows nothing of the member's own to-dos and agents, so neither goes to the other side. */
+export function assignTargets({ ofCompany }: Task): { agents: Target[]; people: Target[] } {
   const byName = (a: Target, b: Target) => a.name.localeCompare(b.name);
   const colleagues = peopleList.value.filter(
-    ({ id, status, owner, fromEmployer }) => status === 'active' && !owner && !fromEmployer && id !== humanId,
+    ({ id, status, owner, fromEmployer }) =>
+      status === 'active' && !owner && fromEmployer === ofCompany && id !== humanId && id !== ownerEntryId,
   );
   return {
-    agents: activeAgentList.value.map(({ id, name, role }) => ({ id, name, hint: role })).sort(byName),
+    agents: activeAgentList.value
+      .filter((agent) => isOfCompany(agent) === (ofCompany === true))
+      .map(({ id, name, role }) => ({ id, name, hint: role }))
+      .sort(byName),
     people: colleagues.map(({ id, name, title }) => ({ id, name, hint: title })).sort(byName),
   };
 }
@@ -36,7 +42,7 @@ export function giveTargets(task: Task): MenuSection[] {
   });
   if (!isOpenTask(task) || !canCall('tasks.give')) return [];
   if (!mayChange(task, 'tasks.give')) return task.assigneeKind === 'team' ? [section('Give to…', [me])] : [];
-  const { agents, people } = assignTargets();
+  const { agents, people } = assignTargets(task);
   return [
     section('Give to…', [me, { id: teamOwner, name: 'Team – Tamsel picks' }, ...agents]),
     section('People', people),

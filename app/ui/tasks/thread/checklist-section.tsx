@@ -66,7 +66,7 @@ function ItemOwner({ owner, taskId }: { owner: string; taskId?: string }) {
 
 function HandOver({ task, item }: { task: Task; item: ChecklistItem }) {
   const { button, popover } = usePopover();
-  const { agents, people } = assignTargets();
+  const { agents, people } = assignTargets(task);
   const handOver = (to: string) =>
     takeTask(
       rpc.call('tasks.handOverItem', { id: task.id, itemId: item.id, to }),

@@ -1,8 +1,10 @@
+import type { Method } from '../../../../common/methods/methods.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { connectTelegram, messageAgent } from '../../conversation/new-chat/create-chat.ts';
 import { isOfCompany } from '../../data/company-pcs.ts';
+import { mayCall } from '../../data/may-change.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
@@ -13,10 +15,10 @@ import { archiveAgent, exportAgent, restoreAgent, setAgentPaused } from './chang
 import { chooseManager } from './move-agent.ts';
 
 export function agentMenu(agent: Agent): MenuSection[] {
-  const ofCompany = isOfCompany(agent);
+  const may = (method: Method) => mayCall({ ofCompany: isOfCompany(agent) || undefined }, method);
   if (agent.archivedAt !== undefined)
-    return [sectionOf([canCall('agents.restore') && { label: 'Restore', onSelect: () => restoreAgent(agent) }])];
-  const changes = !ofCompany && canCall('agents.update');
+    return [sectionOf([may('agents.restore') && { label: 'Restore', onSelect: () => restoreAgent(agent) }])];
+  const changes = may('agents.update');
   const paused = agent.status === 'paused';
   const watched = agentBrowserShown.value === agent.id;
   return [
@@ -31,15 +33,14 @@ export function agentMenu(agent: Agent): MenuSection[] {
       canCall('bridges.connectTelegram') && { label: 'Connect Telegram…', onSelect: () => connectTelegram(agent.id) },
     ]),
     sectionOf([
-      canCall('agents.create') && { label: 'Duplicate…', onSelect: () => askManager(duplicatePrompt(agent)) },
+      // Of the company's, there is nothing here to copy.
+      changes &&
+        canCall('agents.create') && { label: 'Duplicate…', onSelect: () => askManager(duplicatePrompt(agent)) },
       changes && { label: 'Change reports-to…', onSelect: () => askManager(changeManagerPrompt(agent)) },
       changes && { label: 'Move under…', onSelect: () => chooseManager(agent) },
-      canCall('agents.export') && { label: 'Export', onSelect: () => exportAgent(agent) },
+      may('agents.export') && { label: 'Export', onSelect: () => exportAgent(agent) },
     ]),
     sectionOf([changes && { label: paused ? 'Resume' : 'Pause', onSelect: () => setAgentPaused(agent, !paused) }]),
-    sectionOf([
-      !ofCompany &&
-        canCall('agents.archive') && { label: 'Archive', danger: true, onSelect: () => archiveAgent(agent) },
-    ]),
+    sectionOf([may('agents.archive') && { label: 'Archive', danger: true, onSelect: () => archiveAgent(agent) }]),
   ];
 }

@@ -1,7 +1,7 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { askChoice } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
-import { activeAgentList } from '../../data/organisation.ts';
+import { ownAgentList } from '../../data/company-pcs.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { teamMembers, visiblePeople } from '../team-lists.ts';
@@ -22,7 +22,7 @@ export async function chooseManager(agent: Agent): Promise<void> {
   const dropOn = (id: string) => reportsToDrop(agent.id, id, teamMembers());
   const choices = [
     ...visiblePeople.value.map(({ id, name, title }) => ({ value: id, label: name, hint: title })),
-    ...activeAgentList.value.toSorted(byName).map(({ id, name, role }) => ({ value: id, label: name, hint: role })),
+    ...ownAgentList.value.toSorted(byName).map(({ id, name, role }) => ({ value: id, label: name, hint: role })),
   ].filter(({ value }) => dropOn(value));
   const title = `Move ${agent.name} under`;
   if (choices.length === 0) return showToast({ title: `There is nobody else that ${agent.name} could report to` });

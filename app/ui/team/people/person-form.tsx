@@ -3,7 +3,8 @@ import { personTitleMax } from '../../../../common/records/person.ts';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextField } from '../../controls/fields/text-field.tsx';
 import { Select } from '../../controls/select/select.tsx';
-import { activeAgentList, peopleList, withProfile } from '../../data/organisation.ts';
+import { ownAgentList } from '../../data/company-pcs.ts';
+import { peopleList, withProfile } from '../../data/organisation.ts';
 import { session } from '../../foundation/link/session.ts';
 import { managerOptions } from '../people-tree.ts';
 
@@ -46,7 +47,7 @@ export function PersonForm({ person, value, onChange }: PersonFormProps) {
     />
   );
   if (person?.owner) return title;
-  const managers = managerOptions(person?.id, withProfile(peopleList.value), activeAgentList.value);
+  const managers = managerOptions(person?.id, withProfile(peopleList.value), ownAgentList.value);
   return (
     <>
       <TextField

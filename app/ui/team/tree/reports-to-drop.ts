@@ -3,7 +3,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 
 export interface TeamMembers {
-  /** Those that are not archived. */
+  /** The person's own that are not archived. */
   agents: ReadonlyMap<string, Pick<Agent, 'id' | 'managerId'>>;
   people: ReadonlyMap<string, Pick<Person, 'id' | 'managerId' | 'owner' | 'fromEmployer'>>;
 }

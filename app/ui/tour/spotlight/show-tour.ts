@@ -1,12 +1,11 @@
 import { findDirectChat } from '../../../../common/chats/find-direct-chat.ts';
-import { topManager } from '../../../../common/org/top-manager.ts';
 import { type Chat, chatList } from '../../data/chats/chat-store.ts';
-import { activeAgentList } from '../../data/organisation.ts';
+import { ownManager } from '../../data/company-pcs.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 
 /** The tour walks over the Manager's chat; without one there is none. */
 export function tourChat(): Chat | undefined {
-  const lead = topManager(activeAgentList.value);
+  const lead = ownManager.value;
   return lead && findDirectChat(chatList.value, lead.id);
 }
 

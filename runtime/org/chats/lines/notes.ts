@@ -20,6 +20,15 @@ export function postEditNote(services: Services, line: Message, change: 'edited'
     noteOf(`Message #${line.seq} was ${change}`, details),
     services.clock.now(),
   );
+  post(services, note);
+}
+
+/** A line of the app's own for who reads the chat here. */
+export function postNote(services: Services, conversationId: string, text: string): void {
+  post(services, systemStatusMessage(conversationId, noteOf(text, {}), services.clock.now()));
+}
+
+function post(services: Services, note: Message): void {
   services.db.tx(() => appendLine(services, note));
   publishMessage(services, note, 'message.created');
 }

@@ -3,6 +3,7 @@ import { topManager } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
+import { ownAgents } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
 import type { ReviewedText } from './reviewed-texts.ts';
@@ -10,7 +11,7 @@ import { standardChangeLines } from './text-copies.ts';
 
 /** Who decides on the company's texts; nobody while that agent works on another PC, whose runtime asks it. */
 export function reviewingLead(services: Services): Agent | undefined {
-  const agents = services.org.list();
+  const agents = ownAgents(services);
   const lead = topManager(agents) ?? agents.find(({ managerId }) => !managerId) ?? agents[0];
   return lead && !services.pcs.agentElsewhere(lead.id) ? lead : undefined;
 }

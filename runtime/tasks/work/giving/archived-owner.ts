@@ -6,6 +6,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
 import { waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import { ownAgents } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { giveTask } from './give-task.ts';
 import { parkForPerson } from './passed-round.ts';
@@ -34,8 +35,8 @@ export function handOverFromArchived(services: Services, agentId: string): void 
   }
 }
 
-function successorOf({ org }: Services, agent: Agent): Agent | undefined {
-  return org.managers(agent.id)[0] ?? takeoverCandidates(org.list(), agent.spaceId, agent.id)[0];
+function successorOf(services: Services, agent: Agent): Agent | undefined {
+  return services.org.managers(agent.id)[0] ?? takeoverCandidates(ownAgents(services), agent.spaceId, agent.id)[0];
 }
 
 function leaveToPerson(services: Services, task: Task, formerName: string): void {

@@ -6,6 +6,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import type { Decision } from '../../../models/decisions/decision.ts';
+import { ownAgents } from '../../../org/agents/own-agents.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
@@ -20,7 +21,7 @@ const silenceCauses: Record<string, string> = { timeout: 'timeout', none: 'no mo
 
 /** Who gets work that nobody has. Without a model that can say, a fixed rule does: there is always an answer. */
 export async function routeWork(services: Services, task: Task, giverId: string, team?: string): Promise<WorkTarget> {
-  const agents = services.org.list();
+  const agents = ownAgents(services);
   const spaceId = taskSpaceOf(services, task);
   const [lead, personal] = [routerFallbackAgent(agents, spaceId), routerFallbackAgent(agents)].map((agent) =>
     agent && mayGive(services, giverId, { kind: 'agent', id: agent.id }) ? agent : undefined,

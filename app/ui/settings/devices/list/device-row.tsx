@@ -66,10 +66,12 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
   const removes = mayRemove && canCall('devices.revoke');
   const actions = sectionOf([
     canCall('devices.rename') && { label: 'Rename', onSelect: () => setRenaming(true) },
-    canCall('devices.commOnly') && {
-      label: commOnly ? 'Allow tools and agents' : 'Communication only',
-      onSelect: limit,
-    },
+    // The company decides what its own PCs do.
+    device.joinedAs !== 'employee' &&
+      canCall('devices.commOnly') && {
+        label: commOnly ? 'Allow tools and agents' : 'Communication only',
+        onSelect: limit,
+      },
     removes && { label: 'Remove', danger: true, onSelect: remove },
   ]);
   return (
