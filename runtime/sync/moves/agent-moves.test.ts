@@ -10,10 +10,12 @@ import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
+import { retryNote } from '../../turns/retry-note.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { LedgerSync } from '../ledger/ledger-sync.ts';
 import { AgentMoves } from './agent-moves.ts';
+import { leftNote } from './move-lines.ts';
 import { wakeFromWire } from './wake-wire.ts';
 
 /** A company with a second PC, the laptop, whose part the test plays. */
@@ -339,6 +341,80 @@ test('an agent whose PC stays away goes on here, and stays when that PC is back'
   say(room, 'Good');
   expect((await next()).text).toContain('Laptop is reachable again; I stay on');
   expect(services.org.get(ben)?.deviceId).toBeUndefined();
+});
+
+test.each([
+  { as: 'was answered here', answer: 'On Monday', turns: 0 },
+  { as: 'is being answered here', turns: 0 },
+  { as: 'was answered here, with one that was not', answer: 'On Monday', more: 'And where?', turns: 1 },
+  { as: 'was answered here, with work that was not', answer: 'On Monday', note: 'Book the room.', turns: 1 },
+  { as: 'was cut off here, and taken along', isCut: true, turns: 1 },
+  { as: 'it had begun to answer, and was answered here with the next', isBegun: true, answer: 'On Monday', turns: 0 },
+])('what a PC brings that was away: a line that $as', async ({ answer, more, note, isCut, isBegun, turns }) => {
+  const { services, chat, say, next, attempts, ben, call, laptop, show } = await twoPcs();
+  const room = chat([ben]);
+  const unheard = { conversationId: room, authorId: humanId, deliver: false };
+  const lines: string[] = [];
+  if (isBegun) {
+    services.org.update(ben, { deviceId: 'laptop' });
+    await settled();
+    const { id } = services.chats.send({ ...unheard, body: 'Are you there?' });
+    const about = { runId: 'run_there', tokens: 1, title: '' };
+    const thread = services.ledger.store(ben, 'main');
+    thread.append({ ...about, kind: 'message', ref: `msg:${id}` }, { text: 'Are you there?' });
+    services.db.run("UPDATE context_items SET pc = 'laptop'");
+    lines.push(id);
+    show(false);
+    services.org.update(ben, { deviceId: null });
+    await settled();
+  }
+  lines.push(say(room, 'When is the meeting?').id);
+  const turn = await next();
+  if (isBegun) expect(turn.text).toContain('Are you there?');
+  if (answer) await turn.end(answer);
+  if (isCut) {
+    services.org.update(ben, { deviceId: 'laptop' });
+    await settled();
+    laptop.handOver = async () => ({ ok: true });
+    services.org.update(ben, { deviceId: null });
+    await settled();
+  }
+  if (more) lines.push(services.chats.send({ ...unheard, body: more }).id);
+  const about = { agentId: ben, reason: 'message', conversationId: room, hop: 0, lines };
+  const cut = [leftNote, retryNote({ cause: 'cut' })].map((text) => ({ ...about, note: text }));
+  const wakes = [...cut, ...(note ? [{ ...about, note }] : [])].map((wake, at) => ({ ...wake, id: `w${at}` }));
+  await call('sync.wakes', { wakes });
+  await call('sync.wakes', { wakes });
+  if (!answer && !isCut) await turn.end('On Monday');
+  await settled();
+  expect(attempts).toHaveLength(turns);
+  for (const attempt of attempts.splice(0)) {
+    if (more) expect(attempt.text).toContain(more);
+    if (more) expect(attempt.text).not.toContain('When is the meeting?');
+    await attempt.end('Done');
+  }
+  expect(attempts).toEqual([]);
+});
+
+test.each([
+  { where: 'went on elsewhere', isGone: true, posted: [] },
+  { where: 'is still here', posted: ['On Monday'] },
+])('what was written as this PC woke waits until the others say that its agent $where', async ({ isGone, posted }) => {
+  const { services, chat, say, next, ben, answers } = await twoPcs();
+  const bodies = () => answers(room).flatMap(({ state, body }) => (state === 'final' ? body : []));
+  const room = chat([ben]);
+  say(room, 'When is the meeting?');
+  const turn = await next();
+  useFakeTimers({ toFake: ['Date'] });
+  vi.setSystemTime(Date.now() + hourMs);
+  services.clock.advance(hourMs);
+  await turn.end('On Monday');
+  expect(bodies()).toEqual([]);
+  if (isGone) services.org.update(ben, { deviceId: 'laptop' });
+  await services.sync.moves.steady('laptop');
+  await settled();
+  expect(bodies()).toEqual(posted);
+  expect(services.runs.list(ben, 1)).toMatchObject([{ status: isGone ? 'interrupted' : 'done' }]);
 });
 
 test('what the person has stopped on one PC does not go on on another when that one is closed or away', async () => {

@@ -19,6 +19,7 @@ import { handOverTarget, homePcs } from './home-pcs.ts';
 import { leavePc } from './leave-pc.ts';
 import { LinkHolds } from './link-holds.ts';
 import { arrivalLine, keepMoveLine } from './move-lines.ts';
+import { cutTurns } from './take-up-cut-turns.ts';
 import { takeUpReading } from './take-up-reading.ts';
 import { WakesRelay } from './wakes-relay.ts';
 
@@ -73,7 +74,7 @@ export class AgentMoves {
       bus.on('device.upserted', ({ id, kind, self, status }) => {
         if (kind === 'pc' && !self) this.#links[status === 'online' ? 'came' : 'went'](id);
       }),
-      host.onPower((event) => event === 'resume' && this.#links.returned()),
+      host.onPower((event) => event === 'resume' && this.woke()),
       this.#relay.attach(),
       this.#leases.attach(),
       () => this.#links.stop(),
@@ -96,6 +97,16 @@ export class AgentMoves {
   /** No turn of the agent may start now: another PC may still be at work for it. */
   holdsTurns(agentId: string): boolean {
     return this.#arrivals.has(agentId) || this.#links.holds(this.services.org.get(agentId));
+  }
+
+  /** This PC has slept: the others may have taken over its agents. */
+  woke(): void {
+    this.#links.returned();
+  }
+
+  /** Resolves once turns may start. If the agent has moved, those that ran here have been stopped by then. */
+  heard(agentId: string): Promise<void> {
+    return this.#links.free(agentId);
   }
 
   /** While an agent moves, whether its reminders fire here; nothing for one that stays. */
@@ -225,13 +236,19 @@ export class AgentMoves {
   }
 
   #arrived(agentId: string): void {
-    const { pcs, sync, dispatcher, delivery, log, kv } = this.services;
+    const { pcs, sync, dispatcher, delivery, log, kv, org, devices } = this.services;
     const hasRecord = kv.get<boolean>(comingNamespace, agentId);
     const hasMoved = kv.delete(comingNamespace, agentId);
     if (hasMoved) this.#placeSchedules(agentId);
     if (pcs.agentElsewhere(agentId)) return;
     // While the PCs could not see each other, another one may have answered what has only now come here.
-    guarded(log, 'an agent that moved reads lines anew', () => takeUpReading(this.services, agentId), { agentId });
+    // One that is away may sleep in the middle of an answer: who is written to here answers that line too.
+    const away = hasRecord === false ? this.#otherHomes(org.get(agentId)).filter((id) => !devices.isOnline(id)) : [];
+    const read = () => {
+      const cutRuns = away.flatMap((id) => cutTurns(this.services, agentId, id).map(({ runId }) => runId));
+      takeUpReading(this.services, agentId, cutRuns);
+    };
+    guarded(log, 'an agent that moved reads lines anew', read, { agentId });
     if (hasMoved) {
       // What woke it there may be there still.
       if (!hasRecord) guarded(log, 'message redelivery failed', () => delivery.recover(agentId), { agentId });
@@ -240,7 +257,8 @@ export class AgentMoves {
     dispatcher.takeUp(agentId);
   }
 
-  #otherHomes(agent: Agent): string[] {
+  #otherHomes(agent: Agent | undefined): string[] {
+    if (!agent) return [];
     return homePcs(this.services, agent).flatMap(({ id, self }) => (self ? [] : id));
   }
 

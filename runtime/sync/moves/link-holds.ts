@@ -18,9 +18,12 @@ export class LinkHolds {
   /** By PC, each with the timer that ends the wait. */
   readonly #linking = new Map<string, unknown>();
   readonly #awaited = new Map<string, unknown>();
+  #returnedAt = Number.NEGATIVE_INFINITY;
+  /** Called at the end of each wait. */
+  #listening: (() => void)[] = [];
 
   constructor(
-    private readonly services: Pick<Services, 'pcs' | 'sync' | 'dispatcher'>,
+    private readonly services: Pick<Services, 'clock' | 'pcs' | 'org' | 'sync' | 'dispatcher'>,
     private readonly timers: Timers,
   ) {}
 
@@ -31,7 +34,17 @@ export class LinkHolds {
 
   /** This PC has started, or slept: the others may have taken over its agents. */
   returned(): void {
+    const now = this.services.clock.now();
+    // The window and the turns that run each tell of the same sleep.
+    if (Math.abs(now - this.#returnedAt) < returnMs) return;
+    this.#returnedAt = now;
     for (const { id } of this.services.pcs.own()) this.#wait(this.#awaited, id, returnMs);
+  }
+
+  /** Resolves once nothing holds the agent any more. */
+  async free(agentId: string): Promise<void> {
+    while (this.holds(this.services.org.get(agentId)))
+      await new Promise<void>((resolve) => this.#listening.push(resolve));
   }
 
   came(pcId: string): void {
@@ -63,6 +76,8 @@ export class LinkHolds {
 
   #end(waits: Map<string, unknown>, pcId: string): void {
     this.timers.clear(waits.get(pcId));
-    if (waits.delete(pcId)) this.services.dispatcher.takeUpAll();
+    if (!waits.delete(pcId)) return;
+    for (const look of this.#listening.splice(0)) look();
+    this.services.dispatcher.takeUpAll();
   }
 }

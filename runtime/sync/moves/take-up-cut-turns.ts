@@ -10,7 +10,6 @@ interface LastRow {
   runId: string;
 }
 
-/** The newest turn of each thread on that PC, unless it had come to its end there. */
 const cutSql = `SELECT conversation_id AS thread, run_id AS runId FROM context_items c
   WHERE agent_id = :agentId AND pc = :pc AND ${travels} AND kind <> 'assistant'
     AND "order" = (SELECT max("order") FROM context_items
@@ -18,6 +17,11 @@ const cutSql = `SELECT conversation_id AS thread, run_id AS runId FROM context_i
     AND NOT EXISTS (SELECT 1 FROM runs WHERE id = c.run_id AND status IN ('done', 'failed', 'interrupted'))
     AND NOT EXISTS (SELECT 1 FROM messages m
       WHERE m.run_id = c.run_id AND m.state <> 'streaming' AND m.created_at >= c.created_at)`;
+
+/** The newest turn of each thread on that PC, unless it had come to its end there. */
+export function cutTurns({ db }: Pick<Services, 'db'>, agentId: string, pcId: string): LastRow[] {
+  return db.all<LastRow & Record<string, string>>(cutSql, { agentId, pc: pcId });
+}
 
 const chatSql = `SELECT m.conversation_id AS id FROM context_items c JOIN messages m ON c.ref = 'msg:' || m.id
   WHERE c.agent_id = :agentId AND c.conversation_id = :thread AND c.run_id = :runId ORDER BY c."order" DESC LIMIT 1`;
@@ -27,7 +31,7 @@ const chatSql = `SELECT m.conversation_id AS id FROM context_items c JOIN messag
  * agent goes on with it, for the same people.
  */
 export function takeUpCutTurns({ db, wakes }: Pick<Services, 'db' | 'wakes'>, agentId: string, pc: Device): void {
-  for (const { thread, runId } of db.all<LastRow & Record<string, string>>(cutSql, { agentId, pc: pc.id })) {
+  for (const { thread, runId } of cutTurns({ db }, agentId, pc.id)) {
     const chat = db.get<{ id: string }>(chatSql, { agentId, thread, runId });
     wakes.wake({
       agentId,

@@ -22,6 +22,15 @@ export function unreadLines({ db }: Pick<Services, 'db'>, agentId: string, chatI
   return lines.map(({ id }) => id).reverse();
 }
 
+/** Whether the agent has answered all of these in turns that are known here, or is about to on this PC. */
+export function areAnswered({ db }: Pick<Services, 'db'>, agentId: string, lines: readonly string[]): boolean {
+  // Nothing runs here for another PC: its runs that have not ended are "unknown".
+  const sql = `SELECT 1 FROM json_each(:lines) line WHERE NOT EXISTS (SELECT 1 FROM context_items c
+    JOIN runs r ON r.id = c.run_id AND r.status IN ('running', 'done')
+    WHERE c.agent_id = :agentId AND c.ref = 'msg:' || line.value)`;
+  return lines.length > 0 && !db.get(sql, { agentId, lines: toJson(lines.slice(0, mostUnread)) });
+}
+
 /** Another PC says that the agent has not read these. Here they may count as read, as all that a new PC gets does. */
 export function leaveUnread(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
   const sql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND id IN (SELECT value FROM json_each(:lines))
@@ -43,17 +52,21 @@ function moveBehind(services: Services, chatId: string, lineId: string): void {
  * Each PC counts a chat's lines by itself, so how far the agent has read is told by its record, and from a colleague's PC by
  * its answers. Else it would take all that it has answered on the other PC for new. A line that it has not read may stand
  * before others that it has: it goes behind them, or nobody would ever answer it.
+ * `cutRuns`: what these turns had read is still to be answered.
  */
-export function takeUpReading(services: Services, agentId: string): void {
+export function takeUpReading(services: Services, agentId: string, cutRuns: readonly string[] = []): void {
   const { db, chats } = services;
   const shownSql = `SELECT m.id, m.conversation_id AS chatId, m.seq, isAnswer FROM
       (SELECT * FROM (SELECT substr(ref, 5) AS id, 0 AS isAnswer FROM context_items WHERE agent_id = :agentId
-         AND ref GLOB 'msg:*' ORDER BY rowid DESC LIMIT ${linesLookedAt})
+         AND ref GLOB 'msg:*' AND coalesce(run_id, '') NOT IN (SELECT value FROM json_each(:cutRuns)) ORDER BY rowid DESC LIMIT ${linesLookedAt})
        UNION SELECT meta ->> '$.readThere', 1 FROM messages
          WHERE rowid > (SELECT max(rowid) FROM messages) - ${answersAmong} AND author_id = :agentId
          AND meta LIKE '%"readThere"%') shown
     JOIN messages m ON m.id = shown.id`;
-  const shown = db.all<{ id: string; chatId: string; seq: number; isAnswer: 0 | 1 }>(shownSql, { agentId });
+  const shown = db.all<{ id: string; chatId: string; seq: number; isAnswer: 0 | 1 }>(shownSql, {
+    agentId,
+    cutRuns: toJson(cutRuns),
+  });
   const isShown = new Set(shown.map(({ id }) => id));
   const [lastShown, answeredUpTo] = [new Map<string, number>(), new Map<string, number>()];
   for (const { chatId, seq, isAnswer } of shown) {

@@ -6,11 +6,14 @@ import { isNewsOfMail, leaveMail } from '../../connectors/mail/watch/heard-mail.
 import { linkRole } from '../../devices/link-role.ts';
 import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
+import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { Unsigned, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { signed } from '../../turns/input/words-of.ts';
+import { isRetryNote } from '../../turns/retry-note.ts';
+import { leftNote } from './move-lines.ts';
 import { singleReminder } from './single-reminder.ts';
-import { leaveUnread, unreadLines } from './take-up-reading.ts';
+import { areAnswered, leaveUnread, unreadLines } from './take-up-reading.ts';
 import { routeFromWire, type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
 import { wakeByMember, wakeForMember } from './wakes-of-members.ts';
 
@@ -142,6 +145,8 @@ export class WakesRelay {
     this.#know(trips);
     if (!isNewsOfMail(this.services, request)) return;
     const lines = Array.isArray(wire.lines) && !person ? wire.lines.map(asText) : [];
+    const isForLines = reason === 'message' && isForLinesAlone(request);
+    if (isForLines && areAnswered(this.services, agentId, lines)) return;
     if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
     wakes.wake(signed(this.services, { ...request, trips: news }));
     if (request.taskId && !person)
@@ -179,6 +184,12 @@ export class WakesRelay {
     for (const [id, hop] of Object.entries(trips))
       kv.set(knownNamespace, id, Math.max(hop, kv.get<number>(knownNamespace, id) ?? 0), clock.now());
   }
+}
+
+/** What the wake adds to its lines is at most that a turn for them was cut off. */
+function isForLinesAlone({ note = '' }: Pick<WakeRequest, 'note'>): boolean {
+  const paragraphs = note.split('\n\n').filter(Boolean);
+  return paragraphs.every((text) => text === leftNote || text === unaddressedLineNote || isRetryNote(text));
 }
 
 function onceMore({ hop, joined }: WakeWire): Pick<WakeWire, 'hop' | 'joined'> {

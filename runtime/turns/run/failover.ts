@@ -28,16 +28,14 @@ export async function runWithFailover(
   const choose = (without: string[]) => raceAbort(turn.signal, routes.choose(turn.plan.request, without));
   let renewals = 0;
   for (;;) {
-    const endWatch = sleep.begin();
-    let mayHaveSlept = false;
-    const attempt = await runAttempt(services, turn).finally(() => (mayHaveSlept = endWatch()));
+    const attempt = await runAttempt(services, turn, sleep);
     const result = localizeRunError(attempt, turn.route.account);
     if (result.pickedAnew) {
       const refused = await followPick(services, turn, routes, exclude);
       if (refused) return waitsForModel(refused);
       continue;
     }
-    if (mayHaveSlept && isLostConnection(result)) {
+    if (attempt.mayHaveSlept && isLostConnection(result)) {
       turn.stop('sleep');
       return result;
     }

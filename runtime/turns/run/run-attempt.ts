@@ -5,6 +5,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
+import { raceAbort } from '../../tools/race-abort.ts';
 import { turnInput } from '../input/turn-input.ts';
 import { presentFolder, turnFolder } from '../presence/work-folder.ts';
 import { AttemptBooking } from '../pricing/book-attempt.ts';
@@ -16,6 +17,7 @@ import { callTool, toolCallerOf, unusedCallId } from './call-tool.ts';
 import { withTrace } from './companion-steps.ts';
 import { EngineEvents } from './engine-events.ts';
 import { OwnCallReviews } from './own-call-reviews.ts';
+import type { SleepWatch } from './sleep-watch.ts';
 import { StepTexts } from './step-texts.ts';
 import type { Turn } from './turn.ts';
 
@@ -31,10 +33,12 @@ export interface Attempt extends EngineResult {
   asked?: boolean;
   /** The lines that came in before the engine began are for another model. */
   pickedAnew?: boolean;
+  /** This PC slept meanwhile, or just before. */
+  mayHaveSlept?: boolean;
 }
 
 /** Runs the engine once on the turn's route. Whatever the engine does, this gives a result, and hears no more of it after. */
-export async function runAttempt(services: Services, turn: Turn): Promise<Attempt> {
+export async function runAttempt(services: Services, turn: Turn, sleep: SleepWatch): Promise<Attempt> {
   const { runId, route, work } = turn;
   const { log } = services;
   const engine = services.engines.get(route.engine);
@@ -107,16 +111,23 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
 
   turn.steering.attach(engine);
   turn.blocks.attach((text, quotes) => turn.steering.quote(text, quotes));
+  const endWatch = sleep.begin();
   const running = run().catch((error) => failureOf(services, turn, error));
   // Lines may have come since the attempt read its chat.
   if (work.conversationId) void turn.steering.takeLines(work.conversationId);
-  const result = await Promise.race([running, watchdog.released]);
+  let result = await Promise.race([running, watchdog.released]);
+  const mayHaveSlept = endWatch();
   over = true;
   const cut = signal.aborted && result?.stop !== 'done' ? errorData(signal.reason) : undefined;
   watchdog.end();
   lease?.release();
   turn.steering.attach(undefined);
   turn.calls.closeAll();
+  if (mayHaveSlept && result?.stop === 'done') {
+    // Another PC may have taken the agent over meanwhile, and have answered.
+    await raceAbort(turn.signal, services.sync.moves.heard(work.agent.id)).catch(() => {});
+    if (turn.signal.aborted) result = { ...result, text: '', stop: 'interrupted' };
+  }
 
   guarded(log, 'engine event handling failed', () => events.end(), { runId });
   if (!result) turn.note({ released: true });
@@ -135,7 +146,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const { usage } = closed?.result ?? ended;
   const modelCalls = events.usage?.modelCalls ?? (requests || undefined);
   if (usage) guarded(log, 'turn not priced', () => booking.end(usage, modelCalls), { runId });
-  return { ...(closed?.result ?? ended), again: closed?.again, toolCalls };
+  return { ...(closed?.result ?? ended), again: closed?.again, toolCalls, mayHaveSlept };
 }
 
 export function failureOf(services: Services, { runId }: Turn, thrown: unknown): EngineResult {

@@ -12,14 +12,19 @@ const networkBackMs = minuteMs;
 export class SleepWatch {
   #wokeAt = Number.NEGATIVE_INFINITY;
 
+  constructor(private readonly onWake: () => void) {}
+
   /** Watches from now on; at the end, says whether the PC slept meanwhile, or just before. */
   begin(): () => boolean {
     const from = Date.now();
     let seenAt = from;
     const look = () => {
       const now = Date.now();
-      if (now - seenAt > asleepMs) this.#wokeAt = now;
+      const hasSlept = now - seenAt > asleepMs;
       seenAt = now;
+      if (!hasSlept) return;
+      this.#wokeAt = now;
+      this.onWake();
     };
     const timer = setInterval(look, lookMs).unref();
     return () => {
