@@ -6,7 +6,6 @@ import { settingUp } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import type { Route } from '../../foundation/routes/route.ts';
-import { allowedPages } from '../../settings/settings-pages.ts';
 import type { Area } from './view.ts';
 
 type AreaName = Exclude<Route['view'], 'chat'>;
@@ -32,7 +31,8 @@ export const lazyAreas: Partial<Record<AreaName, LazyArea>> = {
   },
   settings: {
     code: new Lazy(() => import('../../settings/settings-area.tsx')),
-    offered: () => allowedPages().length > 0,
+    // Its page "Devices" is for everybody. The list of pages itself would weigh on the first screen.
+    offered: () => canCall('session.info'),
   },
 };
 
