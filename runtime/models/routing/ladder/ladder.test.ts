@@ -14,6 +14,8 @@ const chatGpt: RouteCase = {
   accounts: { chatgpt: { provider: 'codex', auth: 'cli', limits: week(10) } },
   models: { 'codex:gpt-raze-9': { tier: 'small' }, 'codex:gpt-raze-10': { efforts: ['medium'] } },
 };
+const cloud = ['claude:opus-2', 'claude:sonnet-2', 'claude:sonnet-1', 'claude:haiku', 'openai:gpt'];
+const onlyLocal = Object.fromEntries(cloud.map((id) => [id, null]));
 const plain = 'chat · not weighed · effort medium';
 const executing = `executing runs on the strong tier's best value · ${plain}`;
 const paidOff = 'paid use is off (settings.json routing.allowPaidFallback)';
@@ -84,6 +86,8 @@ const ladder: [string, RouteCase, string, string][] = [
     'ollama:llama medium rules', "executing runs on the local tier's best value · coding · not weighed · effort medium"],
   ['a limit of one model leaves the others', { who: 'manager', accounts: { plan: { limits: { readAt: now, windows: [...week(10).windows, ...week(100, 'weekly-opus').windows] } } } },
     'claude:sonnet-2 medium rules stand-in', `leading runs on the strong tier's first choice · ${plain}`],
+  ['a speech service sets no least tier for chats', { mode: { category: 'chat', minTier: 'strong' }, models: { ...onlyLocal, 'elevenlabs:reader': { strengths: { chat: -1 } } } },
+    'ollama:llama medium rules', `executing runs on the local tier's first choice · ${plain}`],
   ['a model that nobody knows routes', { accounts: { plan: null, pc: null, own: { provider: 'compatible', auth: 'none' } }, models: { 'compatible:zz': {} }, needs: { tier: 'frontier' }, exclude: ['claude:opus-2', 'openai:gpt'] },
     'compatible:zz medium rules', `executing runs on the strong tier's first choice · ${plain}`],
 

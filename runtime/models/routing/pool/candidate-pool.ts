@@ -31,7 +31,7 @@ interface Demands {
 
 /** The models that could run one turn, and why the others could not. */
 export class CandidatePool {
-  /** The least tier index that the turn asks for. The demand is dropped where no capable model meets it. */
+  /** The least tier index that the turn asks for. The demand is dropped where no model fit for the work meets it. */
   readonly tierFloor: number;
   #entries?: Entry[];
 
@@ -113,7 +113,7 @@ export class CandidatePool {
 
   #tierFloorAmong(counts: (model: CatalogModel) => boolean): number {
     const floor = Math.max(tierIndex(this.demands.minTier), tierIndex(this.demands.needs?.tier));
-    const meetsIt = (model: CatalogModel) => counts(model) && tierIndex(model.tier) >= floor && !this.#lacks(model);
+    const meetsIt = (model: CatalogModel) => counts(model) && tierIndex(model.tier) >= floor && !this.#unfit(model);
     return floor >= 0 && this.index.available.some(meetsIt) ? floor : -1;
   }
 
