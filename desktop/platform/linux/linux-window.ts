@@ -111,11 +111,11 @@ export class LinuxWindow implements ShellWindow {
       const { width, height } = this.frame.place;
       await this.view.setPlace({ x: 0, y: 0, width, height });
     }
-    if (event === 'move' || event === 'resize') {
+    if (event === 'move' || event === 'resize' || event === 'state') {
       Object.assign(this.state, await this.frame.state());
       if (!this.state.maximized) this.normalBounds = this.frame.place;
     }
-    this.#tell(event);
+    if (event !== 'state') this.#tell(event);
   }
 
   #askToClose(): void {

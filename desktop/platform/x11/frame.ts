@@ -21,7 +21,7 @@ export interface FrameOptions {
   background: number;
 }
 
-export type FrameEvent = 'close' | 'double press' | 'focus' | 'blur' | 'move' | 'resize';
+export type FrameEvent = 'close' | 'double press' | 'focus' | 'blur' | 'move' | 'resize' | 'state';
 
 /** A window of this process, in which the browser's windows lie: so closing it can be refused. */
 export class Frame {
@@ -203,10 +203,11 @@ export class Frame {
     if (name === 'MotionNotify') return this.#pull(event);
     if (wid === this.#dialog && name === 'DestroyNotify') this.#dialog = 0;
     if (wid !== this.id) return;
-    if (name === 'FocusIn' || name === 'FocusOut') {
+    if ((name === 'FocusIn' || name === 'FocusOut') && movesFocus(event)) {
       this.#isInFront = name === 'FocusIn';
       this.#tell(this.#isInFront ? 'focus' : 'blur');
     }
+    if (name === 'PropertyNotify' && event.atom === (await this.#desk.atom('_NET_WM_STATE'))) this.#tell('state');
     if (name === 'ConfigureNotify') await this.#moved(event);
     if (name === 'ClientMessage' && event.message_type === (await this.#desk.atom('WM_PROTOCOLS'))) {
       if (event.data[0] === (await this.#desk.atom('WM_DELETE_WINDOW'))) this.#tell('close');

@@ -28,6 +28,8 @@ declare module 'x11' {
     mode?: number;
     detail?: number;
     message_type?: number;
+    /** Of a property that has changed. */
+    atom?: number;
     /** Of an event that tells of a device, whatever window it is for. */
     evtype?: number;
     sourceId?: number;
