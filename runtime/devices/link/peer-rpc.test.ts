@@ -37,9 +37,10 @@ test('calls are answered, refused or given up, whatever the other side does', as
     code: 'cancelled',
   });
   await setImmediate();
-  stop.abort();
+  const byPerson = { details: { stopKind: 'human' } };
+  stop.abort(new OstrelError('cancelled', 'Stopped.', byPerson));
   await stopped;
-  await vi.waitFor(() => expect(seen?.aborted).toBe(true));
+  await vi.waitFor(() => expect(seen?.reason).toMatchObject(byPerson));
 
   const dropped = expect(caller.call('hang', null)).rejects.toThrow('The link dropped while the call ran');
   await setImmediate();

@@ -55,7 +55,8 @@ export class PeerRpc {
         ended.signal.addEventListener('abort', () => unrefTimers.clear(timer));
         const cancel = () => {
           reject(cancelled());
-          this.#trySend({ cancel: id });
+          // Why it ends counts there too: with a turn that the person stops, its questions go.
+          this.#trySend({ cancel: id, error: errorData(signal?.reason) });
         };
         signal?.addEventListener('abort', cancel, { signal: ended.signal });
         this.channel.send({ id, method, params: params ?? null });
@@ -95,15 +96,15 @@ export class PeerRpc {
 
   #receive(message: unknown): void {
     if (!isPlainObject(message)) return;
-    const { id, method, params, cancel } = message;
-    if (typeof cancel === 'number') this.#cancel(cancel);
+    const { id, method, params, cancel, error } = message;
+    if (typeof cancel === 'number') this.#cancel(cancel, error ? refusalIn(error) : cancelled());
     else if (typeof id !== 'number') return;
     else if (typeof method === 'string') void this.#serve(id, method, params);
     else this.#waiting.get(id)?.settle(message);
   }
 
-  #cancel(id: number): void {
-    for (const [running, given] of this.#running) if (given === id) running.abort();
+  #cancel(id: number, reason: OstrelError): void {
+    for (const [running, given] of this.#running) if (given === id) running.abort(reason);
   }
 
   async #serve(id: number, method: string, params: unknown): Promise<void> {

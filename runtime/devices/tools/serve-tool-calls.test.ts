@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { OstrelError } from '../../../common/errors.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -92,4 +94,26 @@ test('the stop of all agent work ends what agents of other PCs do here, and they
   await expect(run('echo hi')).rejects.toThrow('was stopped by the person');
   services.workStop.resume();
   expect(await run('echo hi')).toContain('hi');
+});
+
+test('a turn that is stopped ends its step on another PC, and the question about it there', async () => {
+  let serve: Serve | undefined;
+  const { services: there } = await testCompany({
+    devices: { register: (_: string, handler: Serve) => void (serve = handler) } as never,
+  });
+  there.pcs.store.upsert(testDevice('laptop'));
+  there.settings.update({ security: { mode: 'secure' } });
+  serveToolCalls(there);
+  const { services, mara } = await testCompany({
+    devices: { call: async (_, __, params, { signal } = {}) => serve?.(params, 'laptop', signal!) },
+  });
+  services.pcs.store.upsert(testDevice('attic'));
+  services.db.run("UPDATE devices SET n = 9 WHERE id = 'attic'");
+  const turn = new AbortController();
+  const call = toolsOf(services, mara, { signal: turn.signal });
+  const ran = call('shell.exec', { command: 'echo hi', device: 9 });
+  await expect.poll(() => there.security.requests()).toHaveLength(1);
+  turn.abort(new OstrelError('cancelled', 'Stopped.', { details: { stopKind: 'human' } }));
+  expect(await ran).toMatchObject({ isError: true });
+  await expect.poll(() => there.security.requests()).toEqual([]);
 });

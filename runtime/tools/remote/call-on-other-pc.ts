@@ -34,7 +34,7 @@ export async function callOnOtherPc(
   const rights = { held: heldHere(context), ...(said && { said }), ...forPeopleOf(services, runId) };
   const request = { name, args, ...from, ...rights };
   try {
-    return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request)));
+    return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request, { signal })));
   } catch (error) {
     const willHear =
       didNotRun(error) &&
