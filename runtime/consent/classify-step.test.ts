@@ -125,6 +125,14 @@ const money: [name: string, facts: Partial<StepFacts>, pays: boolean][] = [
   ),
   ...['Weiter', 'Change address', 'Apply coupon'].map((name): [string, object, boolean] => [name, savedCard, false]),
   ['Send', invoiceMail, false],
+  // A letter beside an invoice, and a checkout that takes a text.
+  ...['Send', 'Bold', 'Attach a file', 'Save as draft', 'Snooze', 'Archive', 'Cancel'].map(
+    (name): [string, object, boolean] => [name, { ...text, page: savedCard.around }, false],
+  ),
+  ...['Complete booking', 'Finish', 'Buchung abschließen', 'Looks good', 'Save and renew', '€4.99'].map(
+    (name): [string, object, boolean] => [name, { ...text, page: savedCard.around }, true],
+  ),
+  ['', { ...text, page: savedCard.around, focusEditable: true, action: 'type', typedElsewhere: ' ' }, true],
 ];
 
 test.each(money)('"%s" beside %j pays: %s', (name, facts, pays) => {

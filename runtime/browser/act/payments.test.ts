@@ -55,6 +55,8 @@ const placed: Record<string, string> = {
   '/bar': `<h1>Vienna to Linz</h1> <footer style="position: fixed; bottom: 0">${total} ${means.card}</footer>`,
   '/chat': `<h1>Checkout</h1> ${total} ${means.card} <div style="position: fixed; bottom: 0"><textarea aria-label="Message">Do you ship to Linz?</textarea></div>`,
   '/gift': `<h1>Checkout</h1> ${total} ${means.card} <textarea aria-label="Gift message">Happy birthday, dear Ben!</textarea>`,
+  '/greeting': `<h1>Checkout</h1> ${total} ${means.card} <textarea aria-label="Your message">Happy birthday, dear Ben!</textarea>`,
+  '/chat-below': `<h1>Checkout</h1> ${total} ${means.card} <aside><textarea aria-label="Message">Do you ship to Linz?</textarea> <button>Send</button></aside>`,
   '/foot': `<h1>Vienna to Linz</h1> <footer>${total} ${means.card} <button onclick="${pay}">Finish</button></footer>`,
 };
 const frames: Record<string, string> = { '/fields': '<input>', '/saved': means.card, '/total': total };
