@@ -37,23 +37,33 @@ const letterWords = wholeWords(
   emoji, signature, signatur, spell, preview, vorschau, schedule, draft, entwurf, label, labels, move, verschieben, star, pin,
   important, wichtig, mark, markieren, mute, translate, übersetzen, cc, bcc, priority, priorität, plain text, responses`,
 );
+/** A mail in a list is called by all that its row says. */
+const mostInCommand = 4;
 const ownAccount = /(?<!\p{L})(?:\p{L}*saldo|kontostand|balance|guthaben)(?!\p{L})/iu;
 const signed = /(?<![\d\p{L}])[-−–+]\s?(?:[€$£]\s?)?\d[\d.,]*/gu;
 
 /** Whether the page shows both an amount and a means of payment that is saved, typed or chosen there. */
 export function showsPayment(facts: Partial<StepFacts>): boolean {
-  const { page, formHasPayment = false } = facts;
+  const { page, frames = [], formHasPayment = false, name = '' } = facts;
   if (page === undefined) return false;
   const all = shownFields(facts);
   const fields = all.filter(({ long }) => !long);
   // Around a letter that somebody writes may stand the invoice that it answers. It fills in no fields.
   const isLetter = all.some(({ label, long }) => long && !orderNote.test(label)) && isOfLetter(facts);
-  const said = isLetter ? '' : page;
+  const isCommand = commitWords.test(normalizeLabel(name)) && normalizeLabel(name).split(' ').length <= mostInCommand;
+  // An invoice that is read in a frame says all by itself, and most of what is pressed around it is about mails.
+  const shown = frames.filter((text) => isCommand || !isBill(text));
+  const said = isLetter ? '' : [page, ...shown].join(' ');
   const hasAmount = amountIn(said) || fields.some(({ label, value }) => amountField.test(label) && /\d/.test(value));
-  return (
-    hasAmount &&
-    (formHasPayment || savedCard.test(said) || picked.test(said) || isAccountPaid(said) || fields.some(isMeans))
-  );
+  return hasAmount && (formHasPayment || showsMeans(said) || fields.some(isMeans));
+}
+
+function isBill(text: string): boolean {
+  return amountIn(text) && showsMeans(text);
+}
+
+function showsMeans(text: string): boolean {
+  return savedCard.test(text) || picked.test(text) || isAccountPaid(text);
 }
 
 /**
