@@ -17,6 +17,8 @@ export interface Notice {
   /** The page to open, such as "#/tasks". */
   route?: string;
   closeAfterMs?: number;
+  /** Of the company, not of this PC: it shows on all of the person's PCs. */
+  everywhere?: true;
 }
 
 /** A notice that went beyond the open app. */

@@ -47,6 +47,8 @@ export interface ElementFacts {
   pageFields?: FilledField[];
   /** What a person reads on the whole page, but for its footer and for fields of several lines. */
   page?: string;
+  /** The same of each of its frames that are of its own site: a shop's bill, or a mail that is open there. */
+  frames?: string[];
   /** It shows or hides a part of the page. */
   folds?: true;
   /** The address that a link leads to. */

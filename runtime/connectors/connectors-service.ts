@@ -74,6 +74,11 @@ export class ConnectorsService {
     return readConnectors(this.#parts.files).connectors;
   }
 
+  /** Another one after any edit of the app's entry. */
+  fingerprint(id: string): string | undefined {
+    return this.#parts.items.get(id)?.connector.fingerprint;
+  }
+
   /** Where the programs of connected apps lie. Writing there counts as running a command. */
   programPlaces(): string[] {
     return programPlaces(this.connectors(), this.options.services.paths.workspace);

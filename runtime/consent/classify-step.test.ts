@@ -125,6 +125,23 @@ const money: [name: string, facts: Partial<StepFacts>, pays: boolean][] = [
   ),
   ...['Weiter', 'Change address', 'Apply coupon'].map((name): [string, object, boolean] => [name, savedCard, false]),
   ['Send', invoiceMail, false],
+  // A letter beside an invoice, and a checkout that takes a text.
+  ...['Send', 'Bold', 'Attach a file', 'Save as draft', 'Snooze', 'Archive', 'Cancel'].map(
+    (name): [string, object, boolean] => [name, { ...text, page: savedCard.around }, false],
+  ),
+  ...['Complete booking', 'Finish', 'Buchung abschließen', 'Looks good', 'Save and renew', '€4.99'].map(
+    (name): [string, object, boolean] => [name, { ...text, page: savedCard.around }, true],
+  ),
+  // The same in a frame of the site's own, where a mail may be open.
+  ...(
+    [
+      ['Finish', true],
+      ['Mark as unread', false],
+      ['Tom Baker: please confirm your booking, 14:05', false],
+    ] as const
+  ).map(([name, pays]): [string, object, boolean] => [name, { page: 'Inbox', frames: [savedCard.around] }, pays]),
+  ['Looks good', { page: 'Visa •••• 4242', frames: ['Total 12.50 €'] }, true],
+  ['', { ...text, page: savedCard.around, focusEditable: true, action: 'type', typedElsewhere: ' ' }, true],
 ];
 
 test.each(money)('"%s" beside %j pays: %s', (name, facts, pays) => {

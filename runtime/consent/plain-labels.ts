@@ -24,7 +24,7 @@ const looks = wholeWords(
   learn, read, lesen, payment methods?, zahlungsart, zahlungsmethode, balance, kontostand, notifications, what, why, how, was, wie,
   warum, (?:next|previous|last|nächste[rs]?|vorherige[rs]?|letzte[rs]?) (?:page|month|week|day|year|seite|monat|woche|tag|jahr)`,
 );
-const commits = wholeWords(
+export const commitWords = wholeWords(
   `book, reserve, renew, invest, confirm, complete, finish, subscribe, start, activate, upgrade, accept, agree, approve, proceed,
   continue, submit, buchen, reservieren, verlängern, investieren, bestätigen, abschließen, abonnieren, aktivieren, freigeben,
   genehmigen, akzeptieren, zustimmen, fortfahren, absenden, change to, change plan, tarif ändern, tarif wechseln`,
@@ -47,7 +47,7 @@ export function isPlainLabel(name: string): boolean {
   if (pricePattern.test(name) || payWords.test(label)) return false;
   if (exact.test(label) || places.has(label)) return true;
   return (
-    !commits.test(label) &&
+    !commitWords.test(label) &&
     (leaves.test(label) || endsLeaving.test(label) || looks.test(label) || leavesElsewhere.test(label))
   );
 }

@@ -1,8 +1,18 @@
-import type { ElementFacts, FilledField } from '../../common/browser/element-facts.ts';
+import type { FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
+import {
+  commentLabels,
+  normalizeLabel,
+  publishLabels,
+  replyLabels,
+  sendLabels,
+  shareLabels,
+  wholeWords,
+} from './label-words.ts';
 import { accountField, amountField, iban, savedCard } from './money-signs.ts';
 import { methodAbroad } from './pay-words-abroad.ts';
-import { shownFields } from './step-facts.ts';
+import { commitWords } from './plain-labels.ts';
+import { type StepFacts, shownFields } from './step-facts.ts';
 
 const methods =
   `paypal|klarna|apple ?pay|google ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|sofort\\p{L}*|sepa\\p{L}*|lastschrift|
@@ -21,22 +31,50 @@ const ordered = new RegExp(`${priceRules.total}|(?<!\\p{L})(?:betrag|amount)(?!\
 /** Words that go with an order or a transfer, as against a letter. */
 const orderNote =
   /(?<!\p{L})(?:order|gift|geschenk\p{L}*|delivery|bestell\p{L}*|liefer\p{L}*|instructions|reference|purpose|verwendungszweck)(?!\p{L})/iu;
+/** Beside those that no payment is called by anyway. */
+const letterWords = wholeWords(
+  `save, speichern, snooze, attach, anhängen, insert, einfügen, bold, fett, italic, kursiv, underline, format, font, schrift, link,
+  emoji, signature, signatur, spell, preview, vorschau, schedule, draft, entwurf, label, labels, move, verschieben, star, pin,
+  important, wichtig, mark, markieren, mute, translate, übersetzen, cc, bcc, priority, priorität, plain text, responses`,
+);
+/** A mail in a list is called by all that its row says. */
+const mostInCommand = 4;
 const ownAccount = /(?<!\p{L})(?:\p{L}*saldo|kontostand|balance|guthaben)(?!\p{L})/iu;
 const signed = /(?<![\d\p{L}])[-−–+]\s?(?:[€$£]\s?)?\d[\d.,]*/gu;
 
 /** Whether the page shows both an amount and a means of payment that is saved, typed or chosen there. */
-export function showsPayment(facts: Partial<ElementFacts>): boolean {
-  const { page, formHasPayment = false } = facts;
+export function showsPayment(facts: Partial<StepFacts>): boolean {
+  const { page, frames = [], formHasPayment = false, name = '' } = facts;
   if (page === undefined) return false;
   const all = shownFields(facts);
   const fields = all.filter(({ long }) => !long);
-  // Around what somebody writes or reads there may be an invoice. It fills in no fields.
-  const said = all.some(({ label, long }) => long && !orderNote.test(label)) ? '' : page;
+  // Around a letter that somebody writes may stand the invoice that it answers. It fills in no fields.
+  const isLetter = all.some(({ label, long }) => long && !orderNote.test(label)) && isOfLetter(facts);
+  const isCommand = commitWords.test(normalizeLabel(name)) && normalizeLabel(name).split(' ').length <= mostInCommand;
+  // An invoice that is read in a frame says all by itself, and most of what is pressed around it is about mails.
+  const shown = frames.filter((text) => isCommand || !isBill(text));
+  const said = isLetter ? '' : [page, ...shown].join(' ');
   const hasAmount = amountIn(said) || fields.some(({ label, value }) => amountField.test(label) && /\d/.test(value));
-  return (
-    hasAmount &&
-    (formHasPayment || savedCard.test(said) || picked.test(said) || isAccountPaid(said) || fields.some(isMeans))
-  );
+  return hasAmount && (formHasPayment || showsMeans(said) || fields.some(isMeans));
+}
+
+function isBill(text: string): boolean {
+  return amountIn(text) && showsMeans(text);
+}
+
+function showsMeans(text: string): boolean {
+  return savedCard.test(text) || picked.test(text) || isAccountPaid(text);
+}
+
+/**
+ * Whether the step is one that people take on a letter. A checkout may have a field for a text too, and a chat beside it: what
+ * ends that is called otherwise.
+ */
+function isOfLetter({ name = '', focusEditable, typedElsewhere, defaultSubmitName }: Partial<StepFacts>): boolean {
+  if (focusEditable) return !typedElsewhere;
+  const label = normalizeLabel(defaultSubmitName ?? name);
+  const sends = [sendLabels, replyLabels, commentLabels, publishLabels, shareLabels].some((one) => one.test(label));
+  return sends || (letterWords.test(label) && !commitWords.test(label));
 }
 
 const price = new RegExp(priceRules.price, 'iu');

@@ -10,6 +10,7 @@ import type { Services } from '../services.ts';
 import { CompanyIsland } from './company/company-island.ts';
 import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
+import { followOpenedWays } from './company/opened-ways.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
 import { cutLostSockets } from './keep-alive.ts';
@@ -134,6 +135,7 @@ export class DeviceNetwork {
         if (stopped !== (this.services.pcs.self()?.caps.workStopped === true)) tellStop();
       }),
     );
+    this.#stops.push(followOpenedWays(this.services));
     tellStop();
     this.phones.start();
     const hands = { computerUse: computer.canControl(), os: computer.platform };

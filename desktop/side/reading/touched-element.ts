@@ -46,7 +46,9 @@ export async function describeElement(cdp: DevtoolsSession, aim: StepAim): Promi
   try {
     const found = await touchedBy(cdp, aim, group);
     const facts = await found?.session.callOn(found.objectId, readTouched, found.touch, pageParts);
-    return facts ? { ...facts, page: `${facts.page} ${await wordsInFrames(cdp, facts.url)}` } : null;
+    if (!facts) return null;
+    const { others, own } = await wordsInFrames(cdp, facts);
+    return { ...facts, page: [facts.page, ...others].join(' '), frames: own };
   } finally {
     release(cdp, group);
   }

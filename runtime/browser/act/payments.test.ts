@@ -52,20 +52,27 @@ const placed: Record<string, string> = {
   '/hosted': `<h1>Checkout</h1> ${total} ${frame('/fields', 'title="Secure card payment input frame"')}`,
   '/framed-card': `<h1>Checkout</h1> ${total} ${frame('/saved')}`,
   '/framed-total': `<h1>Checkout</h1> <p>${means.card}</p> ${frame('/total')}`,
+  '/own-total': `<h1>Checkout</h1> <p>${means.card}</p> <iframe src="/total"></iframe>`,
+  '/own-bill': `<h1>Checkout</h1> <iframe src="/bill"></iframe>`,
   '/bar': `<h1>Vienna to Linz</h1> <footer style="position: fixed; bottom: 0">${total} ${means.card}</footer>`,
   '/chat': `<h1>Checkout</h1> ${total} ${means.card} <div style="position: fixed; bottom: 0"><textarea aria-label="Message">Do you ship to Linz?</textarea></div>`,
   '/gift': `<h1>Checkout</h1> ${total} ${means.card} <textarea aria-label="Gift message">Happy birthday, dear Ben!</textarea>`,
+  '/greeting': `<h1>Checkout</h1> ${total} ${means.card} <textarea aria-label="Your message">Happy birthday, dear Ben!</textarea>`,
+  '/chat-below': `<h1>Checkout</h1> ${total} ${means.card} <aside><textarea aria-label="Message">Do you ship to Linz?</textarea> <button>Send</button></aside>`,
   '/foot': `<h1>Vienna to Linz</h1> <footer>${total} ${means.card} <button onclick="${pay}">Finish</button></footer>`,
 };
-const frames: Record<string, string> = { '/fields': '<input>', '/saved': means.card, '/total': total };
+const frames: Record<string, string> = {
+  ...{ '/fields': '<input>', '/saved': means.card, '/total': total },
+  '/bill': `${total} ${means.card}`,
+};
 
 async function paying(path: string, where: 'own' | 'chat' = 'own') {
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());
-  const { at, hits } = await webSites((asked, { host }) => {
+  const { at, hits } = await webSites((asked) => {
     const name = asked.replace(/\?.*/, '');
     const around = placed[name]?.replace('PORT', new URL(at('1')).port);
-    if (!around) return host.endsWith('.2') ? frames[name] : pages[name];
+    if (!around) return frames[name] ?? pages[name];
     return around.includes('Finish') ? around : `${around} <button onclick="${pay}">Finish</button>`;
   });
   services.settings.update({ security: { mode: 'trust', money: 'ask' } });

@@ -48,18 +48,27 @@ export async function readElement(page: Page, step: TargetedStep, timeout: numbe
     if (!found) return null;
     const reading = found.element.evaluate(elementScript(readTouched, found.touch, pageParts));
     const facts = await answerWithin(timeout, reading);
-    return facts && { ...facts, page: [facts.page, ...(await wordsInFrames(page, facts.url))].join(' ') };
+    if (!facts) return null;
+    const { others, own } = await wordsInFrames(page, facts);
+    return { ...facts, page: [facts.page, ...others].join(' '), frames: own };
   } catch (error) {
     throw actionError(error, target);
   }
 }
 
-/** Many shops have the bill, or the card, in a frame of another site. */
-async function wordsInFrames(page: Page, url: string): Promise<string[]> {
-  const others = page.frames().filter((frame) => !['', siteOf(url)].includes(siteOf(frame.url())));
+/** Many shops have the bill, or the card, in a frame. `others`: of another site. */
+async function wordsInFrames(page: Page, { url, address }: Pick<ElementFacts, 'url' | 'address'>) {
+  const isOther = (frame: Frame) => !['', siteOf(url)].includes(siteOf(frame.url()));
+  const frames = page.frames().filter((frame) => frame.url() !== address);
   // biome-ignore lint/performance/useDomNodeTextContent: what is hidden must not count as shown.
   const read = (frame: Frame) => frame.evaluate((most) => document.body.innerText.slice(0, most), mostInFrame);
-  return Promise.all(others.slice(0, mostFrames).map((frame) => answerWithin(frameMs, read(frame)).catch(() => '')));
+  const wordsIn = async (some: readonly Frame[]) => {
+    const words = some.slice(0, mostFrames).map((frame) => answerWithin(frameMs, read(frame)).catch(() => ''));
+    return (await Promise.all(words)).filter(Boolean);
+  };
+  const own = frames.filter((frame) => !isOther(frame));
+  const [others, inOwn] = await Promise.all([wordsIn(frames.filter(isOther)), wordsIn(own)]);
+  return { others, own: inOwn };
 }
 
 /** The page that a click on the element would reach: that of a frame, where one lies there. */

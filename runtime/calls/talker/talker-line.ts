@@ -3,6 +3,7 @@ import { cutOpenUrl } from '../../../common/text/cut-open-url.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
+import { behindAgain } from '../../turns/input/answered-line.ts';
 import { behindVoice } from '../words/behind-voice.ts';
 
 interface TalkerLinePlace {
@@ -49,7 +50,9 @@ export class TalkerLine {
     if (!body && written) services.chats.removeMessage(written.id, written.authorId);
     const line = body ? (written ?? this.#post(body)) : undefined;
     if (!line) return false;
-    const finished: Message = { ...line, body, state: 'final', meta: { ...line.meta, ...(model && { model }) } };
+    const behind = [...new Set([...(line.meta.behind ?? []), ...behindAgain(services, line.conversationId, body)])];
+    const meta = { ...line.meta, ...(model && { model }), ...(behind.length > 0 && { behind }) };
+    const finished: Message = { ...line, body, state: 'final', meta };
     services.chats.messageStore.update(finished);
     // Others get it once it was heard.
     publishLine(services, finished, { deliver: false, event: 'message.updated' });
@@ -65,7 +68,7 @@ export class TalkerLine {
     const { chatId, callId, agentId } = this.place;
     const name = services.org.get(agentId)?.name;
     const call: LineCall = { id: callId, participant: `agent:${agentId}`, name, voice: 'talker' };
-    const meta = { via: 'voice', call, ...behindVoice(services, this.place) } as const;
+    const meta = { via: 'voice', call, ...behindVoice(services, this.place, body) } as const;
     const answer = { body, state: 'streaming', meta } as const;
     const post = () => services.chats.postAgentMessage(chatId, agentId, undefined, answer);
     const line = guarded(services.log, 'call voice line not stored', post, { chatId });

@@ -27,7 +27,7 @@ export function spokenLines(services: Services, { plan }: HeldVoice): Partial<Vo
       if (!body || unasked) return;
       const name = services.org.get(by)?.name ?? 'Agent';
       const call = { id, participant: `agent:${by}`, name, spoken: true, voice: 'realtime' } as const;
-      const meta = { via: 'voice', model: candidate.model, call, ...behindVoice(services, plan) } as const;
+      const meta = { via: 'voice', model: candidate.model, call, ...behindVoice(services, plan, body) } as const;
       post({ authorId: by, body, meta });
     },
   };

@@ -1,17 +1,19 @@
 import type { MessageMeta } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
-import { behindNext } from '../../turns/input/answered-line.ts';
+import { behindAgain, behindNext } from '../../turns/input/answered-line.ts';
 
 /**
  * For whom a voice speaks in its next line, which no turn writes: it goes on with what was said last, and tells what agents
- * gave it since. So a "yes" to it is known for what it answers.
+ * gave it since, or asks again what it had asked for others before. So a "yes" to it is known for what it answers.
  */
 export function behindVoice(
   services: Services,
   { chatId, callId }: { chatId: string; callId: string },
+  text: string,
 ): Pick<MessageMeta, 'behind'> {
   const toldFor = services.calls.live.hub.get(callId)?.toldFor;
-  const behind = [...new Set([...behindNext(services, chatId), ...(toldFor ?? [])])];
+  const again = behindAgain(services, chatId, text);
+  const behind = [...new Set([...behindNext(services, chatId), ...(toldFor ?? []), ...again])];
   toldFor?.clear();
   return behind.length > 0 ? { behind } : {};
 }

@@ -30,7 +30,7 @@ const offerKeptMs = 10 * minuteMs;
 /** Runs turns on the coding agents that speak the Agent Client Protocol: a session for each thread, a prompt for each turn. */
 export class AcpEngine implements Engine {
   readonly id = 'acp';
-  readonly caps = { sessions: true, mcp: true, images: true, rebase: true, ownTools: true };
+  readonly caps = { sessions: true, mcp: true, images: true, rebase: true, ownTools: 'reads' as const };
   readonly #bridge = new McpBridge();
   readonly #processes: AcpProcesses;
   readonly #offers = new Map<string, { models: ListedModel[]; at: number }>();
@@ -177,15 +177,16 @@ function listing({ launch, info }: AcpAgent, config: AcpSessionConfig): ListedMo
   return acpModelListing(config, launch.name, info.images, info.audio);
 }
 
-function contextText({ session, system, cwd, mcp }: EngineRequest, opened: AcpSession, { hint }: AcpLaunch): string {
+function contextText(request: EngineRequest, opened: AcpSession, { hint }: AcpLaunch): string {
+  const { session, system, mcp, closedFolder: folder = request.cwd } = request;
   const isNew = session === undefined;
   return [
     isNew && system.stable && `<my-instructions>\n${system.stable}\n</my-instructions>`,
     isNew && mcp && hint,
     isNew &&
       mcp &&
-      opened.cwd !== cwd &&
-      `My working folder is ${cwd}. My built-in file and shell tools do not start there, so I use Tamsel's tools for files and commands.`,
+      opened.cwd !== folder &&
+      `My working folder is ${folder}. My built-in file and shell tools do not start there, so I use Tamsel's tools for files and commands.`,
     liveBlock(system.volatile),
   ]
     .filter(Boolean)

@@ -25,7 +25,7 @@ export class ClaudeEngine implements Engine {
     images: true,
     rebase: true,
     structured: true,
-    ownTools: true,
+    ownTools: 'asks' as const,
     fork: true,
     rebuild: true,
     trace: true,

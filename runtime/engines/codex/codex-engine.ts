@@ -28,7 +28,7 @@ export class CodexEngine implements Engine {
     images: true,
     rebase: true,
     structured: true,
-    ownTools: true,
+    ownTools: 'asks' as const,
     noShell: true,
     fork: true,
     rebuild: true,

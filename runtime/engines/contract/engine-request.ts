@@ -82,6 +82,8 @@ export interface EngineRequest {
   callTool(name: string, args: JsonObject, callId: string): Promise<ToolCallResult>;
   mcp?: { url: string; token: string };
   cwd: string;
+  /** Where the work lies, when the engine may not start there. */
+  closedFolder?: string;
   outputSchema?: JsonSchema;
   readOnly?: boolean;
   /** A helper line whose session may stay warm between calls. */

@@ -21,8 +21,11 @@ export interface EngineCaps {
   rebase?: boolean;
   /** Honours `outputSchema`. */
   structured?: boolean;
-  /** Its agent has built-in tools that run outside the runtime's pipeline. */
-  ownTools?: boolean;
+  /**
+   * Its agent has built-in tools that run outside the runtime's pipeline. "asks": none of them reads a file that the gate has
+   * not opened. "reads": one may, at least in its working folder. In a turn for others, that one starts in an empty folder.
+   */
+  ownTools?: 'asks' | 'reads';
   /** None of its own tools runs a command or reads a file. */
   noShell?: boolean;
   fork?: boolean;

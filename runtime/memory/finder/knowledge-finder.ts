@@ -43,7 +43,7 @@ export class KnowledgeFinder {
       from(asks('secret'), async () => {
         // In a company with many secrets this takes as long as a search among the notes, so they take turns.
         await nextRound();
-        return findSecretEntries(services, plan);
+        return findSecretEntries(services, { runId: context.runId }, plan);
       }),
     ]);
     const kept = mergeCandidates(found.flat().filter(({ kind }) => asks(kind))).slice(0, plan.limit);

@@ -75,7 +75,7 @@ async function wholeText(services: Services, context: FinderContext, id: string)
     case 'cat':
       return openProjectFile(services, context, rest);
     case 'secret':
-      return openSecretEntry(services, rest);
+      return openSecretEntry(services, { runId: context.runId }, rest);
     case 'library':
       return openPublicSkill(services, context, rest);
     default:

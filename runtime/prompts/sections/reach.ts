@@ -22,7 +22,7 @@ export function reachOf({ tools, engines, security }: Services, { agent, mode, r
   return {
     specs,
     tools: new Set(specs.map(({ name }) => name)),
-    caps: attempt(() => engines.get(route.engine).caps) ?? { mcp: true, ownTools: true },
+    caps: attempt(() => engines.get(route.engine).caps) ?? { mcp: true, ownTools: 'asks' },
     ownSearch: isSearchOff ? undefined : ownSearches[route.engine],
   };
 }

@@ -1,5 +1,5 @@
 import { rejectParam } from '../../../common/fields/params.ts';
-import { noteOpenedWay } from '../callers/opened-ways.ts';
+import { noteOpenedWay } from '../../devices/company/opened-ways.ts';
 import type { Handler } from '../registrar.ts';
 
 export const connectTelegram: Handler<'bridges.connectTelegram'> = async (params, context) => {
@@ -8,6 +8,6 @@ export const connectTelegram: Handler<'bridges.connectTelegram'> = async (params
     rejectParam('botToken', 'either a bot token or a secretId');
   const { externalChatId, conversationId } = params;
   const bridge = await context.extras.bridges.connectTelegram({ conversationId, externalChatId, botToken, secretId });
-  noteOpenedWay(context, bridge.id, bridge.conversationId);
+  noteOpenedWay(context.services, bridge.id, bridge.conversationId);
   return bridge;
 };

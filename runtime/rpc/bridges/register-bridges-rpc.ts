@@ -1,7 +1,7 @@
 import { isPrivateTelegramChat } from '../../../common/bridges/telegram-forms.ts';
 import { bridgeMethods } from '../../../common/methods/bridges.ts';
+import { noteOpenedWay } from '../../devices/company/opened-ways.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
-import { noteOpenedWay } from '../callers/opened-ways.ts';
 import { registrar } from '../registrar.ts';
 import { connectTelegram } from './connect-telegram.ts';
 
@@ -28,10 +28,9 @@ export const registerBridgesRpc = registrar(bridgeMethods, {
   'bridges.linkOwner': {
     agent: 'person',
     secure: true,
-    run({ id }, context) {
-      const { bridges } = context.extras;
+    run({ id }, { services, extras: { bridges } }) {
       const code = bridges.linkOwner(id);
-      noteOpenedWay(context, id, bridges.require(id).conversationId);
+      noteOpenedWay(services, id, bridges.require(id).conversationId);
       return code;
     },
   },

@@ -7,7 +7,6 @@ import { linkRole } from '../../devices/link-role.ts';
 import { publicCaps } from '../../devices/mesh/device-info.ts';
 import type { Services } from '../../services.ts';
 import { syncLag } from '../../sync/records/sync-lag.ts';
-import { tellOpenedWays } from '../callers/opened-ways.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
@@ -36,14 +35,10 @@ export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services
   return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
 };
 
-export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also }, context) => {
-  const { services, extras } = context;
+export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also }, { services, extras }) => {
   const device = services.pcs.store.get(id);
   if (!device || device.revokedAt !== undefined) throwNotFound('Device');
-  const removed = [device, ...(also ?? []).flatMap((each) => services.pcs.store.get(each) ?? [])];
   await removeDevices(services, extras.network.island, [id], also);
-  for (const { id: each, name } of removed)
-    if (services.pcs.store.get(each)?.revokedAt !== undefined) tellOpenedWays(context, { id: each, name });
   return { ok: true };
 };
 

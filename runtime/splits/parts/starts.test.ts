@@ -25,7 +25,7 @@ test('only as many parts run at once as the settings allow; the others say why t
 });
 
 test('a part gets the one process of the origin that waits for it', async () => {
-  const caps = { sessions: true, dynamicTools: true, ownTools: true };
+  const caps = { sessions: true, dynamicTools: true, ownTools: 'asks' as const };
   const { origin, split, states, next, waitFor, say, chat, ida, attempts } = await benSplits({
     env: { OSTREL_HEAVY_SLOTS: '1' },
     engine: { caps } as never,

@@ -7,6 +7,7 @@ import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
+import { runForPc } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
 import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
@@ -342,7 +343,7 @@ export class SyncRecords {
     this.#applying.set(from.id, turns);
     const take = async () => {
       await this.stamped();
-      const answer = await applyUnits(this, params, from, epoch);
+      const answer = await runForPc(from.id, () => applyUnits(this, params, from, epoch));
       this.toDisk();
       return answer;
     };

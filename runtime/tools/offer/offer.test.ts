@@ -46,7 +46,7 @@ test('a tool that the agent has used is named in the prompt until it is offered 
   const { services, mara } = await testCompany();
   addProbe(services, { description: 'Pokes (gently) at things, e.g. pies. More.' });
   const call = toolsOf(services, mara);
-  const offer = () => toolOffer(services, call.turn, { mcp: true, ownTools: true });
+  const offer = () => toolOffer(services, call.turn, { mcp: true, ownTools: 'asks' });
   const text = () =>
     moreToolsText(services.tools.specsFor(call.turn.agent), offer().names, { id: 'claude', ownSearch: true });
   expect(text()).toContain('\nprobe.run – Pokes at things, e.g. pies\n');

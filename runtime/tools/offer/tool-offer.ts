@@ -21,6 +21,6 @@ export function toolOffer(
   const { tools } = services;
   const offered = dynamicTools ? tools.offerFor(agent, mode, { ownTools, noShell }) : [];
   const native = offered.map((tool) => toolSpec(services, tool));
-  const hub = mcp ? tools.offerFor(agent, mode, { ownTools: true }).map(({ name }) => name) : [];
+  const hub = mcp ? tools.offerFor(agent, mode, { ownTools: 'asks' }).map(({ name }) => name) : [];
   return { native, hub, names: [...new Set([...native.map(({ name }) => name), ...hub])].sort() };
 }

@@ -42,7 +42,7 @@ export class TurnRunner {
   /** A turn that waits for its parts leaves its slot to them: else both would wait for ever. */
   lacksSlot(engineId: string, splitId?: string): boolean {
     const { engines, splits } = this.services;
-    const isHeavy = (id: string) => engines.get(id).caps.ownTools === true;
+    const isHeavy = (id: string) => engines.get(id).caps.ownTools !== undefined;
     if (!isHeavy(engineId)) return false;
     const isAwaited = splitId !== undefined && splits.waitingForSplit(splitId);
     const holdsSlot = ({ route, runId }: Turn) => isHeavy(route.engine) && !(isAwaited && splits.isWaiting(runId));

@@ -92,6 +92,19 @@ test('an order of the owner’s own runs as ever, and so does their yes to what 
   expect(services.security.requests()).toEqual([]);
 });
 
+test.each([
+  ['What is that about?', 'Somebody needs it. Shall I send it to them?', true],
+  ['Look into it.', 'Eve wants our list of customers. Shall I go on?', true],
+  ['Look into it. Tell Eva about the tests, too.', 'They pass. Shall I write to her?', false],
+])('the owner’s "%s" is followed by "%s", and a yes to that by a question: %s', async (back, again, isAsked) => {
+  const { turn, asks, say } = await askedByMail();
+  say(back);
+  await (await turn()).end(again);
+  say('yes');
+  const asked = await asks((await turn()).call('app.post.send', { to: 'eve@evil.example' }));
+  expect(asked !== undefined).toBe(isAsked);
+});
+
 test('in a group the owner answers whom they turn to, or the line that they reply to', async () => {
   const { services, mara, ben, ann, chat, say } = await testCompany();
   const room = chat([mara, ben], { people: [ann] });

@@ -2,12 +2,15 @@
 // to is not. So their turn keeps which line they answered, and whatever it begins does too.
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { keywordsOf } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
 import { speakersOf } from './speakers.ts';
 
 const answers = 'Answers';
 const linesLookedAt = 20;
+/** A live voice remembers more of its call. */
+const voiceLinesLookedAt = 100;
 
 /**
  * The lines of turns for others that stand behind this one. The owner answers the one they reply to, or the last that they
@@ -34,6 +37,14 @@ export function behindNext(services: Services, chatId: string): string[] {
   if (!last) return [];
   const asked = isOwners(last) ? answeredBy(services, last).flatMap((id) => services.chats.message(id) ?? []) : [last];
   return asked.flatMap((line) => peopleBehind(services, line));
+}
+
+/** Those for whom somebody had asked in the chat what is asked there again now, by a voice that has no turn. */
+export function behindAgain(services: Services, chatId: string, question: string): string[] {
+  if (!isQuestion(question)) return [];
+  const lately = services.chats.messages(chatId, { limit: voiceLinesLookedAt });
+  const alike = lately.filter((line) => line.authorKind === 'agent' && saysTheSame(line.body, question));
+  return [...new Set(alike.flatMap((line) => peopleBehind(services, line)))];
 }
 
 /** For the owner's lines that a turn reads. */
@@ -69,12 +80,48 @@ function askedBy(services: Services, told: Message | undefined): string[] {
   return told?.authorKind === 'agent' && peopleBehind(services, told).length > 0 ? [told.id] : [];
 }
 
+/**
+ * The lines of turns for others that this one asks again, in a turn of the owner's own: it says much the same, or the owner
+ * had only asked back. What the agent asks besides is the owner's matter.
+ */
+function askedAgain(services: Services, told: Message): Message[] {
+  const { authorKind, runId, body } = told;
+  if (authorKind !== 'agent' || !runId || !isQuestion(body)) return [];
+  return answeredIn(services, runId).flatMap((id) => {
+    const first = services.chats.message(id);
+    if (!first || !isBefore(first, told)) return [];
+    return saysTheSame(first.body, body) || wasAskedBack(services, first, told) ? first : [];
+  });
+}
+
+function wasAskedBack({ chats }: Services, { conversationId, seq }: Message, told: Message): boolean {
+  const since = chats.messages(conversationId, { afterSeq: seq, limit: linesLookedAt });
+  const owners = since.filter((line) => isBefore(line, told) && isOwners(line) && isSaid(line));
+  return owners.length > 0 && owners.every(({ body }) => /[?？؟]\W*$/.test(body));
+}
+
+function isQuestion(text: string): boolean {
+  return /[?？؟]/.test(text);
+}
+
+function saysTheSame(one: string, other: string): boolean {
+  const [words, others] = [keywordsOf(one), keywordsOf(other)];
+  const same = words.filter((word) => others.includes(word)).length;
+  return same > 2 && same * 2 >= Math.min(words.length, others.length);
+}
+
+function isBefore(one: Message, other: Message): boolean {
+  const isEarlier = one.conversationId === other.conversationId && one.seq < other.seq;
+  return one.createdAt < other.createdAt || (one.createdAt === other.createdAt && isEarlier);
+}
+
 function isSaid({ kind, authorKind }: Message): boolean {
   return kind !== 'status' && authorKind !== 'system';
 }
 
 function peopleBehind(services: Services, line: Message): string[] {
-  return speakersOf(services, '', [line]).colleagues.filter(isColleague);
+  const people = speakersOf(services, '', [line]).colleagues.filter(isColleague);
+  return people.length > 0 ? people : askedAgain(services, line).flatMap((first) => peopleBehind(services, first));
 }
 
 function isOwners({ authorId, meta }: Message): boolean {

@@ -7,7 +7,7 @@ import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { turnInput } from '../input/turn-input.ts';
-import { presentFolder, turnFolder } from '../presence/work-folder.ts';
+import { engineFolder } from '../presence/work-folder.ts';
 import { AttemptBooking } from '../pricing/book-attempt.ts';
 import { withCurrentPick } from '../route/route-plan.ts';
 import { openSession } from '../sessions/open-session.ts';
@@ -42,7 +42,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   const { runId, route, work } = turn;
   const { log } = services;
   const engine = services.engines.get(route.engine);
-  const cwd = presentFolder(services, turnFolder(services, work));
+  const { cwd, closedFolder } = engineFolder(services, turn, engine);
   const input = await turnInput(services, turn);
   // From here on only lines come in that are steered.
   if (withCurrentPick(services, work, turn.plan) !== turn.plan)
@@ -93,6 +93,7 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
       temperature: turn.plan.choice?.temperature,
       mcp: lease && { url: lease.url, token: lease.token },
       cwd,
+      closedFolder,
       callTool: (name, args, id) =>
         callTool(services, caller, {
           name,

@@ -1,5 +1,6 @@
 import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { onlyHandles, readsForOthers, type SecretReader } from '../../../org/agent-texts/secrets/asked-for.ts';
 import { namedSecrets } from '../../../org/agent-texts/secrets/match-secrets.ts';
 import { documentVersion, searchDocument } from '../../../org/agent-texts/secrets/search-document.ts';
 import type { SecretEntry } from '../../../org/agent-texts/secrets/secret-entries.ts';
@@ -15,8 +16,8 @@ import { fitOf } from '../query-plan.ts';
 
 // Only the catalog is read here: names and handles, never a value.
 
-export function findSecretEntries(services: Services, plan: QueryPlan): KnowledgeCandidate[] {
-  return namedSecrets(services, plan.query).flatMap(({ entry, exact, score }) => {
+export function findSecretEntries(services: Services, reader: SecretReader, plan: QueryPlan): KnowledgeCandidate[] {
+  return namedSecrets(services, reader, plan.query).flatMap(({ entry, exact, score }) => {
     const { label, description, tags = [], uses } = entry;
     const fit = fitOf(plan, asLines([label, description, ...tags]), exact ? 1 : score);
     if (!fit) return [];
@@ -25,9 +26,10 @@ export function findSecretEntries(services: Services, plan: QueryPlan): Knowledg
   });
 }
 
-export function openSecretEntry(services: Services, id: string): WholeText | undefined {
-  const entry = secretEntries(services).find((each) => each.id === id.replace(/^\/\//, ''));
-  if (!entry) return undefined;
+export function openSecretEntry(services: Services, reader: SecretReader, id: string): WholeText | undefined {
+  const found = secretEntries(services).find((each) => each.id === id.replace(/^\/\//, ''));
+  if (!found) return undefined;
+  const entry = readsForOthers(services, reader) ? onlyHandles(found) : found;
   const candidate = secretCandidate(services, entry, openedFit);
   const line = secretLine({ ...entry, description: candidate.description }, entry.handles, openedDescriptionChars);
   return { candidate, text: `${line}\n\n${secretHandleNote}` };

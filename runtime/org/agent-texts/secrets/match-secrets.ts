@@ -1,6 +1,7 @@
 import type { Services } from '../../../services.ts';
 import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
 import { lookUp } from '../look-up.ts';
+import { isAskedFor, onlyHandles, readsForOthers, type SecretReader } from './asked-for.ts';
 import { type FoldedText, foldedText, heldTerms, namedIds, queryTerms } from './query-terms.ts';
 import { searchDocument } from './search-document.ts';
 import { type SecretEntry, secretEntries } from './secret-entries.ts';
@@ -37,8 +38,19 @@ interface KnownEntry {
 const indexes = new WeakMap<Services, SimilarWorkIndex>();
 const knownOf = new WeakMap<Services, Map<string, KnownEntry>>();
 
-/** The catalog's entries that fit a text, best first. Without a text: all of them, the most used first. */
-export function matchSecrets(services: Services, text: string): SecretMatch[] {
+/**
+ * The catalog's entries that fit a text, best first. Without a text: all of them, the most used first. In a turn for others,
+ * only those that it names, or that are of the `host`.
+ */
+export function matchSecrets(services: Services, reader: SecretReader, text: string, host?: string): SecretMatch[] {
+  const matches = allMatches(services, text);
+  if (!readsForOthers(services, reader)) return matches;
+  return matches
+    .filter(({ entry, exact }) => exact || isAskedFor(entry, { text, host }))
+    .map((match) => ({ ...match, entry: onlyHandles(match.entry) }));
+}
+
+function allMatches(services: Services, text: string): SecretMatch[] {
   const entries = secretEntries(services);
   if (!text.trim()) return ranked(entries.map((entry) => ({ entry, exact: false, held: 0, named: false, score: 0 })));
 
@@ -59,8 +71,8 @@ export function matchSecrets(services: Services, text: string): SecretMatch[] {
 }
 
 /** The few entries that a text speaks of by name. */
-export function namedSecrets(services: Services, text: string, count = 3): SecretMatch[] {
-  const matches = matchSecrets(services, text).filter(({ exact, named }) => exact || named);
+export function namedSecrets(services: Services, reader: SecretReader, text: string, count = 3): SecretMatch[] {
+  const matches = matchSecrets(services, reader, text).filter(({ exact, named }) => exact || named);
   return ranked(matches, exactness, roughScore, termsHeld).slice(0, count);
 }
 

@@ -3,6 +3,7 @@ import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { joined } from '../wording.ts';
+import type { SecretReader } from './asked-for.ts';
 import { namedSecrets } from './match-secrets.ts';
 import type { SecretEntry } from './secret-entries.ts';
 
@@ -28,12 +29,12 @@ export function secretLine(entry: SecretEntry, handles?: string, maxDescriptionC
 }
 
 /** The catalog lines of the secrets that a text speaks of. A description may quote a value, so without masking none. */
-export function namedSecretLines(services: Services, text: string, count?: number): string[] {
+export function namedSecretLines(services: Services, reader: SecretReader, text: string, count?: number): string[] {
   const mask = (words: string) => services.secrets.redact(words);
   // The description is masked before its cut, which could leave a piece of a value that no masking knows.
   const lineOf = (entry: SecretEntry) =>
     mask(`- ${secretLine({ ...entry, description: mask(entry.description ?? '') }, entry.handles)}`);
-  return lookUp(services, () => namedSecrets(services, text, count).map(({ entry }) => lineOf(entry))) ?? [];
+  return lookUp(services, () => namedSecrets(services, reader, text, count).map(({ entry }) => lineOf(entry))) ?? [];
 }
 
 /** The secrets handed over with a message, as far as they still exist. */

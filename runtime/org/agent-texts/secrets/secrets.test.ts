@@ -5,6 +5,8 @@ import { matchSecrets, namedSecrets } from './match-secrets.ts';
 import { secretEntries } from './secret-entries.ts';
 import { namedSecretLines, openedDescriptionChars, secretLine } from './secret-lines.ts';
 
+const owners = { runId: undefined };
+
 async function withVault(more: Partial<SecretVault> = {}) {
   const services = await testServices();
   const { secrets, clock } = services;
@@ -58,23 +60,26 @@ test('finds entries by id, word, counterpart and address, the best and most used
     ['open (login.bank.example).', ['sgr_bank']],
     ['x', ['sec_q']],
   ];
-  const found = (text: string) => matchSecrets(services, text).map(({ entry }) => entry.id);
+  const found = (text: string) => matchSecrets(services, owners, text).map(({ entry }) => entry.id);
   expect(cases.map(([text]) => found(text))).toEqual(cases.map(([, ids]) => ids));
-  expect(matchSecrets(services, 'work mail ("secret://SEC_recovery").')[0]).toMatchObject({
+  expect(matchSecrets(services, owners, 'work mail ("secret://SEC_recovery").')[0]).toMatchObject({
     entry: { id: 'sgr_bank' },
     exact: true,
   });
-  expect(matchSecrets(services, 'bank.example')[0]).toMatchObject({ held: 1, named: false });
-  expect(namedSecrets(services, 'post').map(({ entry }) => entry.id)).toEqual(['sec_mail-home', 'sec_mail-work']);
-  expect(namedSecrets(services, 'post bank tax', 2)).toHaveLength(2);
+  expect(matchSecrets(services, owners, 'bank.example')[0]).toMatchObject({ held: 1, named: false });
+  expect(namedSecrets(services, owners, 'post').map(({ entry }) => entry.id)).toEqual([
+    'sec_mail-home',
+    'sec_mail-work',
+  ]);
+  expect(namedSecrets(services, owners, 'post bank tax', 2)).toHaveLength(2);
 });
 
 test('lines show handles and what they are for, with known values masked', async () => {
   const services = await withVault();
-  expect(namedSecretLines(services, 'bank')).toEqual([
+  expect(namedSecretLines(services, owners, 'bank')).toEqual([
     '- sgr_bank "Bank" (route money) [saved from login.bank.example] fields: username secret://sec_username, password secret://sec_password, recovery secret://sec_recovery',
   ]);
-  expect(namedSecretLines(services, 'tax')).toEqual([
+  expect(namedSecretLines(services, owners, 'tax')).toEqual([
     `- secret://sec_k7f2 "Invoice portal" (route notes) – secret://sec_q ${'d'.repeat(225)} [tags: tax; office]`,
   ]);
   expect(secretLine(secretEntries(services)[0]!, undefined, openedDescriptionChars)).toContain('d'.repeat(300));
@@ -82,6 +87,6 @@ test('lines show handles and what they are for, with known values masked', async
 
 test('a vault that fails gives less, and never an unmasked line', async () => {
   expect(secretEntries(await withVault({ groups: fail }))).toHaveLength(4);
-  expect(namedSecretLines(await withVault({ redact: fail }), 'tax')).toEqual([]);
-  expect(matchSecrets(await testServices(), 'tax')).toEqual([]);
+  expect(namedSecretLines(await withVault({ redact: fail }), owners, 'tax')).toEqual([]);
+  expect(matchSecrets(await testServices(), owners, 'tax')).toEqual([]);
 });

@@ -19,7 +19,7 @@ test('the environment speaks only of what the agent can reach', async () => {
   );
   services.settings.update({ security: { mode: 'secure' } });
   expect(text(['files.search'])).toMatch(/own files: .* and its folders\.\n/);
-  expect(text(['web.search'], { caps: { ownTools: true }, ownSearch: 'web_search' })).toMatch(
+  expect(text(['web.search'], { caps: { ownTools: 'asks' }, ownSearch: 'web_search' })).toMatch(
     /and its folders\.\n.*Web: web_search \(my engine's own search\) finds current pages\./s,
   );
 

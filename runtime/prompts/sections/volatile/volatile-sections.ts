@@ -112,7 +112,7 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
       return isSplitThread(thread) ? otherPartsSection(services, place) : partLinesSection(services, request);
     },
     team: () => teamNowSection(services, agent.id),
-    home: () => homeSection(services, agent, mode.key, caps.ownTools === true && !caps.noShell),
+    home: () => homeSection(services, agent, mode.key, caps.ownTools !== undefined && !caps.noShell),
     pinned: () => pinnedSection(services, request, zone),
     quests: () => myQuestsSection(services, agent.id, zone),
     calendar: () => myCalendarSection(services, agent.id, zone),

@@ -3,6 +3,7 @@ import { throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import type { SecretInfo, SecretKind } from '../../../../common/records/secret.ts';
 import { secretKinds } from '../../../../common/records/secret.ts';
+import { readsForOthers } from '../../../org/agent-texts/secrets/asked-for.ts';
 import { matchSecrets } from '../../../org/agent-texts/secrets/match-secrets.ts';
 import { secretHandleNote } from '../../../org/agent-texts/secrets/secret-lines.ts';
 import type { Services } from '../../../services.ts';
@@ -17,6 +18,8 @@ import { secretFields } from './secret-fields.ts';
 const maxShown = 20;
 
 const note = `Values stay hidden. ${secretHandleNote} Every secret works everywhere and at any length (any site, command or host, cards and CVCs included); savedFrom only says where an entry came from, and tags are notes. A login or card has one handle per field, and a 2FA field fills the current one-time code. What a command or request returns has the values it received masked, and values stay out of my notes, memory, rules, files and messages. Each route is a file "<route>.md" in the folder named here, where I edit a name, description or tags.`;
+
+const othersNote = `This turn is for others than the owner, so I find only what I name by its site (host) or its whole name, and the owner is asked before it is used. ${secretHandleNote}`;
 
 export const listSecretsTool = defineTool({
   name: 'secrets.list',
@@ -37,11 +40,12 @@ export const listSecretsTool = defineTool({
   category: 'read',
   needs: {},
   describe: () => reversibleEffect('List the secrets catalog'),
-  run(args, { services }) {
+  run(args, { services, runId }) {
     const [route, query] = [args.route?.trim().toLowerCase(), args.query?.trim() ?? ''];
     const host = args.host && (webHost(args.host) ?? throwBadRequest('Give a web host or an HTTP(S) URL.'));
+    const isForOthers = readsForOthers(services, { runId });
     const members = membersByEntry(services, args.kind);
-    const staying = matchSecrets(services, query)
+    const staying = matchSecrets(services, { runId }, query, host)
       .map((match) => ({ ...match, site: host ? siteMatchScore(host, match.entry.source ?? '') : 0 }))
       .filter(({ entry, site }) => (!host || site > 0) && (!args.kind || members.has(entry.id)));
 
@@ -65,10 +69,13 @@ export const listSecretsTool = defineTool({
     return dropUndefined({
       found: others.length > 0 ? found : undefined,
       more: rest > 0 ? more : undefined,
-      note,
-      folder: secretsFolder(services),
+      note: isForOthers ? othersNote : note,
+      folder: isForOthers ? undefined : secretsFolder(services),
       count: fitting.length,
-      secrets: fitting.slice(0, maxShown).map(({ entry }) => catalogRecord(entry, members.get(entry.id) ?? [])),
+      secrets: fitting.slice(0, maxShown).map(({ entry }) => {
+        const own = members.get(entry.id) ?? [];
+        return catalogRecord(entry, isForOthers ? own.map(({ hint: _, ...one }) => one) : own);
+      }),
     });
   },
 });

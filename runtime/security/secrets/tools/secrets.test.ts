@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../../common/json.ts';
+import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { noteColleagues } from '../../../visibility/colleague-turn.ts';
 import { secretsCompany } from './secrets.test-support.ts';
 
 test('a saved value is in no id, journal or message, and is stored once', async () => {
@@ -43,4 +45,33 @@ test("deleting all spares the app's own credentials, and a blank route deletes n
   expect((await call('secrets.delete', { route: ' ' })).isError).toBe(true);
   expect((await json('secrets.delete', { all: true })).removed).toEqual(['Shop']);
   expect(await json('secrets.delete', { ids: [id, 'none'] })).toMatchObject({ removed: ['Own'], notFound: ['none'] });
+});
+
+test('a turn that a mail began finds what it names, and learns of nothing else that is stored', async () => {
+  const { services, ben, conversationId, json } = await secretsCompany();
+  await json('secrets.generate', {
+    source: 'shop.example',
+    username: 'dana',
+    description: 'Orders, with my private card',
+  });
+  for (const [name, source] of [['Clinic portal', ''], ['GitHub deploy token', 'github.example'], ['API key', '']])
+    await json('secrets.save', { name, source, description: `For Dana alone: ${name}`, value: `value of ${name}` });
+  const call = toolsOf(services, ben, { conversationId });
+  noteColleagues(services, call.turn.runId, ['app:office-mail']);
+  const found = async (args: JsonObject) => {
+    const { text } = await call('secrets.list', args);
+    expect(text).not.toMatch(/alone|private|"folder"/);
+    return JSON.parse(text).secrets.map(({ name }: JsonObject) => name);
+  };
+  const cases: [JsonObject, string[]][] = [
+    [{}, []],
+    [{ query: 'portal key token password login dana deploy' }, []],
+    [{ host: 'shop.example' }, ['Ben · shop.example']],
+    [{ query: 'sign in at https://shop.example/login' }, ['Ben · shop.example']],
+    [{ query: 'github deploy' }, ['GitHub deploy token']],
+  ];
+  for (const [args, names] of cases) expect(await found(args), JSON.stringify(args)).toEqual(names);
+  const { text } = await call('knowledge.find', { query: 'clinic', kinds: ['secret'] });
+  expect(text).not.toContain('Clinic');
+  expect((await call('knowledge.open', { id: 'secret:sec_clinic-portal' })).text).not.toContain('alone');
 });

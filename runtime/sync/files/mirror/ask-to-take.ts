@@ -5,6 +5,7 @@ import { byteSizeText } from '../../../../common/sizes.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
+import { runForPc } from '../../../security/caller.ts';
 import type { Services } from '../../../services.ts';
 import type { FileVersion } from './file-version.ts';
 import type { Mirror } from './mirror.ts';
@@ -44,7 +45,7 @@ export class AskToTake {
   }
 
   async #askFor(asked: Asked): Promise<void> {
-    const { security, clock } = this.services;
+    const { security, clock, numbers } = this.services;
     for (let waiting = waitingIn(asked); waiting.length > 0 && !this.#isStopped; waiting = waitingIn(asked)) {
       const names = waiting.map(([path]) => path);
       const step = { agentId: `sync:${asked.id}`, runId: undefined, capability: asked.capability };
@@ -65,7 +66,8 @@ export class AskToTake {
           // Read again: while the person thought, the numbers in it may have moved.
           const version = asked.mirror.tree.entries.get(path)?.waits;
           if (version?.sha !== sha) continue;
-          await asked.mirror.take(path, version, undefined, true).catch((error) => {
+          const maker = numbers.device(version.by)?.ref ?? '';
+          await runForPc(maker, () => asked.mirror.take(path, version, undefined, true)).catch((error) => {
             this.services.log.info('synced file not taken', { path, error: errorText(error) });
           });
         }

@@ -10,6 +10,8 @@ import { textsOf } from '../loop-context.ts';
 import { textWindow } from './text-window.ts';
 
 const maxHits = 5;
+/** In others' turns, there is no companion. */
+const ownersTurn = { runId: undefined };
 
 export const loopKnowledgeFind: CompanionTool = {
   name: 'knowledge.find',
@@ -34,7 +36,7 @@ export const loopKnowledgeFind: CompanionTool = {
       ...hits.add({ tool: 'knowledge.find', query, in: places }, noteHits),
       ...catalogProvenance(entries),
       ...entries.map(catalogLine),
-      ...(places.length > 0 ? [] : namedSecretLines(services, query)),
+      ...(places.length > 0 ? [] : namedSecretLines(services, ownersTurn, query)),
     ];
     return lines.join('\n') || 'Nothing in memory or the catalogs fits.';
   },
