@@ -3,7 +3,6 @@ import { cleanName } from '../../../common/text/clean-name.ts';
 import { mainThread } from '../../../common/threads.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { addRepairNotes, forgetRepairNotes, repairNotesOf } from '../../turns/repair-notes.ts';
@@ -43,12 +42,11 @@ export function takeNotes(services: Services, agentId: string): string[] {
 }
 
 /**
- * The agent reads them as its own words. So they come from PCs that keep the company's records: a colleague's would order
- * the agent about in the owner's turn.
+ * The agent reads them as its own words. So they come from the person's own PCs alone: any other would order the agent
+ * about in this person's turn.
  */
 export function keepNotes(services: Services, agentId: string, notes: unknown, from: string): void {
-  const pc = services.pcs.store.get(from);
-  if (!pc || linkRole(pc) !== 'ceo') return;
+  if (!services.pcs.isOwn(from)) return;
   const texts = (Array.isArray(notes) ? notes : []).filter((note) => typeof note === 'string' && note !== '');
   addRepairNotes(
     services,
