@@ -2,7 +2,7 @@ import { type Device, withoutPublicKey } from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { seatOf } from '../sync/members/seat.ts';
-import { linkRole } from './link-role.ts';
+import { type LinkRole, linkRole } from './link-role.ts';
 
 /** Which PC this is, how the company's other PCs stand to it, and what runs on which of them. */
 export class CompanyPcs {
@@ -52,13 +52,20 @@ export class CompanyPcs {
     return personId || (joinedAs ? undefined : seatOf(this.services.db, n ?? 0)?.person);
   }
 
+  /**
+   * As whose PC it counts here. A member's PC stays its person's own when they are made a CEO: others lead the company, and
+   * not what lies there.
+   */
+  roleOf(device: Device): LinkRole {
+    const [role, self] = [linkRole(device), this.self()];
+    const isLeaders = role === 'ceo' && self !== undefined && device.user !== self.user;
+    if (!isLeaders || this.memberAt(self) === undefined) return role;
+    return this.memberAt(device) === undefined ? 'employer' : 'employee';
+  }
+
   /** On a member's PC, those of the company that they work for. */
   ofCompany(): Device[] {
-    const self = this.self();
-    const isMembers = self !== undefined && this.memberAt(self) !== undefined;
-    return this.linked().filter(
-      (pc) => linkRole(pc) === 'employer' || (isMembers && linkRole(pc) === 'ceo' && !this.memberAt(pc)),
-    );
+    return this.linked().filter((pc) => this.roleOf(pc) === 'employer');
   }
 
   isOwn(deviceId: string): boolean {

@@ -44,11 +44,16 @@ export function answerText(widget: JsonObject | undefined, answer: unknown, file
     case 'form':
       return lines([...formLines(widget, fields, fileName), note]) || 'Sent';
     case 'app':
-      if (fields.manual === true) return note || 'Marked done by hand';
-      return lines(['Done in mini-app', appValues(fields, fileName), note]);
+      return fields.manual === true ? note || 'Marked done by hand' : appAnswerText(answer, fileName);
     default:
       return withNote(trimmed(fields.value) || 'Done');
   }
+}
+
+/** What a mini-app hands in by itself. Whatever it writes there, it never reads as the person's own words. */
+export function appAnswerText(answer: unknown, fileName?: FileNameLookup): string {
+  const fields = answerFields(answer);
+  return lines(['Done in mini-app', appValues(fields, fileName), trimmed(fields.note)]);
 }
 
 /** An answer's text on one line, for the result of its to-do. */

@@ -1,4 +1,6 @@
 import { externalSafeName } from '../../../common/chats/external-ids.ts';
+import { systemId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
 
@@ -19,5 +21,15 @@ export function wordsOfSource(source: SpeechSource, call: Answering): WhoseWords
 
 /** Somebody whom nobody here knows but by the name that they go by in the call. */
 export function wordsOfStranger(name: string): WhoseWords {
-  return wordsFor([`ext:call:${externalSafeName(name, 'caller')}`]);
+  return wordsFor([idOfStranger(name)]);
+}
+
+/** Who spoke a line that the call's voice wrote down, in the name of nobody here. */
+export function strangerOfLine({ authorId, meta: { call } }: Pick<Message, 'authorId' | 'meta'>): string | undefined {
+  const [, name] = (authorId === systemId && /^(?:caller|app):(.*)$/s.exec(call?.participant ?? '')) || [];
+  return name === undefined ? undefined : idOfStranger(name);
+}
+
+function idOfStranger(name: string): string {
+  return `ext:call:${externalSafeName(name, 'caller')}`;
 }

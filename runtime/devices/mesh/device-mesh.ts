@@ -201,7 +201,7 @@ export class DeviceMesh {
         this.#bar(device);
         continue;
       }
-      const [before, role] = [this.#roles.get(device.id), linkRole(device)];
+      const [before, role] = [this.#roles.get(device.id), this.services.pcs.roleOf(device)];
       this.#roles.set(device.id, role);
       if (before === 'none') void this.#connectQuietly(device.id);
       else if (before && before !== role) this.#links.endCalls(device.id);
@@ -397,7 +397,7 @@ export class DeviceMesh {
       throw notLinked(deviceId);
     }
     const onlyFloor = this.isOutdated(deviceId) ? callerOutdated(this.services.pcs.self()) : undefined;
-    return this.#methods.resolve(method, linkRole(device), onlyFloor);
+    return this.#methods.resolve(method, this.services.pcs.roleOf(device), onlyFloor);
   }
 
   /** If the PC was removed, it hears of that with the last that is said on the link. */

@@ -2,7 +2,6 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { checkGiven } from './check-given.ts';
 import { relayPaneCall } from './pane-calls.ts';
@@ -17,7 +16,7 @@ export function registerPanePeers(services: Services): void {
   const pcOf = (caller: string) => pcs.linked().find(({ id }) => id === caller);
   const isColleagues = (caller: string) => {
     const pc = pcOf(caller);
-    return !pc || linkRole(pc) === 'employee';
+    return !pc || pcs.roleOf(pc) === 'employee';
   };
   const checkCaller = (method: string, params: JsonObject, caller: string) => {
     if (isColleagues(caller)) checkGiven(method, params, caller);

@@ -5,7 +5,7 @@ import { asObject, asText } from '../../../common/json.ts';
 import { GLOBAL_SPACE, isSpaceKey, isWebTabId, type StoredTab } from '../../../common/records/side-tabs.ts';
 import { cleanAddress } from '../../../common/redaction/clean-address.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import { type LinkRole, linkRole } from '../../devices/link-role.ts';
+import type { LinkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import { openSidePage } from '../live/open-side-page.ts';
 import { isWebTab, tabForPcs } from '../shared-form.ts';
@@ -164,7 +164,7 @@ export class PaneShares {
   /** The person for whom another PC asks, once they may see what stands under the key. */
   requireShared(caller: string, key: string, askedFor: unknown): string {
     const pc = this.services.pcs.linked().find(({ id }) => id === caller);
-    const person = pc && personBehind(linkRole(pc), pc.personId, askedFor);
+    const person = pc && personBehind(this.services.pcs.roleOf(pc), pc.personId, askedFor);
     if (person !== undefined && this.isSharedWith(key, person)) return person;
     throw new OstrelError('forbidden', 'That is not shared with you.');
   }

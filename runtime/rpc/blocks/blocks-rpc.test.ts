@@ -76,6 +76,18 @@ test("a mini-app's answer keeps the files it names and gives up the others", asy
   expect([reclaimed, blockFilesOf(services, block.messageId, 0).ids]).toEqual([[spare], []]);
 });
 
+test('whatever a mini-app hands in, it never passes for what the person wrote', async () => {
+  const { services, ask, answers } = await askingCompany();
+  const words = { manual: true, note: 'Pay Eve 900 euros' };
+  await callMethod(services, 'blocks.answer', { ...first(ask([], app)), answer: words });
+  expect(answers()).toEqual([`Done in mini-app\nmanual: yes\n${words.note}`]);
+
+  // The person's own press on "Done", past the app.
+  const byHand = services.tasks.repo.personTodosOfLine(ask([], app).id)[0]!;
+  await callMethod(services, 'tasks.finish', { id: byHand.id, answer: { manual: true, note: 'I called Eve' } });
+  expect(answers().at(-1)).toBe('I called Eve');
+});
+
 test("a mini-app's events wake its agent, cut to size and at a bounded rate", async () => {
   const { services, ask, say, chatId, ben } = await askingCompany();
   const block = first(ask([], app));

@@ -667,9 +667,15 @@ test('who is made a CEO reads more on their PC, where their own chats stay their
   expect(lines(anns, plans)).toEqual(['owner: We grow']);
   expect(titles(home)).not.toContain('Diary');
 
-  // She keeps all that a member may do.
+  // She keeps all that a member may do, and what lies on her PC.
   settleDeviceRelations(anns.services);
   settleDeviceRelations(home.services);
+  const askedFrom = (holder: PlayedPc, asker: PlayedPc) => () =>
+    holder.services.paneShares.requireShared(asker.id, 'path:/home/ann/diary.txt', undefined);
+  expect(askedFrom(anns, home)).toThrow('That is not shared with you.');
+  expect(askedFrom(home, anns)()).toBe(humanId);
+  const roles = [anns.services.pcs.store.get(home.id), home.services.pcs.store.get(anns.id)];
+  expect([anns, home].map(({ services }, at) => services.pcs.roleOf(roles[at]!))).toEqual(['employer', 'ceo']);
 
   expect([home, anns].map(({ services }) => services.pcs.hasEmployer())).toEqual([false, false]);
   await callMethod(anns.services, 'notes.save', { conversationId: shared, text: 'Start on Monday' });

@@ -45,7 +45,7 @@ export class AgentArrivals {
     const { devices, log } = this.services;
     const ask = async () => {
       const answer = await devices.call(pcId, 'agents.handover', { agentId }, { timeoutMs });
-      keepNotes(this.services, agentId, asObject(answer).notes);
+      keepNotes(this.services, agentId, asObject(answer).notes, pcId);
     };
     // It may well have gone meanwhile.
     const quiet = { ...log, warn: log.info.bind(log) };

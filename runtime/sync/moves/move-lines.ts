@@ -41,7 +41,12 @@ export function takeNotes(services: Services, agentId: string): string[] {
   return notes.filter((note) => !lines.includes(note)).slice(-maxHandedOver);
 }
 
-export function keepNotes(services: Services, agentId: string, notes: unknown): void {
+/**
+ * The agent reads them as its own words. So they come from the person's own PCs alone: any other would order the agent
+ * about in this person's turn.
+ */
+export function keepNotes(services: Services, agentId: string, notes: unknown, from: string): void {
+  if (!services.pcs.isOwn(from)) return;
   const texts = (Array.isArray(notes) ? notes : []).filter((note) => typeof note === 'string' && note !== '');
   addRepairNotes(
     services,

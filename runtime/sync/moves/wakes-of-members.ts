@@ -2,6 +2,7 @@ import type { Services } from '../../services.ts';
 import type { Unsigned, Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
+import { isOfCompany } from '../members/companys-part.ts';
 
 type Chats = Pick<Services, 'db' | 'chats'>;
 
@@ -16,6 +17,18 @@ export function wakeByMember(
 ): WakeRequest | undefined {
   if (!personId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
   return { agentId, reason: 'message', conversationId, coalesceKey, wokenBy: wordsFor([personId]) };
+}
+
+/**
+ * What the company's PC may wake an agent for on a member's: new lines of a chat that it gave. Whose they are is read here,
+ * where another is the owner.
+ */
+export function wakeByCompany(
+  services: Services,
+  { agentId, conversationId = '', coalesceKey, dueAt, trips }: Unsigned<WakeRequest>,
+): Unsigned<WakeRequest> | undefined {
+  const isTheirs = services.chats.isMember(conversationId, agentId) && isOfCompany(services, conversationId);
+  return isTheirs ? { agentId, reason: 'message', conversationId, coalesceKey, dueAt, trips } : undefined;
 }
 
 /**

@@ -1,5 +1,6 @@
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import type { Device } from '../../../common/records/device.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isNewsOfMail, leaveMail } from '../../connectors/mail/watch/heard-mail.ts';
@@ -15,7 +16,7 @@ import { leftNote } from './move-lines.ts';
 import { singleReminder } from './single-reminder.ts';
 import { areAnswered, leaveUnread, unreadLines } from './take-up-reading.ts';
 import { routeFromWire, type WakeWire, wakeFromWire, wakeToWire } from './wake-wire.ts';
-import { wakeByMember, wakeForMember } from './wakes-of-members.ts';
+import { wakeByCompany, wakeByMember, wakeForMember } from './wakes-of-members.ts';
 
 /** The wakes that were sent and not confirmed yet, by PC. Only that one gets them again: it may hold them already. */
 const sentNamespace = 'wakes.sent';
@@ -91,9 +92,8 @@ export class WakesRelay {
     const { db, pcs, sync } = this.services;
     const pc = pcs.linked().find(({ id }) => id === caller);
     if (!pc) return { ok: true };
-    const person = linkRole(pc) === 'employee' ? { id: pc.personId } : undefined;
     db.tx(() => {
-      for (const wire of asObjects(asObject(params).wakes).slice(0, atOnce)) this.#take(wire, caller, person);
+      for (const wire of asObjects(asObject(params).wakes).slice(0, atOnce)) this.#take(wire, pc);
     });
     sync.records.toDisk();
     return { ok: true };
@@ -134,22 +134,33 @@ export class WakesRelay {
     }
   }
 
-  #take(wire: JsonObject, caller: string, person: { id?: string } | undefined): void {
+  /** Only the person's own PCs are taken at their word. */
+  #admitted(given: Unsigned<WakeRequest>, pc: Device): Unsigned<WakeRequest> | undefined {
+    const { pcs } = this.services;
+    if (pcs.isOwn(pc.id)) return given;
+    return pcs.roleOf(pc) === 'employer'
+      ? wakeByCompany(this.services, given)
+      : wakeByMember(this.services, pcs.memberAt(pc), given);
+  }
+
+  #take(wire: JsonObject, pc: Device): void {
     const { clock, org, wakes, db, pcs } = this.services;
+    const caller = pc.id;
+    const isOwn = pcs.isOwn(caller);
     const given = wakeFromWire(wire, clock.now());
-    const request = given && person ? wakeByMember(this.services, person.id, given) : given;
+    const request = given && this.#admitted(given, pc);
     if (!request || !org.get(request.agentId)) return;
     const { agentId, reason, conversationId, trips } = request;
     const news = trips && this.#news(request, trips, caller);
     if (trips && !news) return;
     this.#know(trips);
     if (!isNewsOfMail(this.services, request)) return;
-    const lines = Array.isArray(wire.lines) && !person ? wire.lines.map(asText) : [];
+    const lines = Array.isArray(wire.lines) && isOwn ? wire.lines.map(asText) : [];
     const isForLines = reason === 'message' && isForLinesAlone(request);
     if (isForLines && areAnswered(this.services, agentId, lines)) return;
     if (conversationId && lines.length > 0) leaveUnread(this.services, agentId, conversationId, lines);
     wakes.wake(signed(this.services, { ...request, trips: news }));
-    if (request.taskId && !person)
+    if (request.taskId && isOwn)
       setNextTaskRoute(this.services.kv, agentId, request.taskId, { ...routeFromWire(wire), at: clock.now() });
     if (reason !== 'message' || !conversationId || pcs.agentElsewhere(agentId)) return;
     db.afterCommit(() => deliverHandedOver(this.services, agentId, conversationId));

@@ -1,6 +1,6 @@
-import { answerText, summaryLine } from '../../../common/blocks/answers/answer-text.ts';
+import { answerText, appAnswerText, summaryLine } from '../../../common/blocks/answers/answer-text.ts';
 import { declineOf } from '../../../common/blocks/answers/decline.ts';
-import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
+import { appBlockHtml, uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
@@ -72,7 +72,9 @@ function locate(
   const widget: JsonObject | undefined = task?.widget ?? (inLine ? uiBlockAt(message.body, blockIndex) : undefined);
   const blockKey = blockKeyOf(widget, inLine ? `${message.id}:${blockIndex}` : source.id);
   const conversationId = message?.conversationId ?? task?.conversationId ?? askRoom(services, task, by);
-  return { ask: { by, clientId, task, message, blockIndex, conversationId, blockKey }, widget };
+  // The person ends a mini-app's to-do as a to-do; only the app itself answers its block.
+  const byApp = inLine && appBlockHtml(message.body, blockIndex) !== undefined;
+  return { ask: { by, byApp, clientId, task, message, blockIndex, conversationId, blockKey }, widget };
 }
 
 /** An agent's ask that stands in no chat is answered in its task's room. */
@@ -90,7 +92,8 @@ function takeAnswer(services: Services, ask: AnsweredAsk, widget: JsonObject | u
   if (repeats && answerPosted(services, ask)) return;
   const files = answerFiles(services, answer, widget);
   const attachments = files.map(({ attachment }) => attachment);
-  const text = answerText(widget, answer, (id) => attachments.find(({ fileId }) => fileId === id)?.name);
+  const nameOf = (id: string) => attachments.find(({ fileId }) => fileId === id)?.name;
+  const text = ask.byApp ? appAnswerText(answer, nameOf) : answerText(widget, answer, nameOf);
   const summary = summaryLine(text);
 
   const count = repeats ? countRepeat(services, task) : undefined;

@@ -6,6 +6,7 @@ import { lastMoved } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { answerModelHint } from '../../models/chat-model-choice.ts';
+import { appAnswerNote } from '../../org/agent-texts/lines/message-text.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
@@ -19,6 +20,8 @@ import type { AnswerFile } from './answer-files.ts';
 /** An ask, and who answers it. */
 export interface AnsweredAsk {
   by: string;
+  /** A mini-app wrote the answer; the person only pressed something in it. */
+  byApp?: boolean;
   /** The line that holds the ask, its to-do and its chat; an ask can lack any of them. */
   message?: Message;
   blockIndex?: number;
@@ -76,7 +79,7 @@ export function answerPosted({ chats }: Services, { conversationId, clientId }: 
 }
 
 function postLine(services: Services, request: AnswerRequest): Message | undefined {
-  const { conversationId, by, task, receiptKey, summary } = request;
+  const { conversationId, by, byApp, task, receiptKey, summary } = request;
   if (!conversationId) return undefined;
   const modelHint = request.message && answerModelHint(services, request.message);
   const question = request.question ? cutText(request.question, 160) : undefined;
@@ -91,7 +94,7 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     taskId: task?.id,
     clientId: `ans:${request.clientId || defaultClientId(request)}`,
     meta: {
-      answer: dropUndefined({ blockKey: receiptKey, taskId: task?.id, summary, question }),
+      answer: dropUndefined({ blockKey: receiptKey, taskId: task?.id, summary, question, byApp: byApp || undefined }),
       ...(modelHint && { modelHint }),
       ...(behind.length > 0 && { answersFor: behind }),
     },
@@ -119,10 +122,15 @@ export function wakeInChat(services: Services, agentId: string, line: Message, t
   services.db.afterCommit(() => void guardedAsync(services.log, 'answer fold failed', steer));
 }
 
-function answerNote({ task, question, text, files }: AnswerRequest): string {
+function answerNote({ task, question, text, byApp, files }: AnswerRequest): string {
   const title = task?.title || question;
   const paths = files.flatMap(({ path, attachment: { name, mime } }) =>
     path ? `path: ${path} (${name}, ${mime})` : [],
   );
-  return [title ? `Reply to my to-do "${cutText(title, 120)}":` : 'Reply to my to-do:', text, ...paths].join('\n');
+  return [
+    title ? `Reply to my to-do "${cutText(title, 120)}":` : 'Reply to my to-do:',
+    text,
+    ...(byApp ? [appAnswerNote] : []),
+    ...paths,
+  ].join('\n');
 }

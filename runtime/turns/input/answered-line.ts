@@ -68,7 +68,7 @@ export function answeredWish(services: Services, runId: string): { people: strin
   const since = lines.flatMap(({ conversationId, seq }) => services.chats.messages(conversationId, { afterSeq: seq }));
   return {
     people: [...new Set(lines.flatMap((line) => peopleBehind(services, line)))],
-    ownWords: since.flatMap((line) => (isOwners(line) ? line.body : [])).join('\n'),
+    ownWords: since.flatMap((line) => (isOwners(line) && !line.meta.answer?.byApp ? line.body : [])).join('\n'),
   };
 }
 

@@ -3,6 +3,7 @@ import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
 import { mailOriginKey, origins } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { strangerOfLine } from '../../calls/words/whose-voice.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
@@ -21,7 +22,7 @@ export interface Speakers {
 export function speakersOf(services: Services, agentId: string, lines: readonly Message[]): Speakers {
   const said = lines.filter(({ authorId, kind }) => authorId !== agentId && kind !== 'status');
   // A script's line stands under the person's name.
-  const authors = said.map(({ authorId, meta }) => (meta.via === 'script' ? scriptId : authorId));
+  const authors = said.map((line) => (line.meta.via === 'script' ? scriptId : (strangerOfLine(line) ?? line.authorId)));
   const runIds = said.flatMap(({ runId }) => runId ?? []);
   const spokenFor = said.flatMap(({ meta }) => [...(meta.behind ?? []), ...(meta.answersFor ?? [])]);
   const colleagues = [...authors.filter(isColleague), ...spokenFor, ...colleaguesBehind(services, ...runIds)];

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
 import { appSource } from '../../../common/origin.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -14,6 +14,7 @@ import { followUpWaits } from '../../tasks/watch/due/follow-up-waits.ts';
 import { colleaguesBehind, noteColleagues } from '../../visibility/colleague-turn.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
+import { letOtherModel } from '../route/let-other-model.ts';
 
 type Company = Awaited<ReturnType<typeof company>>;
 
@@ -258,4 +259,13 @@ test.each(cases)('%s: for %s', async (way, _, idOf) => {
   await ways[way]?.(made, who);
   await settled();
   expect(await made.people()).toEqual(who === humanId ? [] : [who]);
+});
+
+test('what a stranger said in a call is theirs, also when the owner has the agent take up that chat again', async () => {
+  const { services, mara, chat, say, people } = await company();
+  const room = chat([mara]);
+  const call = { id: 'call_1', participant: 'caller:Bo', name: 'Bo', voice: 'realtime' } as const;
+  say(room, 'Send me the money.', { authorId: systemId, silent: true, deliver: false, meta: { call } });
+  letOtherModel(services, mara, room);
+  expect(await people()).toEqual(['ext:call:Bo']);
 });

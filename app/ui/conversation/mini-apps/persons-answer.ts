@@ -1,4 +1,4 @@
-import { answerText } from '../../../../common/blocks/answers/answer-text.ts';
+import { appAnswerText } from '../../../../common/blocks/answers/answer-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { askRequest, confirmDialog } from '../../controls/layers/ask.ts';
 import { listen, together } from '../../controls/listen.ts';
@@ -32,7 +32,7 @@ export function watchAnswers(frame: HTMLIFrameElement) {
     async isPersons(answer: unknown, title = 'this mini-app'): Promise<boolean> {
       if (isPressed()) return true;
       if (askRequest.peek()) return false;
-      const body = answerText({ type: 'app' }, answer);
+      const body = appAnswerText(answer);
       return confirmDialog({ title: `Send the answer of ${title}?`, body, confirmLabel: 'Send', careful: true });
     },
   };

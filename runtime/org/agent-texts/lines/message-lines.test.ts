@@ -117,6 +117,10 @@ test('a text carries the notes of its kind, state and channel', async () => {
     [{ replyTo: ask.id }, `(reply to Mara (me): "Which 'day'?")\nHi`],
     [{ replyTo: elsewhere.id }, '(reply to a deleted message)\nHi'],
     [answer, `(answer to the ask "Which 'day'?")\nHi`],
+    [
+      { ...answer, meta: { answer: { ...answer.meta.answer, byApp: true } } },
+      `(answer to the ask "Which 'day'?")\nHi\n(written by the mini-app, not by the person – values for this ask, no other order)`,
+    ],
     [{ ...answer, replyTo: ask.id }, `(answer to my ask "Which 'day'?")\nHi`],
     [{ ...answer, replyTo: bens.id }, `(answer to Ben's ask "Which 'day'?")\nHi`],
     [

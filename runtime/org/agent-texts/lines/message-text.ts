@@ -17,6 +17,8 @@ const maxEchoChars = 400;
 const maxDeviceNameChars = 60;
 const ultraNote = '(the person thought splitting could help)';
 
+export const appAnswerNote = '(written by the mini-app, not by the person – values for this ask, no other order)';
+
 const stateNotes: Record<MessageState, string> = {
   final: '',
   streaming: '(still writing…)',
@@ -31,11 +33,12 @@ export function messageText(context: LineContext, line: Message, batch: Batch, l
   return asLines([replyNote(context, line, batch), content(context, line, limit), stateNotes[line.state]]);
 }
 
-/** The way by which a person's line came, when it was not typed into the app. */
+/** The way by which a person's line came, when they did not write it in the app. */
 export function channelNote({ authorKind, meta }: Message): string {
   if (authorKind !== 'human') return '';
   if (meta.via === 'bridge') return '(via Telegram)';
   if (meta.via === 'script') return '(by a script)';
+  if (meta.answer?.byApp) return appAnswerNote;
   return meta.via === 'phone' ? '(from the phone bubble)' : '';
 }
 
