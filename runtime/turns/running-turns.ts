@@ -6,6 +6,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { setNextRoute } from '../models/next-model.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
+import { raceAbort } from '../tools/race-abort.ts';
 import type { CallState } from '../tools/tool-registry.ts';
 import { agentActivityOf } from './agent-activity.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
@@ -45,6 +46,19 @@ export class RunningTurns {
   /** The agent's own turn, beside which its parts run. */
   mainTurn(agentId: string): Turn | undefined {
     return this.runner.find(({ work }) => work.agent.id === agentId && !work.split);
+  }
+
+  /**
+   * While this PC slept, another one may have taken the agent over, and have done what a turn here is about to do. Asked
+   * before each of its effects: waits until the others could say so, and then says whether the agent is still here.
+   */
+  async goesOnHere(runId: string): Promise<boolean> {
+    const { pcs, sync } = this.services;
+    const turn = this.runner.find((running) => running.runId === runId);
+    if (!turn || !this.runner.sleep.hasJustEnded()) return true;
+    const { agent } = turn.work;
+    await raceAbort(turn.signal, sync.moves.heard(agent.id)).catch(() => {});
+    return pcs.agentElsewhere(agent.id) === undefined;
   }
 
   /** What the agent's turns run on, those of its parts too. */

@@ -32,6 +32,8 @@ const leavingNamespace = 'move.leaving';
 const quitMs = 5 * secondMs;
 /** Nobody is kept waiting for long by a PC that hangs, only because the agent was renamed on a third one. */
 const checkMs = 10 * secondMs;
+/** Links that come and go hold up no turn for longer. */
+const mostHeardMs = 25 * secondMs;
 /** A PC that has just joined takes years of history in before it answers. */
 const alongMs = 5 * secondMs;
 
@@ -105,8 +107,8 @@ export class AgentMoves {
   }
 
   /** Resolves once turns may start. If the agent has moved, those that ran here have been stopped by then. */
-  heard(agentId: string): Promise<void> {
-    return this.#links.free(agentId);
+  async heard(agentId: string): Promise<void> {
+    await waitAtMost(mostHeardMs, this.#links.free(agentId));
   }
 
   /** While an agent moves, whether its reminders fire here; nothing for one that stays. */
