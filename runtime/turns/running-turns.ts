@@ -6,7 +6,6 @@ import { guarded } from '../../machine/log/log.ts';
 import { setNextRoute } from '../models/next-model.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
-import { raceAbort } from '../tools/race-abort.ts';
 import type { CallState } from '../tools/tool-registry.ts';
 import { agentActivityOf } from './agent-activity.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
@@ -53,12 +52,10 @@ export class RunningTurns {
    * before each of its effects: waits until the others could say so, and then says whether the agent is still here.
    */
   async goesOnHere(runId: string): Promise<boolean> {
-    const { pcs, sync } = this.services;
     const turn = this.runner.find((running) => running.runId === runId);
-    if (!turn || !this.runner.sleep.hasJustEnded()) return true;
-    const { agent } = turn.work;
-    await raceAbort(turn.signal, sync.moves.heard(agent.id)).catch(() => {});
-    return pcs.agentElsewhere(agent.id) === undefined;
+    if (!turn) return true;
+    this.runner.sleep.look();
+    return !(await this.services.sync.moves.wasTakenOver(turn.work.agent.id, turn.signal));
   }
 
   /** What the agent's turns run on, those of its parts too. */

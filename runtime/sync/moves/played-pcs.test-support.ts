@@ -249,7 +249,7 @@ export class PlayedPc {
     this.isAsleep = false;
     this.#isListening = true;
     this.moves.woke();
-    void this.moves.heard(agentId).then(() => (this.#isListening = false));
+    void this.moves.wasTakenOver(agentId, new AbortController().signal).then(() => (this.#isListening = false));
   }
 
   /** Time passes for its timers. */

@@ -60,6 +60,7 @@ export class TurnRunner {
   async #run(turn: Turn): Promise<void> {
     const { services, options, routes } = this;
     const { runId } = turn;
+    const endWatch = this.sleep.begin();
     const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes, sleep: this.sleep });
     await inTurnFor(
       () => colleaguesBehind(services, runId),
@@ -68,6 +69,7 @@ export class TurnRunner {
         reportToSplits(services, turn, result);
       },
     );
+    endWatch();
     this.live.delete(turn);
     agentActivityOf(services.bus).drop(runId);
     // Not in this tick: a row of instant turns must not starve the event loop.

@@ -22,23 +22,17 @@ export class SleepWatch {
     const from = Date.now();
     if (this.#watching++ === 0) {
       this.#seenAt = from;
-      this.#timer = setInterval(() => this.#look(), lookMs).unref();
+      this.#timer = setInterval(() => this.look(), lookMs).unref();
     }
     return () => {
-      this.#look();
+      this.look();
       if (--this.#watching === 0) clearInterval(this.#timer);
       return this.#wokeAt > from - networkBackMs;
     };
   }
 
-  /** Whether the PC woke a moment ago. Only known while somebody watches. */
-  hasJustEnded(): boolean {
-    this.#look();
-    return this.#wokeAt > Date.now() - networkBackMs;
-  }
-
-  /** What runs first after a sleep may be no timer. */
-  #look(): void {
+  /** Called before a turn does anything, for what runs first after a sleep may be no timer. */
+  look(): void {
     if (this.#watching === 0) return;
     const now = Date.now();
     const hasSlept = now - this.#seenAt > asleepMs;
