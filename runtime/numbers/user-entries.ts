@@ -1,11 +1,12 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../common/ids.ts';
+import { once } from '../../common/once.ts';
 import type { UserEntry, UserFacts } from '../../common/records/numbers.ts';
 import type { Database } from '../storage/database.ts';
 import { isMemberUser } from './member-user.ts';
 import { ownNumbers } from './stores/device-numbers.ts';
 import { type UserRecord, userRecord, userRecords } from './stores/user-records.ts';
-import { ceoNumber, type UserRow, userNumberOf, userRows } from './stores/user-rows.ts';
+import { type UserRow, userNumberOf, userRows } from './stores/user-rows.ts';
 
 /** The users list, each user as its own record here describes it, else as a peer's list did. */
 export function userEntries(db: Database, profileName: () => string): UserEntry[] {
@@ -28,13 +29,13 @@ interface Known {
 }
 
 function entryReader(db: Database, profileName: () => string, known: Known): (row: UserRow) => UserEntry {
-  const ceo = ceoNumber(db);
-  const ownUser = ownNumbers(db)?.user ?? ceo;
+  const ceo = once(() => known.number(humanId) ?? 1);
+  const ownUser = ownNumbers(db)?.user ?? ceo();
   const ownName = () => profileName().trim() || known.record(humanId)?.name.trim();
-  const human = isMemberUser(db, ownUser) ? ownUser : known.number(humanId);
+  const human = once(() => (isMemberUser(db, ownUser) ? ownUser : known.number(humanId)));
   const numberOf = (ref: string) => {
-    if (ref === ownerEntryId) return ceo;
-    return ref === humanId ? human : known.number(ref);
+    if (ref === ownerEntryId) return ceo();
+    return ref === humanId ? human() : known.number(ref);
   };
   return (row) => {
     const { n, ref, kind, addedAt } = row;

@@ -133,6 +133,11 @@ export class SecurityGate {
     releaseOpened(this.services, this.#pending);
   }
 
+  /** The pipeline asks this for the steps of the app's tools. */
+  async goesOnHere(runId: string | undefined): Promise<boolean> {
+    return runId === undefined || this.services.turns.goesOnHere(runId);
+  }
+
   /** The run's steps go on without the person's answer. It wakes the agent when it comes. */
   endWaits(runId: string): void {
     this.#pending.endWaits(runId);

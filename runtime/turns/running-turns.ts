@@ -47,6 +47,17 @@ export class RunningTurns {
     return this.runner.find(({ work }) => work.agent.id === agentId && !work.split);
   }
 
+  /**
+   * While this PC slept, another one may have taken the agent over, and have done what a turn here is about to do. Asked
+   * before each of its effects: waits until the others could say so, and then says whether the agent is still here.
+   */
+  async goesOnHere(runId: string): Promise<boolean> {
+    const turn = this.runner.find((running) => running.runId === runId);
+    if (!turn) return true;
+    this.runner.sleep.look();
+    return !(await this.services.sync.moves.wasTakenOver(turn.work.agent.id, turn.signal));
+  }
+
   /** What the agent's turns run on, those of its parts too. */
   routesOf(agentId: string): TurnRoute[] {
     return [...this.runner.live.keys()].filter(({ work }) => work.agent.id === agentId).map(({ route }) => route);

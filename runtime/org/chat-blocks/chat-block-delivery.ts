@@ -153,6 +153,7 @@ export class ChatBlockDelivery {
 
   async #post(taken: Taken): Promise<void> {
     const { runId, skip } = this.options;
+    if (!(await this.services.turns.goesOnHere(runId))) return;
     const fail = (text: string) => {
       this.#failed.add(taken.key);
       return this.notes.problem(text, taken.mayTell);

@@ -4,6 +4,8 @@ import { blockedLead } from './gate-texts.ts';
 
 export const uncheckedStepText = `${blockedLead} The app could not check this step, so it did not run.`;
 
+const movedText = `${blockedLead} I work on another PC by now.`;
+
 /** How an engine asks about a step of its own tools, which may touch several paths. It never throws. */
 export async function gateStep(
   gate: SecurityGate,
@@ -11,7 +13,8 @@ export async function gateStep(
 ): Promise<GateResult> {
   const named = paths.filter(Boolean);
   try {
-    return await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...step, path })) : [step]);
+    const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...step, path })) : [step]);
+    return result.ok && !(await gate.goesOnHere(step.runId)) ? { ok: false, text: movedText } : result;
   } catch {
     return { ok: false, text: uncheckedStepText };
   }

@@ -30,8 +30,9 @@ export class SeenGossip {
     const { sync, numbers } = this.parts.services;
     const isKnown = (source: string) =>
       numbers.user(userNumberOf(source)) !== undefined && numbers.device(deviceNumberOf(source)) !== undefined;
-    if (this.#isTrusted(from)) sync.records.countOn(vector);
-    const held = this.#isTrusted(from) ? vector : filterSources(vector, isKnown);
+    const isTrusted = this.#isTrusted(from);
+    if (isTrusted) sync.records.countOn(vector);
+    const held = isTrusted ? vector : filterSources(vector, isKnown);
     if (sync.records.seen.raise(from.device, held)) this.grew();
   }
 

@@ -90,12 +90,14 @@ export class PlayedPc {
   gates!: CompanyGates;
   #methods: Record<string, Method> = {};
   readonly #others: Record<string, Method> = {};
+  readonly id: string;
 
   constructor(
     readonly name: string,
     readonly services: Services,
     private readonly company: CompanyOfMembers,
   ) {
+    this.id = services.pcs.self()?.id ?? '';
     // The one that stamps the marks of the data file too.
     services.clock.now = () => company.clock.now();
     Object.assign(services.devices, {
@@ -105,10 +107,6 @@ export class PlayedPc {
     });
     registerMembersPeer(services);
     this.start();
-  }
-
-  get id(): string {
-    return this.services.pcs.self()?.id ?? '';
   }
 
   know(other: PlayedPc, relation: { personId?: string; joinedAs?: 'employee'; user?: number }): void {

@@ -2,13 +2,14 @@ import { expect, test, vi } from 'vitest';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
-import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
+import { gateStep } from '../../security/gate/gate-step.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { retryNote } from '../../turns/retry-note.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -64,6 +65,13 @@ async function twoPcs() {
   await sync.moves.steady('laptop');
   const call = (method: string, params: unknown) => handlers.get(method)?.(params, 'laptop');
   return { ...company, laptop, sent, luggage, timers, show, call };
+}
+
+/** No timer runs meanwhile. */
+function sleepFor(ms: number, { clock }: Awaited<ReturnType<typeof twoPcs>>['services']): void {
+  useFakeTimers({ toFake: ['Date'] });
+  vi.setSystemTime(Date.now() + ms);
+  clock.advance(ms);
 }
 
 test('an agent that moves ends its turn at the step, and its work goes on on the other PC with a note', async () => {
@@ -418,9 +426,7 @@ test.each([
   const room = chat([ben]);
   say(room, 'When is the meeting?');
   const turn = await next();
-  useFakeTimers({ toFake: ['Date'] });
-  vi.setSystemTime(Date.now() + hourMs);
-  services.clock.advance(hourMs);
+  sleepFor(hourMs, services);
   await turn.end('On Monday');
   expect(bodies()).toEqual([]);
   if (isGone) services.org.update(ben, { deviceId: 'laptop' });
@@ -428,6 +434,32 @@ test.each([
   await settled();
   expect(bodies()).toEqual(posted);
   expect(services.runs.list(ben, 1)).toMatchObject([{ status: isGone ? 'interrupted' : 'done' }]);
+});
+
+test.each([
+  { others: 'took its agent over', isGone: true, isDone: false },
+  { others: 'did not', isDone: true },
+  { others: 'cannot be reached', isAway: true, isDone: true },
+])('a turn that goes on as this PC wakes takes no step before it is known: the others $others', async (after) => {
+  const { services, chat, say, next, ben, mara, answers, timers } = await twoPcs();
+  const [room, team] = [chat([ben]), chat([ben, mara])];
+  say(room, 'Book a room for Monday');
+  const { runId, signal, onEvent, callTool } = await next();
+  sleepFor(hourMs, services);
+  onEvent({ type: 'text', delta: `<chat to="${team}">It is booked.</chat>` });
+  const step = { agentId: ben, runId, signal, capability: 'commands', fingerprint: 'book', summary: 'book' } as const;
+  const results = Promise.all([
+    callTool('tasks.add', { title: 'Bring the key' }, 'call_1').then(({ isError }) => !isError),
+    gateStep(services.security, step).then(({ ok }) => ok),
+  ]);
+  await settled();
+  const done = () => [...services.tasks.list(), ...answers(team)].length;
+  expect(done()).toBe(0);
+  if (after.isGone) services.org.update(ben, { deviceId: 'laptop' });
+  await (after.isAway ? timers.pass(10 * secondMs) : services.sync.moves.steady('laptop'));
+  expect(await results).toEqual([after.isDone, after.isDone]);
+  await settled();
+  expect(done()).toBe(after.isDone ? 2 : 0);
 });
 
 test('what the person has stopped on one PC does not go on on another when that one is closed or away', async () => {

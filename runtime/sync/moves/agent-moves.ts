@@ -1,7 +1,7 @@
 import { asObject } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { parseStamp } from '../../../common/stamps.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -9,6 +9,7 @@ import { linkRole } from '../../devices/link-role.ts';
 import { ipv4Addresses } from '../../devices/listener/own-addresses.ts';
 import type { Services } from '../../services.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
+import { raceAbort } from '../../tools/race-abort.ts';
 import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
 import { AgentArrivals } from './agent-arrivals.ts';
 import { AgentLeases } from './agent-leases.ts';
@@ -32,6 +33,10 @@ const leavingNamespace = 'move.leaving';
 const quitMs = 5 * secondMs;
 /** Nobody is kept waiting for long by a PC that hangs, only because the agent was renamed on a third one. */
 const checkMs = 10 * secondMs;
+/** So long after a sleep the others may still tell what they did meanwhile. */
+const wakingMs = minuteMs;
+/** Links that come and go hold up no turn for longer. */
+const mostHeardMs = 25 * secondMs;
 /** A PC that has just joined takes years of history in before it answers. */
 const alongMs = 5 * secondMs;
 
@@ -42,6 +47,7 @@ export class AgentMoves {
   readonly #leases: AgentLeases;
   readonly #arrivals: AgentArrivals;
   readonly #links: LinkHolds;
+  #wokeAt = Number.NEGATIVE_INFINITY;
   readonly #leaving = new Map<string, Promise<void>>();
   /** By agent: the version of its record that was looked at last. */
   readonly #versions = new Map<string, string>();
@@ -101,12 +107,17 @@ export class AgentMoves {
 
   /** This PC has slept: the others may have taken over its agents. */
   woke(): void {
+    this.#wokeAt = this.services.clock.now();
     this.#links.returned();
   }
 
-  /** Resolves once turns may start. If the agent has moved, those that ran here have been stopped by then. */
-  heard(agentId: string): Promise<void> {
-    return this.#links.free(agentId);
+  /** Whether another PC took the agent over while this one slept. Waits until the others could say so. */
+  async wasTakenOver(agentId: string, signal: AbortSignal): Promise<boolean> {
+    const { clock, pcs } = this.services;
+    if (Math.abs(clock.now() - this.#wokeAt) > wakingMs) return false;
+    const heard = raceAbort(signal, this.#links.free(agentId)).catch(() => {});
+    await waitAtMost(mostHeardMs, heard);
+    return pcs.agentElsewhere(agentId) !== undefined;
   }
 
   /** While an agent moves, whether its reminders fire here; nothing for one that stays. */

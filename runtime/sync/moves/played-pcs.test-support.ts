@@ -19,6 +19,8 @@ import { AgentMoves } from './agent-moves.ts';
 
 export const agentId = 'ag_ada00001';
 
+const tokens = /\b[wr]\d+\b/g;
+
 interface Row {
   at: number;
   by: number;
@@ -39,6 +41,8 @@ export class PlayedCompany {
   readonly faults = new Set<string>();
   /** The reminders that two PCs let fire while they could not see each other. */
   readonly firedApart = new Set<string>();
+  /** What another PC was sent and never confirmed, which may have been done there. */
+  readonly takenBack = new Set<string>();
   readonly story: string[] = [];
   readonly letters: Letter[] = [];
   /** Over which the PCs have told each other what they had. A link that comes up too slowly is not waited for. */
@@ -119,6 +123,9 @@ export class PlayedPc {
   moves!: AgentMoves;
   turn?: PlayedTurn;
   isOn = false;
+  isAsleep = false;
+  /** It has just woken, and the others could still say that they took the agent over. */
+  #isListening = false;
   timers = new ManualTimers(new ManualClock());
   log: MemoryLog = memoryLog();
   handlers = new Map<string, (params: unknown, caller: string) => unknown>();
@@ -140,6 +147,8 @@ export class PlayedPc {
   start(): void {
     if (this.isOn) return;
     this.isOn = true;
+    this.isAsleep = false;
+    this.#isListening = false;
     this.turn = undefined;
     this.timers = new ManualTimers(new ManualClock());
     const { db, company } = this;
@@ -224,6 +233,33 @@ export class PlayedPc {
     this.#stop();
     const file = this.db.raw.serialize();
     this.db = new Database(file as unknown as string);
+  }
+
+  get isAwake(): boolean {
+    return this.isOn && !this.isAsleep;
+  }
+
+  fallAsleep(): void {
+    for (const pc of this.company.pcs) this.company.cut(this, pc);
+    this.isAsleep = true;
+  }
+
+  wakeUp(): void {
+    if (!this.isAsleep) return;
+    this.isAsleep = false;
+    this.#isListening = true;
+    this.moves.woke();
+    void this.moves.wasTakenOver(agentId, new AbortController().signal).then(() => (this.#isListening = false));
+  }
+
+  /** Time passes for its timers. */
+  async pass(ms: number): Promise<void> {
+    if (!this.isAwake) return;
+    const sent = () => JSON.stringify(this.services.kv.list('wakes.sent')).match(tokens) ?? [];
+    const before = sent();
+    await this.timers.pass(ms);
+    const after = new Set(sent());
+    for (const token of before) if (!after.has(token)) this.company.takenBack.add(token);
   }
 
   know(pc: PlayedPc): void {
@@ -316,7 +352,7 @@ export class PlayedPc {
   /** As the dispatcher does. */
   look(): void {
     const { services, company } = this;
-    if (!this.isOn || this.turn || services.pcs.agentElsewhere(agentId) || this.moves.holdsTurns(agentId)) return;
+    if (!this.isAwake || this.turn || services.pcs.agentElsewhere(agentId) || this.moves.holdsTurns(agentId)) return;
     const wakes = services.wakes.claim(agentId);
     if (wakes.length === 0) return;
     this.turn = { wakes, steps: 4 };
@@ -328,7 +364,7 @@ export class PlayedPc {
 
   step(): void {
     const { turn, services, company } = this;
-    if (!turn || !this.isOn) return;
+    if (!turn || !this.isAwake || (this.#isListening && !turn.left)) return;
     const ids = turn.wakes.map(({ id }) => id);
     if (turn.left) {
       this.turn = undefined;
@@ -355,5 +391,5 @@ export class PlayedPc {
 }
 
 function tokensOf(wakes: readonly Wake[]): string[] {
-  return [...new Set(wakes.flatMap(({ note = '' }) => note.match(/\b[wr]\d+\b/g) ?? []))];
+  return [...new Set(wakes.flatMap(({ note = '' }) => note.match(tokens) ?? []))];
 }

@@ -17,7 +17,7 @@ interface Step {
 }
 
 const bag =
-  'wake wake wake remind move move cut link link kill pass pass pass pass run run run run run run run run tick'.split(
+  'wake wake wake remind move move cut link link kill sleep rouse rouse night pass pass pass pass run run run run run run run run tick'.split(
     ' ',
   );
 const rounds = () => new Promise(setImmediate);
@@ -51,10 +51,10 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
   const wait = async (ms: number) => {
     company.time += ms;
     vi.advanceTimersByTime(ms);
-    await Promise.all(pcs.filter(({ isOn }) => isOn).map(({ timers }) => timers.pass(ms)));
+    await Promise.all(pcs.map((pc) => pc.pass(ms)));
   };
   const pass = () => {
-    for (const pc of pcs.filter(({ isOn }) => isOn)) pc.fireReminders();
+    for (const pc of pcs.filter(({ isAwake }) => isAwake)) pc.fireReminders();
   };
   linkAll();
   await drain();
@@ -62,12 +62,12 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
     const [a, b] = [pcs[first], pcs[second]] as [PlayedPc, PlayedPc];
     company.time += secondMs;
     const token = `${what === 'remind' ? 'r' : 'w'}${wanted.size + 1}`;
-    if (what === 'wake' && a.isOn) {
+    if (what === 'wake' && a.isAwake) {
       wanted.add(token);
       company.log(`${a.id} wakes the agent for ${token}`);
       a.services.wakes.wake({ wokenBy: ownersWords, agentId, reason: 'task', taskId: `task${r % 3}`, note: token });
     }
-    if (what === 'remind' && a.isOn && a.row().on === a.n) {
+    if (what === 'remind' && a.isAwake && a.row().on === a.n) {
       wanted.add(token);
       company.log(`${a.id} sets the reminder ${token}`);
       const at = a.now() + (5 + (r % 60)) * secondMs;
@@ -75,7 +75,7 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
       a.schedules().insert({ id: `sch_${token}`, ownerId: agentId, kind: 'reminder', title: token, ...plan });
       a.tellAll();
     }
-    if (what === 'move' && a.isOn && a.row().on !== b.n && (a === b || company.linkOf(a, b) !== undefined)) {
+    if (what === 'move' && a.isAwake && a.row().on !== b.n && (a === b || company.linkOf(a, b) !== undefined)) {
       company.log(`${a.id} moves the agent to ${b.id}`);
       a.moveTo(b.id);
     }
@@ -83,7 +83,7 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
       company.log(`${a.id} and ${b.id} lose each other`);
       company.cut(a, b);
     }
-    if (what === 'link' && a !== b) {
+    if (what === 'link' && a !== b && !a.isAsleep && !b.isAsleep) {
       a.start();
       b.start();
       company.log(`${a.id} and ${b.id} link up`);
@@ -93,6 +93,19 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
       company.log(`${a.id} is killed`);
       a.kill();
     }
+    if (what === 'sleep' && a.isAwake) {
+      company.log(`${a.id} falls asleep`);
+      a.fallAsleep();
+    }
+    if (what === 'rouse' && a.isAsleep) {
+      company.log(`${a.id} wakes up`);
+      a.wakeUp();
+    }
+    for (let i = 0; what === 'night' && i < r % 30; i++) {
+      // A PC that hangs is waited for no longer than that.
+      await run(30, r);
+      await wait(20 * secondMs);
+    }
     if (what === 'pass') pass();
     if (what === 'run') await run(1 + (r % 9), r);
     if (what === 'tick') await wait((r % 40) * secondMs);
@@ -100,7 +113,10 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
   }
   company.log('In the end all link up.');
   for (let i = 0; i < 8; i++) {
-    for (const pc of pcs) pc.start();
+    for (const pc of pcs) {
+      pc.start();
+      pc.wakeUp();
+    }
     linkAll();
     await drain();
     company.time += i === 4 ? 10 * hourMs : 50 * secondMs;
@@ -113,7 +129,8 @@ async function play({ steps, offsets }: ReturnType<typeof stepsOf>): Promise<{ f
   if (new Set(pcs.map((pc) => pc.row().on)).size > 1) faults.add('the PCs disagree');
   for (const token of wanted) {
     const times = company.done.get(token) ?? 0;
-    if (times !== 1 && !(times > 1 && company.firedApart.has(token))) faults.add(`${token} was done ${times} times`);
+    const mayRepeat = company.firedApart.has(token) || company.takenBack.has(token);
+    if (times !== 1 && !(times > 1 && mayRepeat)) faults.add(`${token} was done ${times} times`);
   }
   for (const pc of pcs) for (const problem of pc.log.problems()) faults.add(problem);
   for (const pc of pcs) pc.kill();

@@ -57,11 +57,11 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const ask = async (effect: ToolEffect, at?: string) => {
     const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
     const found = await tool.lookUp?.(args, context);
-    if (context.signal.aborted) refuse(stoppedBeforeCall);
+    await refuseOnceStopped(context);
     const given = [found?.given, said].filter(Boolean).join('\n');
     const names = { ...effect.names, ...found?.names };
     const passed = await askFirst({ tool, args, effect: { ...effect, given, names }, wait, at }, context);
-    if (context.signal.aborted) refuse(stoppedBeforeCall);
+    await refuseOnceStopped(context);
     // The person may have taken the task away while the step waited for their answer.
     if (passed.note) refuseIf(outsideStepRefusal(tool, args, context));
     return passed;
@@ -117,6 +117,10 @@ function failureResult(error: unknown): ToolCallResult {
   const result = errorResult(fsErrorData(error)?.message ?? errorText(error));
   const isUnknown = error instanceof OstrelError && (error.code === 'unknown_effect' || error.code === 'timeout');
   return isUnknown ? { ...result, effect: { status: 'unknown' } } : result;
+}
+
+async function refuseOnceStopped({ services, runId, signal }: ToolContext): Promise<void> {
+  if (!(await services.turns.goesOnHere(runId)) || signal.aborted) refuse(stoppedBeforeCall);
 }
 
 function refuseIf(text: string | undefined): void {

@@ -15,7 +15,7 @@ export class TurnRunner {
   /** The turns that run, each with its end. */
   readonly live = new Map<Turn, Promise<void>>();
   readonly routes: RouteChooser;
-  readonly #sleep = new SleepWatch(() => this.services.sync.moves.woke());
+  readonly sleep = new SleepWatch(() => this.services.sync.moves.woke());
   /** How many turns may run a coding agent's process at the same time. */
   readonly capacity: number;
   /** How often ids have moved: a turn that was being prepared then may be another agent's now. */
@@ -60,7 +60,8 @@ export class TurnRunner {
   async #run(turn: Turn): Promise<void> {
     const { services, options, routes } = this;
     const { runId } = turn;
-    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes, sleep: this.#sleep });
+    const endWatch = this.sleep.begin();
+    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes, sleep: this.sleep });
     await inTurnFor(
       () => colleaguesBehind(services, runId),
       async () => {
@@ -68,6 +69,7 @@ export class TurnRunner {
         reportToSplits(services, turn, result);
       },
     );
+    endWatch();
     this.live.delete(turn);
     agentActivityOf(services.bus).drop(runId);
     // Not in this tick: a row of instant turns must not starve the event loop.

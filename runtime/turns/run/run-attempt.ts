@@ -5,7 +5,6 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
-import { raceAbort } from '../../tools/race-abort.ts';
 import { turnInput } from '../input/turn-input.ts';
 import { engineFolder } from '../presence/work-folder.ts';
 import { AttemptBooking } from '../pricing/book-attempt.ts';
@@ -125,9 +124,8 @@ export async function runAttempt(services: Services, turn: Turn, sleep: SleepWat
   turn.steering.attach(undefined);
   turn.calls.closeAll();
   if (mayHaveSlept && result?.stop === 'done') {
-    // Another PC may have taken the agent over meanwhile, and have answered.
-    await raceAbort(turn.signal, services.sync.moves.heard(work.agent.id)).catch(() => {});
-    if (turn.signal.aborted) result = { ...result, text: '', stop: 'interrupted' };
+    const isHere = await services.turns.goesOnHere(runId);
+    if (!isHere || turn.signal.aborted) result = { ...result, text: '', stop: 'interrupted' };
   }
 
   guarded(log, 'engine event handling failed', () => events.end(), { runId });

@@ -11,26 +11,34 @@ const networkBackMs = minuteMs;
  */
 export class SleepWatch {
   #wokeAt = Number.NEGATIVE_INFINITY;
+  #seenAt = 0;
+  #watching = 0;
+  #timer?: NodeJS.Timeout;
 
   constructor(private readonly onWake: () => void) {}
 
   /** Watches from now on; at the end, says whether the PC slept meanwhile, or just before. */
   begin(): () => boolean {
     const from = Date.now();
-    let seenAt = from;
-    const look = () => {
-      const now = Date.now();
-      const hasSlept = now - seenAt > asleepMs;
-      seenAt = now;
-      if (!hasSlept) return;
-      this.#wokeAt = now;
-      this.onWake();
-    };
-    const timer = setInterval(look, lookMs).unref();
+    if (this.#watching++ === 0) {
+      this.#seenAt = from;
+      this.#timer = setInterval(() => this.look(), lookMs).unref();
+    }
     return () => {
-      clearInterval(timer);
-      look();
+      this.look();
+      if (--this.#watching === 0) clearInterval(this.#timer);
       return this.#wokeAt > from - networkBackMs;
     };
+  }
+
+  /** Called before a turn does anything, for what runs first after a sleep may be no timer. */
+  look(): void {
+    if (this.#watching === 0) return;
+    const now = Date.now();
+    const hasSlept = now - this.#seenAt > asleepMs;
+    this.#seenAt = now;
+    if (!hasSlept) return;
+    this.#wokeAt = now;
+    this.onWake();
   }
 }

@@ -51,7 +51,11 @@ test.each([
 ])('in Secure mode, %s %j goes to the gate and is allowed once', async (method, params, capability, summary) => {
   const asked: unknown[] = [];
   const gateAll = async (requests: unknown[]) => ({ ok: asked.push(...requests) > 0 });
-  const approvals = new CodexApprovals({ gateAll } as never, { agentId: 'ada', runId: 'run' }, 'yes');
+  const approvals = new CodexApprovals(
+    { gateAll, goesOnHere: async () => true } as never,
+    { agentId: 'ada', runId: 'run' },
+    'yes',
+  );
   const answer = await ask(method, params, { approvals });
   expect(asked[0]).toMatchObject({ agentId: 'ada', capability, summary });
   expect(JSON.stringify(answer)).toMatch(/"(accept|approved|turn)"/);
