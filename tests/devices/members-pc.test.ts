@@ -131,6 +131,10 @@ test('a member changes the company’s records from their own PC as far as they 
   await say(anns, direct, 'May I?');
   await expect.poll(() => linesIn(home), poll).toContain(`${ann}: May I?`);
   await expect(anns.call('chats.delete', { id: shared })).rejects.toThrow('which alone changes it');
+  const [danasPc] = (await anns.call('devices.list')).filter(({ ofCompany }) => ofCompany);
+  await expect(anns.call('devices.rename', { id: danasPc?.id, name: 'Mine' })).rejects.toThrow(
+    'which alone changes it',
+  );
   expect((await anns.call('chats.list')).find(({ id }) => id === shared)).toMatchObject({ ofCompany: true });
 
   await home.call('people.save', { id: ann, scopes: { startChats: false } });
