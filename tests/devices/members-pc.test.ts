@@ -146,6 +146,8 @@ test('a member changes the company’s records from their own PC as far as they 
   const annsPcs = async () =>
     (await home.call('devices.list')).filter(({ personId, status }) => personId === ann && status !== 'revoked');
   await expect.poll(annsPcs, poll).toEqual([]);
+  expect(await anns.call('work.state')).toMatchObject({ left: true });
+  await expect(say(anns, shared, 'Is anybody there?')).rejects.toThrow('removed from the company');
   await say(home, shared, 'She has left');
   await sleep(1500);
   expect(linesIn(anns)).not.toContain('owner: She has left');
