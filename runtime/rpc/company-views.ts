@@ -1,5 +1,5 @@
 import { OstrelError } from '../../common/errors.ts';
-import { asText, type JsonObject } from '../../common/json.ts';
+import { asObjects, asText, isPlainObject, type JsonObject } from '../../common/json.ts';
 import { type AskedMethod, fateOnMembersPc } from '../../common/methods/members-pc.ts';
 import { isAgentOrScript } from '../../common/rpc.ts';
 import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
@@ -16,7 +16,7 @@ import { holdsChange } from '../sync/members/taken-tasks.ts';
 export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant {
   const fate = fateOnMembersPc(method);
   if (fate !== 'held' && fate !== 'asked' && fate !== 'never') return handler;
-  return (sent, context) => {
+  return async (sent, context) => {
     const { services, scope } = context;
     const params = (sent ?? {}) as JsonObject;
     // Once this PC was removed, what it has of the company is all there is: its person may tidy it up.
@@ -24,9 +24,18 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
     if (isOthers) return handler(sent, context);
     if (fate === 'never') refuseOnView(services, method, params);
     const pcId = companyPcFor(services, params);
-    const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, params));
-    return pcId && isAsked ? askCompany(services, pcId, method as AskedMethod, params) : handler(sent, context);
+    const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, method, params));
+    if (!pcId || !isAsked) return handler(sent, context);
+    const answer = await askCompany(services, pcId, method as AskedMethod, params);
+    return method.startsWith('tasks.') && isPlainObject(answer) ? asListedHere(services, answer) : answer;
   };
+}
+
+/** Each PC counts the changes of a task for itself, and the company does not know it for a view. */
+function asListedHere(services: Services, task: JsonObject): JsonObject {
+  const { rev = 0 } = services.tasks.repo.get(asText(task.id)) ?? {};
+  const steps = asObjects(task.steps).map((step) => asListedHere(services, step));
+  return { ...task, rev, ofCompany: true, ...(steps.length > 0 && { steps }) };
 }
 
 function refuseOnView(services: Services, method: string, params: JsonObject): void {
