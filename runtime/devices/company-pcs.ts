@@ -68,6 +68,11 @@ export class CompanyPcs {
     return this.linked().filter((pc) => this.roleOf(pc) === 'employer');
   }
 
+  /** On a member's PC: the company lists and names the device, for it is somebody else's. */
+  isOnlyListed({ user }: Pick<Device, 'user'>): boolean {
+    return this.hasEmployer() && user !== this.self()?.user;
+  }
+
   isOwn(deviceId: string): boolean {
     return this.own().some(({ id }) => id === deviceId);
   }

@@ -261,6 +261,15 @@ test('a member’s own to-dos are joined by none of the company’s agents, and 
   expect(known.filter(({ text }) => /rival|another job/.test(String(text)))).toEqual([]);
 });
 
+test('on a member’s PC, a colleague who has yet to join is invited, and active from then on', async () => {
+  const { company, home, anns, bob } = await start();
+  const cleo = home.services.people.save({ name: 'Cleo' }).id;
+  await company.meet();
+  noteEmployerFacts(anns.services);
+  const states = anns.services.people.colleagues().map(({ id, status }) => [id, status]);
+  expect(Object.fromEntries(states)).toMatchObject({ owner: 'active', [bob]: 'active', [cleo]: 'invited' });
+});
+
 test('a chat that a member starts with the owner or a colleague has them in it, and none of the member’s own agents', async () => {
   const { company, home, anns, bobs, ann, bob } = await start();
   await company.meet();
@@ -281,12 +290,13 @@ test('a chat that a member starts with the owner or a colleague has them in it, 
 });
 
 test('what a member asks of the company’s records on their PC is done at the company as theirs, or refused by name', async () => {
-  const { company, home, office, anns, ann, say } = await start();
+  const { company, home, office, anns, ann, say, task } = await start();
   const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
   const shared = home.services.chats.create({ title: 'All', agentIds: [mara], people: [ann], createdBy: humanId }).id;
   const body = '```app\n<p>Order</p>\n```';
   const messageId = home.services.chats.send({ conversationId: shared, authorId: mara, authorKind: 'agent', body }).id;
   const { id: given } = home.services.tasks.create({ title: 'Print', createdBy: ann, assigneeId: mara });
+  for (const title of ['Print 10', 'Print 20', 'Print 30']) home.services.tasks.update(given, { title }, humanId);
   await company.meet();
   const ask = (method: string, params: object) => callMethod(anns.services, method, params);
 
@@ -294,7 +304,9 @@ test('what a member asks of the company’s records on their PC is done at the c
   await company.settle();
   await ask('messages.delete', { id: own });
   await ask('blocks.event', { messageId, blockIndex: 0, name: 'ordered', data: { pieces: 12 } });
-  await ask('tasks.update', { id: given, patch: { title: 'Print in colour' } });
+  const changed = await ask('tasks.update', { id: given, patch: { title: 'Print in colour' } });
+  // A page would keep an answer with the company's own count before all that comes later.
+  expect(changed).toMatchObject({ ofCompany: true, rev: anns.services.tasks.require(given).rev });
   await company.settle();
   for (const pc of [home, office, anns]) {
     expect(lines(pc, shared).join()).not.toContain('Never mind');
@@ -302,6 +314,19 @@ test('what a member asks of the company’s records on their PC is done at the c
   }
   const wake = home.services.db.get('SELECT * FROM wakes WHERE note LIKE \'%"pieces":12%\'');
   expect(JSON.stringify(wake)).toContain(ann);
+
+  const hers = task('Fold', ann);
+  await company.settle();
+  for (const title of ['Fold twice', 'Fold it']) {
+    await ask('tasks.update', { id: hers, patch: { title } });
+    if (title === 'Fold twice') await company.settle();
+  }
+  // The company has yet to hear of the last one, and keeps the other.
+  for (const title of ['Fold twice', 'Fold']) {
+    await ask('tasks.undo', { id: hers });
+    await company.settle();
+    expect([home, anns].map((pc) => pc.services.tasks.require(hers).title)).toEqual([title, title]);
+  }
 
   await expect(ask('messages.delete', { id: messageId })).rejects.toThrow('Only your own messages');
   await expect(ask('chats.delete', { id: shared })).rejects.toThrow('which alone changes it');
@@ -472,7 +497,7 @@ test('a chat that has no name yet is called alike everywhere by the first line i
 });
 
 test('who was out of a chat for a moment gets what was said and changed meanwhile', async () => {
-  const { company, home, office, anns, ann, say } = await start();
+  const { company, home, office, anns, ann, say, task } = await start();
   const settings = { history: 'full' } as const;
   const { id } = home.services.chats.create({
     title: 'Open',
@@ -761,7 +786,7 @@ test('words are whose they are: an agent on a member’s PC speaks for them, and
 });
 
 test('an agent takes its instructions along to a member’s PC, and comes back having read what it read there', async () => {
-  const { company, home, office, anns, ann, say } = await start();
+  const { company, home, office, anns, ann, say, task } = await start();
   const mara = home.services.org.create({ name: 'Mara', instructions: 'Be brief.', createdBy: humanId }).id;
   const ben = home.services.org.create({ name: 'Ben', instructions: 'Ben is for the boss.', createdBy: humanId }).id;
   const agentIds = [mara, ben];
