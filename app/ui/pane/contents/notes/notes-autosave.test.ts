@@ -63,3 +63,18 @@ test('a version that is announced during a save is read after it', async () => {
   await vi.runAllTimersAsync();
   expect(notes.text.value).toBe('theirs');
 });
+
+test('what others saved while the link was down stays, and so does what was typed meanwhile', async () => {
+  const { runtime, notes } = await openNotes();
+  notes.edit('Flour\n');
+  await vi.runAllTimersAsync();
+  runtime.onSave = () => {
+    throw new Error('Offline');
+  };
+  notes.edit('Flour\nYeast\n');
+  await vi.runAllTimersAsync();
+  runtime.onSave = () => {};
+  Object.assign(runtime, { text: 'Flour 20 kg\n', version: 5 });
+  await Promise.all([notes.resume(), vi.runAllTimersAsync()]);
+  expect([runtime.text, notes.text.value]).toEqual(['Flour 20 kg\nYeast\n', 'Flour 20 kg\nYeast\n']);
+});
