@@ -14,6 +14,7 @@ import { personChatAccess } from '../../visibility/chat-access.ts';
 import { finishAsPerson, personTask, updateAsPerson } from '../../visibility/person-tasks.ts';
 import { PartTimes, readTimes, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
+import { originOf } from './company-chats.ts';
 import { filesOfResult } from './proven-files.ts';
 import { pick } from './record-for-member.ts';
 
@@ -22,10 +23,19 @@ export const changeable = columnsThat('tasks', { member: 'change' });
 
 /** On a member's PC: whether what is done with that task goes to the company with it. It does if the member holds the task. */
 export function holdsChange({ tasks }: Services, { id, patch }: JsonObject): boolean {
-  const task = tasks.repo.get(asText(id));
   const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
-  const isHeld = task?.assigneeKind === 'human' && task.assigneeId === undefined;
-  return isHeld && Object.keys(asObject(patch)).every((field) => fields.includes(field));
+  return (
+    isForPerson(tasks.repo.get(asText(id))) && Object.keys(asObject(patch)).every((field) => fields.includes(field))
+  );
+}
+
+/** On a member's PC: whether what is done with the task is done at the company too, and told from there. */
+export function isToldByCompany(services: Services, taskId: string): boolean {
+  return originOf(services, 'tasks', taskId) !== undefined && isForPerson(services.tasks.repo.get(taskId));
+}
+
+function isForPerson(task: Task | undefined): boolean {
+  return task?.assigneeKind === 'human' && task.assigneeId === undefined;
 }
 
 const taskParts = RowParts.of('tasks');
