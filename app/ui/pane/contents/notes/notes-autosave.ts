@@ -1,11 +1,13 @@
 import { batch, signal } from '@preact/signals';
 import { errorText } from '../../../../../common/errors.ts';
 import type { ChatNotes } from '../../../../../common/records/chat-notes.ts';
+import { failedWith } from '../../../foundation/link/rpc-error.ts';
 import { mergeEdits } from './merge-edits.ts';
 
 interface NotesCalls {
   get(): Promise<ChatNotes>;
-  save(text: string): Promise<ChatNotes>;
+  /** Refused with "conflict" when the notes have another version than that. */
+  save(text: string, onlyOver: number): Promise<ChatNotes>;
 }
 
 export interface NotesState extends Pick<ChatNotes, 'version' | 'updatedBy' | 'updatedAt'> {
@@ -27,7 +29,9 @@ export class NotesAutosave {
   #timer?: ReturnType<typeof setTimeout>;
   #sending?: Promise<void>;
   /** What the person's typing began from. */
-  #stored = '';
+  #stored: Pick<ChatNotes, 'text' | 'version'> = { text: '', version: 0 };
+  /** Its answer may have been lost. */
+  #sent?: string;
   /** The highest version that anybody is known to have saved. */
   #newest = 0;
   /** Others may have saved what this page was not told of. */
@@ -50,7 +54,7 @@ export class NotesAutosave {
       const now = this.state.peek().version;
       // A save or a later read may have overtaken this answer.
       if (this.unsaved || (now !== began && version < now)) return;
-      this.#stored = text;
+      this.#stored = { text, version };
       this.#isBehind = false;
       batch(() => {
         this.text.value = text;
@@ -90,24 +94,27 @@ export class NotesAutosave {
       if (!dirty || !loaded) return;
       this.#set({ saving: true });
       try {
-        if (this.#isBehind || this.#newest > this.state.peek().version) this.#takeIn((await this.calls.get()).text);
+        if (this.#isBehind || this.#newest > this.#stored.version) this.#takeIn(await this.calls.get());
         const text = this.text.peek();
-        const { text: stored, version, updatedBy, updatedAt } = await this.calls.save(text);
-        this.#stored = stored;
+        this.#sent = text;
+        const saved = await this.calls.save(text, this.#stored.version);
+        const { version, updatedBy, updatedAt } = saved;
+        this.#stored = saved;
         this.state.value = { loaded, version, updatedBy, updatedAt, dirty: this.text.peek() !== text };
         this.changed(this.#newest);
       } catch (error) {
         this.#isBehind = true;
+        if (failedWith(error, 'conflict')) continue;
         return this.#set({ saving: false, error: errorText(error) });
       }
     }
     if (this.unsaved) this.#arm();
   }
 
-  #takeIn(stored: string): void {
+  #takeIn(stored: ChatNotes): void {
     this.#isBehind = false;
-    if (stored === this.#stored) return;
-    this.text.value = mergeEdits(this.#stored, this.text.peek(), stored);
+    if (stored.text !== this.#stored.text && stored.text !== this.#sent)
+      this.text.value = mergeEdits(this.#stored.text, this.text.peek(), stored.text);
     this.#stored = stored;
   }
 

@@ -49,7 +49,7 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
       () =>
         new NotesAutosave({
           get: () => rpc.call('notes.get', { conversationId }),
-          save: (text) => rpc.call('notes.save', { conversationId, text }),
+          save: (text, onlyOver) => rpc.call('notes.save', { conversationId, text, onlyOver }),
         }),
     ),
   );
