@@ -146,8 +146,11 @@ test('a member’s PC hears of a colleague’s new name and role through whichev
   const { company, office, home, anns, bob } = await start();
   await company.meet();
   anns.cut(office);
+  const told: string[] = [];
+  anns.services.bus.on('person.upserted', ({ name, title }) => told.push(`${name}, ${title}`));
   office.services.people.save({ id: bob, name: 'Rob', role: 'ceo' });
   await company.settle();
+  expect(told).toEqual(['Rob, CEO']);
   for (const { services } of [home, anns])
     expect(services.numbers.userOf(bob)).toMatchObject({ name: 'Rob', role: 'ceo' });
 });
