@@ -1,10 +1,20 @@
+import type { SharedPath } from '../records/shared-columns.ts';
+import type { agentFolderMethods } from './agent-folder.ts';
 import type { orgMethods } from './agents.ts';
 import type { blockMethods } from './blocks.ts';
+import type { bridgeMethods } from './bridges.ts';
+import type { browserMethods } from './browser.ts';
 import type { chatMethods } from './chats.ts';
+import type { deviceMethods } from './devices.ts';
+import type { externalMethods } from './external.ts';
 import type { messageMethods } from './messages.ts';
+import type { Method } from './methods.ts';
+import type { modelMethods } from './models.ts';
 import type { noteMethods } from './notes.ts';
+import type { peopleMethods } from './people.ts';
 import type { portabilityMethods } from './portability.ts';
 import type { taskMethods } from './tasks.ts';
+import type { textMethods } from './texts.ts';
 import type { todoMethods } from './todos.ts';
 
 /**
@@ -25,6 +35,14 @@ type Families = typeof chatMethods &
   typeof taskMethods &
   typeof todoMethods &
   typeof orgMethods &
+  typeof agentFolderMethods &
+  typeof externalMethods &
+  typeof bridgeMethods &
+  typeof peopleMethods &
+  typeof deviceMethods &
+  Pick<typeof textMethods, 'agents.prompt' | 'agents.setText'> &
+  Pick<typeof modelMethods, 'models.setPolicy'> &
+  Pick<typeof browserMethods, 'browser.list'> &
   Pick<typeof portabilityMethods, 'agents.export'>;
 
 export const onMembersPc = {
@@ -104,8 +122,38 @@ export const onMembersPc = {
   'runs.items': 'reads',
   // Of the turns that run here.
   'runs.cancel': 'own',
-  // Its instructions and memory are not there.
+  // Its texts, instructions and memory are not there, or only so that it can work there.
   'agents.export': 'never',
+  'agents.core': 'never',
+  'agents.prompt': 'never',
+  'agents.setText': 'never',
+  'agents.setHuman': 'never',
+  'agents.setHome': 'never',
+  'models.setPolicy': 'never',
+  // What is shared of such a browser opens from where it was shared.
+  'browser.list': 'never',
+  // The company would hear nothing of whoever writes through them.
+  'chats.connectExternal': 'never',
+  'bridges.connectTelegram': 'never',
+  'bridges.list': 'never',
+  'bridges.disconnect': 'own',
+  'bridges.linkOwner': 'own',
+  'bridges.unlinkOwner': 'own',
+  'people.list': 'reads',
+  'people.save': 'never',
+  'people.revoke': 'never',
+  'people.remove': 'never',
+  'people.removeDevice': 'never',
+  'people.audit': 'never',
+  'people.chats': 'never',
+  'devices.list': 'reads',
+  'devices.rename': 'never',
+  'devices.revoke': 'never',
+  'devices.commOnly': 'never',
+  'devices.claim': 'own',
+  'devices.bye': 'own',
+  'devices.leave': 'own',
+  'devices.wake': 'own',
 } as const satisfies Record<keyof Families, Fate>;
 
 type WithFate<Wanted extends Fate> = {
@@ -114,6 +162,15 @@ type WithFate<Wanted extends Fate> = {
 
 /** What a member's PC asks of the company's. */
 export type AskedMethod = WithFate<'asked' | 'held'> | 'chats.thread';
+
+/** Those that a page may offer without a look at the record (`mayCall`): its answer is the same for all. */
+export type PlainMethod = Exclude<Method, WithFate<'never'> | 'chats.update' | 'tasks.update'>;
+
+/** What a control does with a record: the method that it calls, and of a chat or task the column that it changes. */
+export type Deed =
+  | Exclude<keyof typeof onMembersPc, 'chats.update'>
+  | `chats.update ${SharedPath<'conversations'>}`
+  | `tasks.update ${SharedPath<'tasks'>}`;
 
 export function fateOnMembersPc(method: string): Fate | undefined {
   return (onMembersPc as Readonly<Record<string, Fate>>)[method];

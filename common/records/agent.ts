@@ -1,4 +1,12 @@
-import { dropUndefined, jsonList, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import {
+  dropUndefined,
+  intToBool,
+  jsonList,
+  jsonObject,
+  numberOrUndefined,
+  type Row,
+  textOrUndefined,
+} from '../columns.ts';
 import type { JsonObject } from '../json.ts';
 
 export interface Avatar {
@@ -38,6 +46,8 @@ export interface Agent {
   createdAt: number;
   updatedAt: number;
   archivedAt?: number;
+  /** On a member's PC: it is the company's, wherever it works. */
+  ofCompany?: true;
 }
 
 export function agentFromRow(row: Row): Agent {
@@ -63,6 +73,7 @@ export function agentFromRow(row: Row): Agent {
     createdAt: Number(row.created_at),
     updatedAt: Number(row.updated_at),
     archivedAt: numberOrUndefined(row.archived_at),
+    ofCompany: intToBool(row.of_company) || undefined,
   });
 }
 

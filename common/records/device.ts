@@ -62,6 +62,8 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
   behind?: number;
   /** The phone or browser that asks for the list. */
   asks?: true;
+  /** On a member's PC: somebody else's, and only listed here. */
+  ofCompany?: true;
 }
 
 export function deviceFromRow(row: Row): Device {

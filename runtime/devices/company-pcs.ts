@@ -61,6 +61,11 @@ export class CompanyPcs {
     );
   }
 
+  /** On a member's PC: the company lists and names the device, for it is somebody else's. */
+  isOnlyListed({ user }: Pick<Device, 'user'>): boolean {
+    return this.hasEmployer() && user !== this.self()?.user;
+  }
+
   isOwn(deviceId: string): boolean {
     return this.own().some(({ id }) => id === deviceId);
   }

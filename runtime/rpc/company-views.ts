@@ -5,7 +5,7 @@ import { isAgentOrScript } from '../../common/rpc.ts';
 import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../services.ts';
 import { askCompany } from '../sync/members/ask-company.ts';
-import { refuseOnCompanyAgent } from '../sync/members/company-agents.ts';
+import { companysAgentError } from '../sync/members/company-agents.ts';
 import { originOf } from '../sync/members/company-chats.ts';
 import { holdsChange } from '../sync/members/taken-tasks.ts';
 
@@ -18,19 +18,25 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
   if (fate !== 'held' && fate !== 'asked' && fate !== 'never') return handler;
   return (sent, context) => {
     const { services, scope } = context;
-    const params = sent as JsonObject;
+    const params = (sent ?? {}) as JsonObject;
     // Once this PC was removed, what it has of the company is all there is: its person may tidy it up.
     const isOthers = scope.kind === 'person' || isAgentOrScript(scope) || services.workStop.isRemoved;
-    if (fate === 'never' && !isOthers) refuseOnCompanyAgent(services, asText(params.id));
-    const pcId = isOthers ? undefined : companyPcFor(services, params);
-    if (!pcId) return handler(sent, context);
-    if (fate === 'never') {
-      const text = 'This belongs to the company you work for, which alone changes it.';
-      throw new OstrelError('forbidden', text, { details: { method } });
-    }
+    if (isOthers) return handler(sent, context);
+    if (fate === 'never') refuseOnView(services, method, params);
+    const pcId = companyPcFor(services, params);
     const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, params));
-    return isAsked ? askCompany(services, pcId, method as AskedMethod, params) : handler(sent, context);
+    return pcId && isAsked ? askCompany(services, pcId, method as AskedMethod, params) : handler(sent, context);
   };
+}
+
+function refuseOnView(services: Services, method: string, params: JsonObject): void {
+  const named = [params.id, params.agentId].map(asText);
+  const agent = named.map((id) => services.org.get(id)).find((one) => one?.ofCompany);
+  if (agent) throw companysAgentError(agent);
+  const device = named.map((id) => services.pcs.store.get(id)).find((one) => one !== undefined);
+  if (!companyPcFor(services, params) && !(device && services.pcs.isOnlyListed(device))) return;
+  const text = 'This belongs to the company you work for, which alone changes it.';
+  throw new OstrelError('forbidden', text, { details: { method } });
 }
 
 /** The PC through which the chat, line or task came that a call names; nothing when it names none of the company's. */

@@ -131,6 +131,10 @@ test('a member changes the company’s records from their own PC as far as they 
   await say(anns, direct, 'May I?');
   await expect.poll(() => linesIn(home), poll).toContain(`${ann}: May I?`);
   await expect(anns.call('chats.delete', { id: shared })).rejects.toThrow('which alone changes it');
+  const [danasPc] = (await anns.call('devices.list')).filter(({ ofCompany }) => ofCompany);
+  await expect(anns.call('devices.rename', { id: danasPc?.id, name: 'Mine' })).rejects.toThrow(
+    'which alone changes it',
+  );
   expect((await anns.call('chats.list')).find(({ id }) => id === shared)).toMatchObject({ ofCompany: true });
 
   await home.call('people.save', { id: ann, scopes: { startChats: false } });
@@ -142,6 +146,8 @@ test('a member changes the company’s records from their own PC as far as they 
   const annsPcs = async () =>
     (await home.call('devices.list')).filter(({ personId, status }) => personId === ann && status !== 'revoked');
   await expect.poll(annsPcs, poll).toEqual([]);
+  expect(await anns.call('work.state')).toMatchObject({ left: true });
+  await expect(say(anns, shared, 'Is anybody there?')).rejects.toThrow('removed from the company');
   await say(home, shared, 'She has left');
   await sleep(1500);
   expect(linesIn(anns)).not.toContain('owner: She has left');

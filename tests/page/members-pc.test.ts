@@ -5,15 +5,18 @@ import { ChatPage } from './chat-page.ts';
 
 const linked = { timeout: 30_000 };
 
-test('a colleague at their own PC leaves a chat, and starts one with the owner', async () => {
+test('a colleague at their own PC leaves a chat, starts one with the owner, and leaves the firm', async () => {
   const [home, anns] = await twoPcs();
   await joinAs('member', home, anns, 'Ann');
   const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
   const { id: launch } = await home.call('chats.create', { title: 'Launch', agentIds: [], people: [ann] });
+  const agentIds = (await home.call('agents.list')).map(({ id }) => id);
+  const { id: party } = await home.call('chats.create', { title: 'Party', agentIds, people: [ann] });
   await home.call('messages.send', { conversationId: launch, body: 'Hello Ann' });
   const heard = async (conversationId: string) =>
     (await home.call('messages.list', { conversationId })).map(({ body }) => body);
-  await expect.poll(async () => (await anns.call('chats.list')).map(({ id }) => id), linked).toContain(launch);
+  const known = async () => (await anns.call('chats.list')).map(({ id }) => id);
+  await expect.poll(known, linked).toEqual(expect.arrayContaining([launch, party]));
   await anns.call('settings.update', { onboarding: { completed: true, step: 'done' } });
 
   const page = await openPage(anns, { route: `/chat/${launch}` });
@@ -32,6 +35,13 @@ test('a colleague at their own PC leaves a chat, and starts one with the owner',
     .not.toContain(ann);
   await expect.poll(() => row.count()).toBe(0);
 
+  // A call that begins here would reach nobody of the company.
+  await page.evaluate(() => Object.assign(location, { hash: '#/calls' }));
+  const room = (title: string) => page.getByRole('listitem').filter({ hasText: title });
+  await room('Company room').getByRole('button', { name: 'Join' }).waitFor();
+  await room('Party').waitFor();
+  expect(await room('Party').getByRole('button', { name: 'Join' }).count()).toBe(0);
+
   await page.evaluate(() => Object.assign(location, { hash: '#/chats' }));
   await page.getByRole('button', { name: 'New chat' }).first().click();
   const picker = page.getByRole('dialog', { name: 'New chat' });
@@ -40,4 +50,12 @@ test('a colleague at their own PC leaves a chat, and starts one with the owner',
   await chat.send('May I ask?');
   const withAnn = async () => (await home.call('chats.direct', { memberId: ann })).id;
   await expect.poll(async () => heard(await withAnn()), linked).toContain('May I ask?');
+
+  await page.evaluate(() => Object.assign(location, { hash: '#/settings/general' }));
+  const leave = page.getByRole('button', { name: 'Leave', exact: true });
+  await leave.click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Leave' }).click();
+  await page.getByText('This PC was removed from the company.').waitFor();
+  await expect.poll(() => leave.count()).toBe(0);
+  expect((await home.call('devices.list')).filter(({ personId }) => personId === ann)).toEqual([]);
 }, 120_000);

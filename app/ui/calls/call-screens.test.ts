@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
+import type { Agent } from '../../../common/records/agent.ts';
 import type { FloorWish, LiveCallAgent } from '../../../common/records/call.ts';
 import type { Person } from '../../../common/records/person.ts';
-import { peopleList } from '../data/organisation.ts';
+import { agentList, peopleList } from '../data/organisation.ts';
 import { readAudioRoutes, soundButtonText } from './audio/audio-routes.ts';
 import { floorRows } from './in-call/floor-rows.ts';
 import { companyMemberRows } from './sheet/member-rows.ts';
@@ -41,9 +42,12 @@ test.each([
   expect(callLabel(called)).toBe(label);
 });
 
-test('a member’s PC offers to ring nobody of the company, where it would ring on no device', () => {
-  onTestFinished(() => void (peopleList.value = []));
+test('a member’s PC offers to call nobody of the company together, where none of them would hear of it', () => {
+  onTestFinished(() => {
+    for (const list of [peopleList, agentList]) list.value = [];
+  });
+  agentList.value = [{ id: 'otto' }, { id: 'mara', ofCompany: true }].map((one) => ({ ...one, name: one.id }) as Agent);
   const people = [{ id: 'eva' }, { id: 'owner', fromEmployer: true }];
   peopleList.value = people.map((one) => ({ ...one, name: one.id, status: 'active' }) as Person);
-  expect(companyMemberRows().map(({ id }) => id)).toEqual(['eva']);
+  expect(companyMemberRows().map(({ id }) => id)).toEqual(['otto', 'eva']);
 });

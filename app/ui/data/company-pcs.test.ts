@@ -1,24 +1,14 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { DeviceView } from '../../../common/records/device.ts';
 import { ownAgentList, ownManager } from './company-pcs.ts';
-import { deviceList } from './devices.ts';
 import { agentList } from './organisation.ts';
 
 test('on a member’s PC, what is the member’s own goes to no agent of the company', () => {
-  onTestFinished(() => {
-    agentList.value = [];
-    deviceList.items.value = [];
-  });
-  const pc = { kind: 'pc', status: 'online' };
-  deviceList.items.value = [
-    { ...pc, id: 'anns', self: true },
-    { ...pc, id: 'laptop' },
-    { ...pc, id: 'danas', joinedAs: 'employee' },
-  ] as DeviceView[];
+  onTestFinished(() => void (agentList.value = []));
   const manager = { mode: 'manager', template: 'manager', status: 'idle' };
   agentList.value = [
-    { ...manager, id: 'companys', createdAt: 1, deviceId: 'danas' },
+    { ...manager, id: 'companys', createdAt: 1, deviceId: 'danas', ofCompany: true },
+    { ...manager, id: 'companys-here', createdAt: 1, ofCompany: true },
     { ...manager, id: 'own', createdAt: 2 },
     { ...manager, id: 'on-laptop', createdAt: 3, deviceId: 'laptop' },
   ] as Agent[];

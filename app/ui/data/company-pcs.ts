@@ -6,6 +6,7 @@ import type { DeviceView } from '../../../common/records/device.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { deviceList } from './devices.ts';
 import { systemInfo } from './load/store-state.ts';
+import type { Owned } from './may-change.ts';
 import { activeAgentList, agentList } from './organisation.ts';
 
 type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'joinedAs'>;
@@ -54,13 +55,13 @@ function isElsewhere({ deviceId }: Pick<Agent, 'deviceId'>): boolean {
   return deviceId !== undefined && deviceId !== systemInfo.value?.deviceId;
 }
 
-/** On a member's PC: it works for the company, which alone changes it. */
-export function isOfCompany(agent: Pick<Agent, 'deviceId'>): boolean {
-  return agentPlace(agent, companyPcs(deviceList.items.value))?.company === true;
+/** For what only the PC has on which an agent works. On a member's PC, that may be theirs for an agent of the company too. */
+export function workplaceOf(agent: Pick<Agent, 'deviceId'>): Owned {
+  return { ofCompany: agentPlace(agent, companyPcs(deviceList.items.value))?.company || undefined };
 }
 
 /** Those of this page's person. On a member's PC the company's hear nothing that is the member's alone. */
-export const ownAgentList = computed(() => activeAgentList.value.filter((agent) => !isOfCompany(agent)));
+export const ownAgentList = computed(() => activeAgentList.value.filter(({ ofCompany }) => !ofCompany));
 
 /** Who looks after what the app itself has for this page's person. */
 export const ownManager = computed(() => topManager(ownAgentList.value));

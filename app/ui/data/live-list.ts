@@ -5,7 +5,7 @@ import type { CallArguments, Method, Result, Sent } from '../../../common/method
 import { together } from '../controls/listen.ts';
 import type { PageEvents } from '../foundation/link/protocol.ts';
 import { rpc } from '../foundation/link/rpc.ts';
-import { canCall } from '../foundation/link/session.ts';
+import { isAllowed } from '../foundation/link/session.ts';
 import { removeFromList, upsertInList } from './record-lists.ts';
 
 interface Identified {
@@ -35,7 +35,7 @@ export function liveList<Name extends Method, Item extends Identified = ItemOf<R
   const items = signal<Item[]>([]);
   const loaded = signal(false);
   const error = signal<string | null>(null);
-  const allowed = computed(() => canCall(method));
+  const allowed = computed(() => isAllowed(method));
   let loading: Promise<void> | undefined;
   let again = false;
 

@@ -13,12 +13,13 @@ import { session } from '../foundation/link/session.ts';
 import { assignTargets } from '../tasks/actions/give-targets.ts';
 import { taskMenu } from '../tasks/actions/task-menu.ts';
 import { agentMenu } from '../team/menus/agent-menu.ts';
+import { personMenu } from '../team/menus/person-menu.ts';
 import { chatsById } from './chats/chat-store.ts';
 import { deviceList } from './devices.ts';
 import { agentList, peopleList } from './organisation.ts';
 
-// What a member's PC offers for a chat or task of the company, beside what it offers for the person's own. A new item fails
-// here until it is decided.
+// What a member's PC offers for a record of the company, beside what it offers for the person's own. A new item fails here
+// until it is decided, as it does not compile without its deed.
 const chatItems = {
   both: ['Pin', 'Mute', 'Put under…', 'Export', 'Archive'],
   own: ['Rename…', 'Change image…', 'Delete'],
@@ -29,11 +30,12 @@ const todoItems = {
   own: ['Repeat', 'Show as', 'Only me', 'Remove'],
   companys: [],
 };
-const agentItems = {
-  both: ['Message'],
-  own: ['Duplicate…', 'Change reports-to…', 'Move under…', 'Export', 'Pause', 'Archive'],
-  companys: [],
-};
+const changesOfAgent = ['Duplicate…', 'Change reports-to…', 'Move under…', 'Export', 'Pause', 'Archive'];
+const browsing = ['Browser', 'Open in side panel'];
+const agentItems = { both: ['Message'], own: [...browsing, 'Connect Telegram…', ...changesOfAgent], companys: [] };
+// It works on the member's own PC.
+const agentHereItems = { ...agentItems, both: ['Message', ...browsing], own: ['Connect Telegram…', ...changesOfAgent] };
+const personItems = { both: ['Message'], own: ['Edit', 'Devices and chats', 'Remove access'], companys: [] };
 const taskItems = { both: ['Rename…', 'Give to…', 'Done', 'Drop'], own: ['Delete'], companys: [] };
 
 const pc = { kind: 'pc', status: 'online' };
@@ -81,12 +83,15 @@ test('the menus on a member’s PC offer for a record of the company what the me
 
   deviceList.items.value = pcs;
   const agent = { id: 'mara', name: 'Mara', status: 'idle' } as Agent;
-  expect(offers(agentMenu, agent, { deviceId: 'danas' })).toEqual(agentItems);
+  expect(offers(agentMenu, agent, { ofCompany: true, deviceId: 'danas' })).toEqual(agentItems);
+  expect(offers(agentMenu, agent)).toEqual(agentHereItems);
+  const person = { id: 'eva', name: 'Eva', status: 'active' } as Person;
+  expect(offers(personMenu, person, { fromEmployer: true })).toEqual(personItems);
 });
 
 test('on a member’s PC, each side’s tasks are given to that side’s agents and people', () => {
   deviceList.items.value = pcs;
-  agentList.value = [{ name: 'Otto' }, { name: 'Mara', deviceId: 'danas' }] as Agent[];
+  agentList.value = [{ name: 'Otto' }, { name: 'Mara', ofCompany: true }] as Agent[];
   const person = { status: 'active', owner: false };
   peopleList.value = [
     { ...person, id: 'eva', name: 'Eva' },

@@ -1,24 +1,43 @@
-import { fateOnMembersPc } from '../../../common/methods/members-pc.ts';
+import { type Deed, fateOnMembersPc } from '../../../common/methods/members-pc.ts';
 import type { Method } from '../../../common/methods/methods.ts';
-import type { ChatSummary } from '../../../common/records/conversation.ts';
 import { type SharedPath, sayOfMember } from '../../../common/records/shared-columns.ts';
-import type { Task } from '../../../common/records/task.ts';
-import { canCall, session } from '../foundation/link/session.ts';
+import type { MenuItem, MenuSection } from '../controls/menus/menu-sections.ts';
+import { isAllowed, session } from '../foundation/link/session.ts';
+
+/** Of a chat, task, agent or device: on a member's PC it is the company's, and a view there. */
+export interface Owned {
+  ofCompany?: true;
+}
 
 /** Whether the person sees it as a colleague: on a device of the company, or on their own PC, where it is a view. */
-export function seesAsColleague({ ofCompany }: Pick<Task | ChatSummary, 'ofCompany'>): boolean {
+export function seesAsColleague({ ofCompany }: Owned): boolean {
   return ofCompany === true || session.value?.kind === 'person';
 }
 
-/** Whether the person may call that here for the record. Whatever a page offers to do with a chat or task asks this. */
-export function mayCall({ ofCompany }: Pick<Task | ChatSummary, 'ofCompany'>, method: Method): boolean {
-  return canCall(method) && !(ofCompany && fateOnMembersPc(method) === 'never');
+/** Whether the person may do that here with the record. Whatever a page offers to do with one asks this. */
+export function mayCall({ ofCompany }: Owned, deed: Deed): boolean {
+  const [method = '', path] = deed.split(' ');
+  if (!isAllowed(method as Method)) return false;
+  if (!ofCompany) return true;
+  if (!path) return fateOnMembersPc(method) !== 'never';
+  const say =
+    method === 'chats.update'
+      ? sayOfMember('conversations', path as SharedPath<'conversations'>)
+      : sayOfMember('tasks', path as SharedPath<'tasks'>);
+  return say !== 'company';
 }
 
-export function mayChangeChat(chat: Pick<ChatSummary, 'ofCompany'>, path: SharedPath<'conversations'>): boolean {
-  return mayCall(chat, 'chats.update') && !(chat.ofCompany && sayOfMember('conversations', path) === 'company');
+declare const asked: unique symbol;
+
+/** Only `offer` makes one. */
+export interface RecordItem extends MenuItem {
+  [asked]: true;
 }
 
-export function mayChangeTask(task: Pick<Task, 'ofCompany'>, path: SharedPath<'tasks'>): boolean {
-  return mayCall(task, 'tasks.update') && !(task.ofCompany && sayOfMember('tasks', path) === 'company');
+/** The menu of a record: each of its items says what it does with that, and stands there only where the person may. */
+export type RecordMenu = (MenuSection & { items: RecordItem[] })[];
+
+/** "reads" is for what leaves the record as it is: leads there, or copies from it. */
+export function offer(record: Owned, deed: Deed | 'reads', item: MenuItem): RecordItem | false {
+  return (deed === 'reads' || mayCall(record, deed)) && (item as RecordItem);
 }

@@ -14,7 +14,7 @@ import { takeSettings } from '../data/settings.ts';
 import { putTask, removeTask } from '../data/tasks/task-store.ts';
 import type { PageEvents } from '../foundation/link/protocol.ts';
 import { rpc } from '../foundation/link/rpc.ts';
-import { canCall } from '../foundation/link/session.ts';
+import { canCall, isAllowed } from '../foundation/link/session.ts';
 import { armAttentionClock } from './attention-clock.ts';
 import { followChatTopics } from './chat-topics.ts';
 import { wireRuntimeNotices } from './runtime-notices.ts';
@@ -101,7 +101,7 @@ function wireLaterParts(): void {
 function whenOffered(method: Method, wire: () => Promise<unknown>): void {
   let wired = false;
   effect(() => {
-    if (wired || !canCall(method)) return;
+    if (wired || !isAllowed(method)) return;
     wired = true;
     wire().catch((error) => console.warn(`[ui] ${method} is not followed`, error));
   });

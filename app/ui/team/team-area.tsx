@@ -1,5 +1,5 @@
 import { lazyView } from '../controls/lazy.tsx';
-import { canCall } from '../foundation/link/session.ts';
+import { canCall, isAllowed } from '../foundation/link/session.ts';
 import type { Route } from '../foundation/routes/route.ts';
 import { sidebarOpen } from '../frame/desktop/frame-layout.ts';
 import type { HeaderProps } from '../frame/header/frame-header.tsx';
@@ -36,7 +36,7 @@ function teamView(route: Route): View | undefined {
   if (splitId && canCall('splits.get'))
     return { key: `split:${splitId}`, body: <LazySplit agentId={agentId} splitId={splitId} /> };
   if (route.work && canCall('agents.log')) return { key: `work:${agentId}`, body: <LazyWork agentId={agentId} /> };
-  if (route.prompt && canCall('agents.prompt'))
+  if (route.prompt && isAllowed('agents.prompt'))
     return { key: `prompt:${agentId}`, body: <LazyPrompt agentId={agentId} /> };
   return { key: `agent:${agentId}`, body: <AgentView agentId={agentId} /> };
 }

@@ -3,23 +3,23 @@ import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { hasJoined } from '../../../common/records/person.ts';
 import { chatList } from '../data/chats/chat-store.ts';
-import { isOfCompany, ownAgentList } from '../data/company-pcs.ts';
+import { ownAgentList } from '../data/company-pcs.ts';
 import { spaceList } from '../data/lists.ts';
 import { activeAgentList, peopleList, withProfile } from '../data/organisation.ts';
 import { byId } from '../data/record-lists.ts';
 import { steadyList } from '../data/steady-list.ts';
-import { canCall, session } from '../foundation/link/session.ts';
+import { isAllowed, session } from '../foundation/link/session.ts';
 import { peopleTree } from './people-tree.ts';
 import type { PlacedAgent } from './tree/agent-entries.ts';
 import { agentActivity, agentEntries, byName } from './tree/agent-entries.ts';
 import type { TeamMembers } from './tree/reports-to-drop.ts';
 
 export const visiblePeople = computed(() =>
-  withProfile(peopleList.value.filter(({ status }) => status !== 'revoked' || canCall('people.save'))),
+  withProfile(peopleList.value.filter(({ status }) => status !== 'revoked' || isAllowed('people.save'))),
 );
 
 export const invitedPeople = computed(() =>
-  canCall('people.save') ? visiblePeople.value.filter((person) => !hasJoined(person)) : [],
+  isAllowed('people.save') ? visiblePeople.value.filter((person) => !hasJoined(person) && !person.fromEmployer) : [],
 );
 
 /** Colleagues know the owner by another id than the owner does. */
@@ -29,7 +29,7 @@ export const ownerAsSeen = computed(
 
 /** The person to whom an agent without a manager reports. */
 export function leaderOf(agent: Agent): string {
-  return isOfCompany(agent) ? ownerEntryId : ownerAsSeen.value;
+  return agent.ofCompany ? ownerEntryId : ownerAsSeen.value;
 }
 
 /** An archived space counts as none. */

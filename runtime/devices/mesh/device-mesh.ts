@@ -250,6 +250,7 @@ export class DeviceMesh {
       isUnreachable: this.services.workStop.isRemoved || this.#unreachable.has(device.id),
       stats: this.samples.read(device.id, this.services.clock.now()),
       isUnclaimed: isUnclaimed(this.services.numbers, this.services.numbers.deviceByRef(device.id)),
+      isOfCompany: this.services.pcs.isOnlyListed(device),
       userName: device.user === undefined ? undefined : this.services.numbers.user(device.user)?.name,
     });
   }

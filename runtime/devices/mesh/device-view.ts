@@ -15,16 +15,19 @@ interface LiveFacts {
   stats?: LinkStats;
   userName?: string;
   isUnclaimed?: boolean;
+  isOfCompany: boolean;
 }
 
 /** A device as the page shows it: its row, and how the link to it stands now. */
-export function viewOf(device: Device, { link, isUnreachable, isUnclaimed, stats, userName }: LiveFacts): DeviceView {
+export function viewOf(device: Device, live: LiveFacts): DeviceView {
+  const { link, isUnreachable, isUnclaimed, isOfCompany, stats, userName } = live;
   const version = asText(device.caps.version) || undefined;
   return dropUndefined({
     ...withoutPublicKey(device),
     status: statusOf(device, link, isUnreachable),
     userName,
     unclaimed: isUnclaimed || undefined,
+    ofCompany: isOfCompany || undefined,
     link: stats,
     outdated: link === 'outdated' ? dropUndefined({ version }) : undefined,
   });

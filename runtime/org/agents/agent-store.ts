@@ -7,6 +7,9 @@ const stillReferredTo = `EXISTS (SELECT 1 FROM runs WHERE agent_id = agents.id)
   OR EXISTS (SELECT 1 FROM members WHERE member_id = agents.id)
   OR EXISTS (SELECT 1 FROM tasks WHERE assignee_id = agents.id OR created_by = agents.id)`;
 
+const shown = `SELECT *, EXISTS (SELECT 1 FROM kv WHERE ns = 'sync.origin' AND key = 'agents/' || agents.id) AS of_company
+  FROM agents`;
+
 export class AgentStore {
   constructor(private readonly db: Database) {}
 
@@ -20,7 +23,7 @@ export class AgentStore {
   }
 
   get(id: string): Agent | undefined {
-    const row = this.db.get('SELECT * FROM agents WHERE id = ?', [id]);
+    const row = this.db.get(`${shown} WHERE id = ?`, [id]);
     return row && agentFromRow(row);
   }
 
@@ -57,7 +60,7 @@ export class AgentStore {
   }
 
   #where(condition: string, params: SqlValue[] = []): Agent[] {
-    return this.db.all(`SELECT * FROM agents WHERE ${condition} ORDER BY created_at, rowid`, params).map(agentFromRow);
+    return this.db.all(`${shown} WHERE ${condition} ORDER BY created_at, rowid`, params).map(agentFromRow);
   }
 }
 

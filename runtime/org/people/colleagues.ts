@@ -10,14 +10,14 @@ export function employerPeople(kv: KvStore): Person[] {
   return entries.filter(isPlainObject).flatMap((entry) => colleagueOf(entry) ?? []);
 }
 
-function colleagueOf({ id, name, title, ceo }: JsonObject): Person | undefined {
+function colleagueOf({ id, name, title, ceo, invited }: JsonObject): Person | undefined {
   if (typeof id !== 'string' || typeof name !== 'string') return undefined;
   return {
     id,
     name,
     title: (typeof title === 'string' && title) || (ceo ? 'CEO' : ''),
     avatar: initialsAvatar(id, name),
-    status: 'active',
+    status: invited ? 'invited' : 'active',
     owner: false,
     role: ceo ? 'ceo' : 'member',
     scopes: { spaces: [], startChats: true, assignAgents: true },

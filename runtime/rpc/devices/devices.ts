@@ -63,15 +63,16 @@ export const wakeDevice: Handler<'devices.wake'> = async ({ id }, { services }) 
 };
 
 export const leaveCompany: Handler<'devices.leave'> = async (_, { services }) => {
-  const { pcs, devices, sync } = services;
-  const company = pcs.ofCompany();
+  const { pcs, devices, sync, workStop } = services;
+  const company = workStop.isRemoved ? [] : pcs.ofCompany();
   if (company.length === 0) throw new OstrelError('conflict', 'This PC works for no other company.');
   const inReach = company.filter(({ id }) => devices.isOnline(id));
   if (inReach.length === 0) throwUnavailable("The company's PC cannot be reached right now. Try again once it is on.");
   await sync.moves.handOverAll();
   await sync.links.flush();
-  // The company removes this PC, which hears of it like any other that was.
   await Promise.any(inReach.map(({ id }) => devices.call(id, 'device.bye', { reason: 'left' })));
+  // Nobody has removed it, so none of the company's PCs would say so.
+  await workStop.remove();
   return { ok: true };
 };
 

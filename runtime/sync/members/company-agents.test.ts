@@ -3,8 +3,8 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { callPlan } from '../../rpc/calls/call-scope.ts';
 
-test('on a member’s PC nobody changes an agent that works for the company elsewhere', async () => {
-  const { services, ben, ida, chat } = await testCompany();
+test('on a member’s PC nobody changes an agent of the company, wherever it works', async () => {
+  const { services, ben, ida, mara, chat } = await testCompany();
   const room = chat([ben]);
   const { org, kv, clock } = services;
   kv.set('sync.origin', `agents/${ben}`, 'dev_office', clock.now());
@@ -27,6 +27,10 @@ test('on a member’s PC nobody changes an agent that works for the company else
       `${before.name} belongs to the company you work for.`,
     );
   expect(org.require(ben)).toEqual(before);
+  // It works on this PC, where nothing that is changed leads back to the company.
+  kv.set('sync.origin', `agents/${mara}`, 'dev_office', clock.now());
+  const pause = callMethod(services, 'agents.update', { id: mara, patch: { status: 'paused' } });
+  await expect(pause).rejects.toThrow('belongs to the company you work for.');
 
   const { id } = services.tasks.create({ title: 'Find fonts', createdBy: 'human' });
   for (const [method, params] of [

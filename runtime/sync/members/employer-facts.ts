@@ -9,7 +9,9 @@ export function noteEmployerFacts(services: Services): void {
   const { numbers, kv, clock, pcs } = services;
   if (pcs.ofCompany().length === 0) return;
   const own = numbers.self()?.user;
-  const devices = numbers.devices().filter(({ kind }) => kind === 'pc');
+  const devices = numbers.devices();
+  // Whoever joins does so with a device, which stays in the list when it is removed.
+  const joined = new Set(devices.map(({ user }) => user));
   const people = numbers
     .users()
     .filter(({ n, kind, status }) => n !== own && kind === 'human' && status === 'active')
@@ -17,7 +19,10 @@ export function noteEmployerFacts(services: Services): void {
       dropUndefined({
         id: ref === humanId ? ownerEntryId : ref,
         ...{ name, title, ceo: role === 'ceo' },
-        pcs: devices.filter(({ user }) => user === n).map((pc) => ({ id: pc.ref, name: pc.name })),
+        invited: joined.has(n) ? undefined : true,
+        pcs: devices
+          .filter(({ user, kind }) => user === n && kind === 'pc')
+          .map((pc) => ({ id: pc.ref, name: pc.name })),
       }),
     );
   const facts = { people };

@@ -271,6 +271,15 @@ test('a member’s own to-dos are joined by none of the company’s agents, and 
   expect(known.filter(({ text }) => /rival|another job/.test(String(text)))).toEqual([]);
 });
 
+test('on a member’s PC, a colleague who has yet to join is invited, and active from then on', async () => {
+  const { company, home, anns, bob } = await start();
+  const cleo = home.services.people.save({ name: 'Cleo' }).id;
+  await company.meet();
+  noteEmployerFacts(anns.services);
+  const states = anns.services.people.colleagues().map(({ id, status }) => [id, status]);
+  expect(Object.fromEntries(states)).toMatchObject({ owner: 'active', [bob]: 'active', [cleo]: 'invited' });
+});
+
 test('a chat that a member starts with the owner or a colleague has them in it, and none of the member’s own agents', async () => {
   const { company, home, anns, bobs, ann, bob } = await start();
   await company.meet();

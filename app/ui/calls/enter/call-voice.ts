@@ -1,6 +1,8 @@
 import { callMovedReason } from '../../../../common/calls/call-constants.ts';
 import { errorText } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { lostText } from '../../foundation/link/rpc-error.ts';
@@ -27,6 +29,7 @@ import {
   voiceConversations,
   voiceMissLine,
 } from '../../voice/talk/talk-state.ts';
+import { liveCallIn } from '../state/call-store.ts';
 import { isDemoCall } from '../state/demo-mark.ts';
 import { enterOnce } from './enter-once.ts';
 
@@ -36,8 +39,15 @@ export interface CallPlace {
   callId?: string;
 }
 
-export function chatCallable({ settings }: Chat): boolean {
-  return !limitedApp && !settings.system && canTalk() && canCall('calls.start');
+export function chatCallable(chat: Chat): boolean {
+  const mayTalk = !limitedApp && !chat.settings.system && canTalk() && canCall('calls.start');
+  return mayTalk && (liveCallIn(chat.id) !== undefined || mayBeginCall(chat));
+}
+
+/** A call that a member's PC begins stays there: its lines reach the company's agents, and no person hears of it. */
+function mayBeginCall(chat: Chat): boolean {
+  const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
+  return !chat.ofCompany || (!chat.settings.room && others.every(({ kind }) => kind === 'agent'));
 }
 
 /**

@@ -7,7 +7,8 @@ import { Icon } from '../../controls/icon.tsx';
 import { chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
-import { activeAgentList, authorName } from '../../data/organisation.ts';
+import { ownAgentList } from '../../data/company-pcs.ts';
+import { authorName } from '../../data/organisation.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { AudioLine } from '../audio/audio-line.tsx';
 import { openCall } from '../page/call-chat.ts';
@@ -45,7 +46,7 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
   const rows = callMemberRows(chat);
   const partner = chat && chatPartner(chat);
   const isDirect = chat?.settings.direct === true && partner !== undefined;
-  const agents = wholeSystem ? activeAgentList.value.length : rows.filter(({ kind }) => kind === 'agent').length;
+  const agents = wholeSystem ? ownAgentList.value.length : rows.filter(({ kind }) => kind === 'agent').length;
   const label = callLabel({
     name: partner && authorName(partner.memberId),
     wholeSystem,

@@ -3,7 +3,8 @@ import { humanId } from '../../../../common/ids.ts';
 import { liveRunText } from '../../conversation/live-run-text.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { activeAgentList, allAgentsById, mainRunOf, peopleById, peopleList } from '../../data/organisation.ts';
+import { ownAgentList } from '../../data/company-pcs.ts';
+import { allAgentsById, mainRunOf, peopleById, peopleList } from '../../data/organisation.ts';
 
 export interface CallMemberRow {
   id: string;
@@ -21,10 +22,11 @@ export function callMemberRows(chat?: Chat): CallMemberRow[] {
   return others.flatMap(({ memberId }) => agentRow(memberId) ?? personRow(memberId) ?? []);
 }
 
+/** Whom the person can bring together in a call. On a member's PC, only who is theirs hears of one that begins there. */
 export function companyMemberRows(): CallMemberRow[] {
   const people = peopleList.value.filter(({ id, status }) => id !== humanId && status === 'active');
   return [
-    ...activeAgentList.value.flatMap(({ id }) => agentRow(id) ?? []),
+    ...ownAgentList.value.flatMap(({ id }) => agentRow(id) ?? []),
     ...people.flatMap(({ id }) => personRow(id) ?? []),
   ];
 }

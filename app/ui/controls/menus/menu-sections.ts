@@ -24,6 +24,6 @@ export interface MenuSection {
 }
 
 /** The items whose conditions hold. */
-export function sectionOf(items: readonly (MenuItem | false | undefined)[]): MenuSection {
+export function sectionOf<Item extends MenuItem = MenuItem>(items: readonly (Item | false | undefined)[]) {
   return { items: items.flatMap((item) => item || []) };
 }

@@ -3,7 +3,7 @@ import type { TaskView } from '../../../../common/records/task.ts';
 import { closedStatuses, openStatuses } from '../../../../common/tasks/task-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { isAllowed } from '../../foundation/link/session.ts';
 
 const tasksAtOnce = 1000;
 
@@ -75,6 +75,6 @@ async function listIfOffered<Name extends ListMethod>(
   method: Name,
   ...params: CallArguments<Name>
 ): Promise<Result<Name> | never[]> {
-  if (!canCall(method)) return [];
+  if (!isAllowed(method)) return [];
   return rpc.call(method, ...params).catch((error) => (failedWith(error, 'forbidden') ? [] : Promise.reject(error)));
 }

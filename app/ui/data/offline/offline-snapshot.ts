@@ -15,7 +15,7 @@ import { agentList, peopleList } from '../organisation.ts';
 import { settingsValue } from '../settings.ts';
 import { recentTasks, replaceTasks } from '../tasks/task-store.ts';
 
-export const offlineVersion = 6;
+export const offlineVersion = 7;
 const snapshotTasks = 100;
 
 export type OfflineSnapshot = ReturnType<typeof buildOfflineSnapshot>;

@@ -12,7 +12,7 @@ import { openBrowserList } from '../../data/lists.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { canCall, isAllowed } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { openFileTab } from '../contents/open-tabs.ts';
 import { customPages } from '../contents/page/custom-pages.ts';
@@ -69,7 +69,7 @@ export function NewTabPage({ id }: { id: string }) {
       {canCall('computer.preview') && (
         <ListRow icon="monitor" label="Screen" onClick={() => become({ kind: 'screen' })} />
       )}
-      {canCall('browser.list') && <ListRow icon="users-three" label="Agents" onClick={() => setChoosing('Agents')} />}
+      {isAllowed('browser.list') && <ListRow icon="users-three" label="Agents" onClick={() => setChoosing('Agents')} />}
       {isPcWindow && <NewTabPages onChoose={(name) => become({ kind: 'page', name })} />}
     </nav>
   );

@@ -12,6 +12,7 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { listen } from '../../controls/listen.ts';
 import { companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
+import { workState } from '../../data/work-state.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { canPickFolder } from '../about/folder-choice.ts';
@@ -53,7 +54,8 @@ export function CompaniesSection() {
 /** On a member's PC, in a browser that lists no companies. */
 function FirmRow() {
   const [busy, run] = useBusyAction();
-  if (!companyPcs(deviceList.use()).some(({ joinedAs }) => joinedAs === 'employee')) return null;
+  const hasFirm = companyPcs(deviceList.use()).some(({ joinedAs }) => joinedAs === 'employee');
+  if (!hasFirm || workState.value?.left) return null;
   return (
     <SettingsRow label="The firm you work for">
       <Button danger busy={busy} onClick={() => run(leaveFirm)}>

@@ -1,10 +1,9 @@
 import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import type { MenuSection } from '../../controls/menus/menu-sections.ts';
-import { isOfCompany } from '../../data/company-pcs.ts';
+import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { mayCall, offer, type RecordMenu } from '../../data/may-change.ts';
 import { activeAgentList, peopleList } from '../../data/organisation.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { taskOwner, teamOwner } from '../task-rules.ts';
 import { giveTask } from './change-task.ts';
 import { mayChange } from './todo-rules.ts';
@@ -24,7 +23,7 @@ export function assignTargets({ ofCompany }: Task): { agents: Target[]; people: 
   );
   return {
     agents: activeAgentList.value
-      .filter((agent) => isOfCompany(agent) === (ofCompany === true))
+      .filter((agent) => agent.ofCompany === ofCompany)
       .map(({ id, name, role }) => ({ id, name, hint: role }))
       .sort(byName),
     people: colleagues.map(({ id, name, title }) => ({ id, name, hint: title })).sort(byName),
@@ -32,15 +31,19 @@ export function assignTargets({ ofCompany }: Task): { agents: Target[]; people: 
 }
 
 /** Whoever holds the task is left out. A colleague may also take what the team holds. */
-export function giveTargets(task: Task): MenuSection[] {
+export function giveTargets(task: Task): RecordMenu {
   const me = { id: humanId, name: 'Me' };
   const section = (title: string, targets: Target[]) => ({
     title,
-    items: targets
-      .filter(({ id }) => id !== taskOwner(task))
-      .map(({ id, name, hint }) => ({ label: name, hint, onSelect: () => giveTask(task, id) })),
+    ...sectionOf(
+      targets
+        .filter(({ id }) => id !== taskOwner(task))
+        .map(({ id, name, hint }) =>
+          offer(task, 'tasks.give', { label: name, hint, onSelect: () => giveTask(task, id) }),
+        ),
+    ),
   });
-  if (!isOpenTask(task) || !canCall('tasks.give')) return [];
+  if (!isOpenTask(task) || !mayCall(task, 'tasks.give')) return [];
   if (!mayChange(task, 'tasks.give')) return task.assigneeKind === 'team' ? [section('Give to…', [me])] : [];
   const { agents, people } = assignTargets(task);
   return [

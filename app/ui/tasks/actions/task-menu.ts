@@ -1,21 +1,20 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { isPaused } from '../../../../common/tasks/task-state.ts';
-import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
-import { mayCall } from '../../data/may-change.ts';
+import { offer, type RecordMenu } from '../../data/may-change.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { isPersonTask } from '../task-rules.ts';
 import { closeTask, deleteTask, updateTask } from './change-task.ts';
 import { giveTargets } from './give-targets.ts';
 import { openInChatItem, renameItem, undoItem } from './shared-items.ts';
 import { todoMenu } from './todo-menu.ts';
-import { hasDoneAction, mayChange } from './todo-rules.ts';
+import { hasDoneAction, offerChange } from './todo-rules.ts';
 
-export function taskMenu(task: Task): MenuSection[] {
+export function taskMenu(task: Task): RecordMenu {
   return isPersonTask(task) && task.kind !== 'quest' ? todoMenu(task) : taskActionsMenu(task);
 }
 
-function taskActionsMenu(task: Task): MenuSection[] {
+function taskActionsMenu(task: Task): RecordMenu {
   const open = isOpenTask(task);
   const reopen = (failureTitle: string) => () => updateTask(task, { status: 'open' }, failureTitle);
   const changed = task.ledger.changes?.some(({ undone }) => !undone);
@@ -23,11 +22,11 @@ function taskActionsMenu(task: Task): MenuSection[] {
     sectionOf([openInChatItem(task), renameItem(task), changed && undoItem(task)]),
     ...giveTargets(task),
     sectionOf([
-      isPaused(task) && mayChange(task) && { label: 'Resume', onSelect: reopen('Could not resume') },
-      hasDoneAction(task) && { label: 'Done', onSelect: () => closeTask(task, 'done') },
-      !open && mayChange(task) && { label: 'Reopen', onSelect: reopen('Could not reopen') },
-      open && mayChange(task, 'tasks.finish') && { label: 'Drop', onSelect: () => closeTask(task, 'dropped') },
-      mayCall(task, 'tasks.delete') && { label: 'Delete', danger: true, onSelect: () => deleteTask(task) },
+      isPaused(task) && offerChange(task, 'tasks.update', { label: 'Resume', onSelect: reopen('Could not resume') }),
+      hasDoneAction(task) && offer(task, 'tasks.finish', { label: 'Done', onSelect: () => closeTask(task, 'done') }),
+      !open && offerChange(task, 'tasks.update', { label: 'Reopen', onSelect: reopen('Could not reopen') }),
+      open && offerChange(task, 'tasks.finish', { label: 'Drop', onSelect: () => closeTask(task, 'dropped') }),
+      offer(task, 'tasks.delete', { label: 'Delete', danger: true, onSelect: () => deleteTask(task) }),
     ]),
   ];
 }

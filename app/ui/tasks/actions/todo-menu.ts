@@ -1,15 +1,13 @@
 import type { Task } from '../../../../common/records/task.ts';
 import type { RepeatPreset } from '../../../../common/tasks/repeat-presets.ts';
 import { repeatPresets, simplePreset } from '../../../../common/tasks/repeat-presets.ts';
-import type { MenuItem, MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
-import { mayCall, mayChangeTask, seesAsColleague } from '../../data/may-change.ts';
+import { offer, type RecordMenu, seesAsColleague } from '../../data/may-change.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { snoozePresets } from '../../data/tasks/snooze.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
 import { openTask } from '../open-task.ts';
 import { finishTodo, removeTodo, sendToTeam, takeTask, updateTask } from './change-task.ts';
 import { openInChatItem, renameItem, undoItem } from './shared-items.ts';
@@ -28,92 +26,106 @@ const showAsChoices = {
 };
 const maxPartOfOptions = 8;
 
-export function todoMenu(task: Task): MenuSection[] {
+export function todoMenu(task: Task): RecordMenu {
   const can = todoActionsFor(task);
-  const mayReshape = can.snooze && !isFixedInForm(task) && mayCall(task, 'todos.changeWidget');
+  const mayReshape = can.snooze && !isFixedInForm(task);
   const decline = () => {
     decliningId.value = task.id;
     openTask(task.id);
   };
   return [
-    { title: 'Later', items: can.snooze && canCall('todos.snooze') ? laterItems(task) : [] },
-    { title: 'Repeat', items: mayReshape ? repeatItems(task) : [] },
-    { title: 'Show as', items: mayReshape ? showAsItems(task) : [] },
-    { title: 'Make it a part of', items: can.move && mayChangeTask(task, 'parent_id') ? partOfOptions(task) : [] },
+    { title: 'Later', ...sectionOf(can.snooze ? laterItems(task) : []) },
+    { title: 'Repeat', ...sectionOf(mayReshape ? repeatItems(task) : []) },
+    { title: 'Show as', ...sectionOf(mayReshape ? showAsItems(task) : []) },
+    { title: 'Make it a part of', ...sectionOf(can.move ? partOfOptions(task) : []) },
     sectionOf([
-      can.decline && canCall('todos.decline') && { label: "Can't do…", onSelect: decline },
-      can.sendToTeam && canCall('tasks.give') && { label: 'Send to team', onSelect: () => sendToTeam(task) },
+      can.decline && offer(task, 'todos.decline', { label: "Can't do…", onSelect: decline }),
+      can.sendToTeam && offer(task, 'tasks.give', { label: 'Send to team', onSelect: () => sendToTeam(task) }),
       can.mark &&
-        mayChangeTask(task, 'private') &&
-        !seesAsColleague(task) && {
+        !seesAsColleague(task) &&
+        offer(task, 'tasks.update private', {
           label: 'Only me',
           description: 'I do this one; the AI keeps it in view',
           checked: task.private === true,
           onSelect: () => updateTask(task, { private: !task.private }, 'Could not change it'),
-        },
+        }),
       can.mark &&
-        mayChangeTask(task, 'priority') && {
+        offer(task, 'tasks.update priority', {
           label: 'Important',
           checked: task.priority > 0,
           onSelect: () => updateTask(task, { priority: task.priority > 0 ? 0 : 1 }, 'Could not change it'),
-        },
+        }),
       renameItem(task),
       undoItem(task),
       openInChatItem(task),
     ]),
     sectionOf([
-      can.markDone && canCall('tasks.finish') && { label: 'Done', onSelect: () => finishTodo(task, manualDoneAnswer) },
-      can.remove &&
-        mayCall(task, 'todos.remove') && { label: 'Remove', danger: true, onSelect: () => removeTodo(task) },
+      can.markDone &&
+        offer(task, 'tasks.finish', { label: 'Done', onSelect: () => finishTodo(task, manualDoneAnswer) }),
+      can.remove && offer(task, 'todos.remove', { label: 'Remove', danger: true, onSelect: () => removeTodo(task) }),
     ]),
   ];
 }
 
-function laterItems({ id }: Task): MenuItem[] {
+function laterItems(task: Task) {
+  const { id } = task;
   const presets = () => snoozePresets(Date.now(), settingsValue.value?.day.workStart);
-  return presets().map(({ label }, place) => ({
-    label,
-    onSelect: () =>
-      takeTask(rpc.call('todos.snooze', { id, until: presets()[place]?.until }), "Couldn't move it", `Later: ${label}`),
-  }));
+  return presets().map(({ label }, place) =>
+    offer(task, 'todos.snooze', {
+      label,
+      onSelect: () =>
+        takeTask(
+          rpc.call('todos.snooze', { id, until: presets()[place]?.until }),
+          "Couldn't move it",
+          `Later: ${label}`,
+        ),
+    }),
+  );
 }
 
-function repeatItems({ id, widget }: Task): MenuItem[] {
+function repeatItems(task: Task) {
+  const { id, widget } = task;
   const repeats = widget?.type === 'timer' ? widget.repeat : undefined;
   const current = simplePreset(repeats);
   const makeRepeat = (repeat: RepeatPreset) =>
     takeTask(rpc.call('todos.changeWidget', { id, type: 'timer', repeat }), 'Could not make it repeat');
   const stopRepeating = () => takeTask(rpc.call('todos.stopRepeating', { id }), 'Could not stop it');
   return [
-    ...repeatPresets.map((preset) => ({
-      label: repeatPresetLabels[preset],
-      checked: preset === current,
-      onSelect: () => preset !== current && makeRepeat(preset),
-    })),
-    ...(repeats ? [{ label: 'Stop repeating', onSelect: stopRepeating }] : []),
+    ...repeatPresets.map((preset) =>
+      offer(task, 'todos.changeWidget', {
+        label: repeatPresetLabels[preset],
+        checked: preset === current,
+        onSelect: () => preset !== current && makeRepeat(preset),
+      }),
+    ),
+    Boolean(repeats) && offer(task, 'todos.stopRepeating', { label: 'Stop repeating', onSelect: stopRepeating }),
   ];
 }
 
-function showAsItems({ id, widget }: Task): MenuItem[] {
-  return Object.entries(showAsChoices).map(([type, label]) => ({
-    label,
-    checked: type === widget?.type,
-    onSelect: () =>
-      type !== widget?.type && takeTask(rpc.call('todos.changeWidget', { id, type }), 'Could not switch it'),
-  }));
+function showAsItems(task: Task) {
+  const { id, widget } = task;
+  return Object.entries(showAsChoices).map(([type, label]) =>
+    offer(task, 'todos.changeWidget', {
+      label,
+      checked: type === widget?.type,
+      onSelect: () =>
+        type !== widget?.type && takeTask(rpc.call('todos.changeWidget', { id, type }), 'Could not switch it'),
+    }),
+  );
 }
 
 /** The open quests that changed last. */
-function partOfOptions(task: Task): MenuItem[] {
-  const move = (parentId: string | null) => () => updateTask(task, { parentId }, 'Could not move it');
+function partOfOptions(task: Task) {
+  const moveTo = (parentId: string | null, label: string) =>
+    offer(task, 'tasks.update parent_id', {
+      label,
+      onSelect: () => updateTask(task, { parentId }, 'Could not move it'),
+    });
   const quests = taskRecords.list
     .peek()
     .filter((quest) => quest.kind === 'quest' && isOpenTask(quest) && quest.id !== task.parentId)
     .sort((a, b) => b.updatedAt - a.updatedAt)
     .slice(0, maxPartOfOptions);
   const out = `Out of ${taskRecords.peek(task.parentId ?? '')?.title ?? 'its task'}`;
-  return [
-    ...quests.map(({ id, title }) => ({ label: title, onSelect: move(id) })),
-    ...(task.parentId ? [{ label: out, onSelect: move(null) }] : []),
-  ];
+  return [...quests.map(({ id, title }) => moveTo(id, title)), task.parentId !== undefined && moveTo(null, out)];
 }

@@ -2,9 +2,10 @@ import { signal } from '@preact/signals';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asText, isPlainObject } from '../../../../common/json.ts';
-import type { Method } from '../../../../common/methods/methods.ts';
+import type { Deed } from '../../../../common/methods/members-pc.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { mayCall, seesAsColleague } from '../../data/may-change.ts';
+import type { MenuItem } from '../../controls/menus/menu-sections.ts';
+import { mayCall, offer, type RecordItem, seesAsColleague } from '../../data/may-change.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { isPersonTask } from '../task-rules.ts';
 
@@ -48,11 +49,15 @@ export function isFixedInForm({ widget, createdBy }: Task): boolean {
 }
 
 /** A colleague may change only what is theirs, or what they made or gave. */
-export function mayChange(task: Task, method: Method = 'tasks.update'): boolean {
+export function mayChange(task: Task, deed: Deed = 'tasks.update'): boolean {
   return (
-    mayCall(task, method) &&
+    mayCall(task, deed) &&
     (!seesAsColleague(task) || isPersonTask(task) || [task.createdBy, task.assignedBy].includes(humanId))
   );
+}
+
+export function offerChange(task: Task, deed: Deed, item: MenuItem): RecordItem | false {
+  return mayChange(task, deed) && offer(task, deed, item);
 }
 
 export function hasDoneAction(task: Task): boolean {

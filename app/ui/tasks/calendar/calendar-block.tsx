@@ -4,7 +4,7 @@ import { slotMinutes } from '../../../../common/tasks/line-items.ts';
 import { localInstant } from '../../../../common/time/local-time.ts';
 import { classes } from '../../controls/classes.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { mayCall } from '../../data/may-change.ts';
 import { updateTask } from '../actions/change-task.ts';
 import { rangeOf } from './calendar-entries.ts';
 import { DayItemMark } from './day-item-mark.tsx';
@@ -32,7 +32,7 @@ export function CalendarBlock({ item, lane, lanes, date, readOnly }: BlockProps)
   const start = movedTo ?? item.start;
   const time = spanText({ ...item, start, end: Math.min(dayMinutes, item.end + start - item.start) });
   const height = Math.max(18, minutesToPx(item.end - item.start) - 2);
-  const movable = kind === 'todo' && !readOnly && canCall('tasks.update');
+  const movable = kind === 'todo' && task && !readOnly && mayCall(task, 'tasks.update at');
 
   function onPointerDown(event: PointerEvent & { currentTarget: HTMLElement }): void {
     dragged.current = false;

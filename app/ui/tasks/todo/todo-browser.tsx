@@ -5,7 +5,7 @@ import { lazyView } from '../../controls/lazy.tsx';
 import { openBrowserList } from '../../data/lists.ts';
 import { activeAgentsById } from '../../data/organisation.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { isAllowed } from '../../foundation/link/session.ts';
 import { heldBrowsers, holdBrowser } from './held-browsers.ts';
 import './todo-browser.css';
 
@@ -15,7 +15,7 @@ const browsingModes = ['browser', 'social'];
 
 /** For what the person is to do in the agent's own browser, such as a sign-in. */
 export function TodoBrowser({ task }: { task: Task }) {
-  const asks = task.widget?.type === 'confirm' && isOpenTask(task) && canCall('browser.list');
+  const asks = task.widget?.type === 'confirm' && isOpenTask(task) && isAllowed('browser.list');
   const isBrowsing = openBrowserList.use(asks).some(({ agentId }) => agentId === task.createdBy);
   const agent = activeAgentsById.value.get(task.createdBy);
   const [busy, run] = useBusyAction();

@@ -5,7 +5,7 @@ import { Callout } from '../../controls/callout.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { lazyView } from '../../controls/lazy.tsx';
 import { MemberChats } from '../../conversation/new-chat/member-chats.tsx';
-import { useOtherPlace } from '../../data/company-pcs.ts';
+import { mayCall } from '../../data/may-change.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
@@ -32,13 +32,12 @@ export function AgentView({ agentId }: { agentId: string }) {
 function AgentPage({ agent }: { agent: Agent }) {
   const { id } = agent;
   const archived = agent.archivedAt !== undefined;
-  const ofCompany = useOtherPlace(agent)?.company === true;
   useEffect(() => () => hideAgentBrowser(id), [id]);
   if (agentBrowserShown.value === id) return <LazyBrowser key={id} agentId={id} />;
   return (
     <AgentColumn agent={agent} class="agent-view">
       {archived && <Callout>Archived</Callout>}
-      <AgentProfile agent={agent} readOnly={archived || ofCompany} />
+      <AgentProfile agent={agent} readOnly={archived} />
       {canCall('agents.log') && (
         <Button class="show-work" icon="list-checks" onClick={() => goTo.work(id)}>
           Show work
@@ -46,11 +45,10 @@ function AgentPage({ agent }: { agent: Agent }) {
       )}
       <MemberChats memberId={id} canStart={!archived && canStartChats()} />
       <SettingsGroup label="Model" title="Model">
-        <AgentModelRow agent={agent} readOnly={archived || ofCompany || !canCall('models.setPolicy')} />
+        <AgentModelRow agent={agent} readOnly={archived || !mayCall(agent, 'models.setPolicy')} />
       </SettingsGroup>
-      {/* Its texts are on the company's PCs. */}
-      {!ofCompany && canCall('agents.prompt') && <AgentPromptPreview agentId={id} />}
-      {!ofCompany && <AgentCoreSections agent={agent} />}
+      {mayCall(agent, 'agents.prompt') && <AgentPromptPreview agentId={id} />}
+      {!agent.ofCompany && <AgentCoreSections agent={agent} />}
       <AgentSchedules agentId={id} />
     </AgentColumn>
   );

@@ -1,10 +1,8 @@
-import type { Method } from '../../../../common/methods/methods.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
-import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { connectTelegram, messageAgent } from '../../conversation/new-chat/create-chat.ts';
-import { isOfCompany } from '../../data/company-pcs.ts';
-import { mayCall } from '../../data/may-change.ts';
+import { workplaceOf } from '../../data/company-pcs.ts';
+import { offer, type RecordMenu } from '../../data/may-change.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
@@ -14,33 +12,43 @@ import { agentBrowserShown, hideAgentBrowser, showAgentBrowser } from '../agent/
 import { archiveAgent, exportAgent, restoreAgent, setAgentPaused } from './change-agent.ts';
 import { chooseManager } from './move-agent.ts';
 
-export function agentMenu(agent: Agent): MenuSection[] {
-  const may = (method: Method) => mayCall({ ofCompany: isOfCompany(agent) || undefined }, method);
+export function agentMenu(agent: Agent): RecordMenu {
+  const { id } = agent;
   if (agent.archivedAt !== undefined)
-    return [sectionOf([may('agents.restore') && { label: 'Restore', onSelect: () => restoreAgent(agent) }])];
-  const changes = may('agents.update');
+    return [sectionOf([offer(agent, 'agents.restore', { label: 'Restore', onSelect: () => restoreAgent(agent) })])];
   const paused = agent.status === 'paused';
-  const watched = agentBrowserShown.value === agent.id;
+  const watched = agentBrowserShown.value === id;
+  const workplace = workplaceOf(agent);
   return [
     sectionOf([
-      (canCall('chats.direct') || canStartChats()) && { label: 'Message', onSelect: () => messageAgent(agent.id) },
-      canCall('browser.list') && {
+      (canCall('chats.direct') || canStartChats()) &&
+        offer(agent, 'reads', { label: 'Message', onSelect: () => messageAgent(id) }),
+      offer(workplace, 'browser.list', {
         label: watched ? 'Profile' : 'Browser',
-        onSelect: () => (watched ? hideAgentBrowser(agent.id) : showAgentBrowser(agent.id)),
-      },
-      canCall('browser.list') &&
-        !compactLayout.value && { label: 'Open in side panel', onSelect: () => openAgentBrowser(agent.id) },
-      canCall('bridges.connectTelegram') && { label: 'Connect Telegram…', onSelect: () => connectTelegram(agent.id) },
+        onSelect: () => (watched ? hideAgentBrowser(id) : showAgentBrowser(id)),
+      }),
+      !compactLayout.value &&
+        offer(workplace, 'browser.list', { label: 'Open in side panel', onSelect: () => openAgentBrowser(id) }),
+      offer(agent, 'bridges.connectTelegram', { label: 'Connect Telegram…', onSelect: () => connectTelegram(id) }),
     ]),
     sectionOf([
-      // Of the company's, there is nothing here to copy.
-      changes &&
-        canCall('agents.create') && { label: 'Duplicate…', onSelect: () => askManager(duplicatePrompt(agent)) },
-      changes && { label: 'Change reports-to…', onSelect: () => askManager(changeManagerPrompt(agent)) },
-      changes && { label: 'Move under…', onSelect: () => chooseManager(agent) },
-      may('agents.export') && { label: 'Export', onSelect: () => exportAgent(agent) },
+      canCall('agents.create') &&
+        offer(agent, 'agents.update', { label: 'Duplicate…', onSelect: () => askManager(duplicatePrompt(agent)) }),
+      offer(agent, 'agents.update', {
+        label: 'Change reports-to…',
+        onSelect: () => askManager(changeManagerPrompt(agent)),
+      }),
+      offer(agent, 'agents.update', { label: 'Move under…', onSelect: () => chooseManager(agent) }),
+      offer(agent, 'agents.export', { label: 'Export', onSelect: () => exportAgent(agent) }),
     ]),
-    sectionOf([changes && { label: paused ? 'Resume' : 'Pause', onSelect: () => setAgentPaused(agent, !paused) }]),
-    sectionOf([may('agents.archive') && { label: 'Archive', danger: true, onSelect: () => archiveAgent(agent) }]),
+    sectionOf([
+      offer(agent, 'agents.update', {
+        label: paused ? 'Resume' : 'Pause',
+        onSelect: () => setAgentPaused(agent, !paused),
+      }),
+    ]),
+    sectionOf([
+      offer(agent, 'agents.archive', { label: 'Archive', danger: true, onSelect: () => archiveAgent(agent) }),
+    ]),
   ];
 }

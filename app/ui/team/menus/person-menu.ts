@@ -1,32 +1,42 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { hasJoined } from '../../../../common/records/person.ts';
-import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { messageAgent } from '../../conversation/new-chat/create-chat.ts';
+import { mayCall, type Owned, offer, type RecordMenu } from '../../data/may-change.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { personDialog } from '../../foundation/page-signals.ts';
 import { removePerson, revokePerson } from '../people/change-person.ts';
-export function mayEditPerson({ fromEmployer }: Person): boolean {
-  return canCall('people.save') && !fromEmployer;
+
+const owned = ({ fromEmployer }: Person): Owned => ({ ofCompany: fromEmployer });
+
+export function mayEditPerson(person: Person): boolean {
+  return mayCall(owned(person), 'people.save');
 }
 
-export function personMenu(person: Person): MenuSection[] {
-  const { id, status } = person;
-  const edits = mayEditPerson(person);
-  const manages = edits && !person.owner;
+export function personMenu(person: Person): RecordMenu {
+  const { id, status, owner } = person;
+  const record = owned(person);
+  const joined = hasJoined(person);
   const reachable = id !== humanId && status === 'active' && canCall('chats.direct');
   return [
-    sectionOf([reachable && { label: 'Message', onSelect: () => messageAgent(id) }]),
+    sectionOf([reachable && offer(record, 'reads', { label: 'Message', onSelect: () => messageAgent(id) })]),
     sectionOf([
-      edits && { label: 'Edit', onSelect: () => (personDialog.value = { kind: 'edit', id }) },
-      manages && { label: 'Devices and chats', onSelect: () => (personDialog.value = { kind: 'details', id }) },
+      offer(record, 'people.save', { label: 'Edit', onSelect: () => (personDialog.value = { kind: 'edit', id }) }),
+      !owner &&
+        offer(record, 'people.save', {
+          label: 'Devices and chats',
+          onSelect: () => (personDialog.value = { kind: 'details', id }),
+        }),
     ]),
     sectionOf([
-      manages &&
-        hasJoined(person) &&
-        status !== 'revoked' && { label: 'Remove access', danger: true, onSelect: () => revokePerson(person) },
-      manages && !hasJoined(person) && { label: 'Remove', danger: true, onSelect: () => removePerson(person) },
+      !owner &&
+        joined &&
+        status !== 'revoked' &&
+        offer(record, 'people.revoke', { label: 'Remove access', danger: true, onSelect: () => revokePerson(person) }),
+      !owner &&
+        !joined &&
+        offer(record, 'people.remove', { label: 'Remove', danger: true, onSelect: () => removePerson(person) }),
     ]),
   ];
 }

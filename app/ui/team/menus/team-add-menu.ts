@@ -1,7 +1,7 @@
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { canCall, isAllowed } from '../../foundation/link/session.ts';
 import { newAgentOpen } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { canRestartSetup, restartSetup } from '../../frame/palette/restart-setup.ts';
@@ -13,7 +13,7 @@ export function teamAddMenu(): MenuSection[] {
   return [
     sectionOf([
       hires && { label: 'Agent', onSelect: () => (newAgentOpen.value = true) },
-      canCall('people.save') && { label: 'Person', onSelect: goTo.addPerson },
+      isAllowed('people.save') && { label: 'Person', onSelect: goTo.addPerson },
       hires && { label: 'Set up with AI…', onSelect: () => askManager(setupPrompt) },
     ]),
     sectionOf([canRestartSetup() && { label: 'Start setup again', onSelect: () => runOrNotify(restartSetup) }]),

@@ -6,7 +6,7 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { Page } from '../../controls/layout/page.tsx';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
+import { isAllowed } from '../../foundation/link/session.ts';
 import { navigate } from '../../foundation/routes/router.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
 import { phoneBackButton } from '../phone-back-button.ts';
@@ -19,7 +19,7 @@ export function AddPersonView() {
     <>
       <FrameHeader lead={phoneBackButton()} title="Add person" />
       <Page narrow>
-        {canCall('people.save') ? (
+        {isAllowed('people.save') ? (
           <AddPersonForm />
         ) : (
           storeLoaded.value && <EmptyState>People are added on a device of the company’s CEO.</EmptyState>

@@ -18,6 +18,7 @@ import './agent-profile.css';
 import { useEffect } from 'preact/hooks';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { together } from '../../controls/listen.ts';
+import { mayCall } from '../../data/may-change.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 
@@ -56,7 +57,7 @@ export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boo
           action={
             !readOnly &&
             !editing &&
-            canCall('agents.update') && (
+            mayCall(agent, 'agents.update') && (
               <Button variant="ghost" disabled={text === undefined} onClick={edit}>
                 Edit
               </Button>

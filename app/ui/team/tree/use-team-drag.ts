@@ -1,5 +1,5 @@
 import { signal, useComputed } from '@preact/signals';
-import { canCall } from '../../foundation/link/session.ts';
+import { isAllowed } from '../../foundation/link/session.ts';
 import { moveAgent } from '../menus/move-agent.ts';
 import { teamMembers } from '../team-lists.ts';
 import { reportsToDrop } from './reports-to-drop.ts';
@@ -10,7 +10,7 @@ const dropTargetId = signal<string | undefined>(undefined);
 /** What lets a row be dragged and dropped on. */
 export function useTeamDrag(id: string, enabled = true) {
   const marked = useComputed(() => dropTargetId.value === id).value;
-  if (!enabled || !canCall('agents.update')) return {};
+  if (!enabled || !isAllowed('agents.update')) return {};
   const dropHere = () => (draggedId === undefined ? undefined : reportsToDrop(draggedId, id, teamMembers()));
 
   function accept(event: DragEvent): void {

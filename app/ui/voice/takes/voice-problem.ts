@@ -1,6 +1,6 @@
 import type { Method } from '../../../../common/methods/methods.ts';
 import { sttDownloadProblem } from '../../data/speech-models.ts';
-import { canCall, session } from '../../foundation/link/session.ts';
+import { isAllowed, session } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 
 /** Why nobody can dictate here. */
@@ -18,6 +18,6 @@ export function voiceProblem(): string | undefined {
 }
 
 function callProblem(method: Method): string | undefined {
-  if (canCall(method)) return undefined;
+  if (isAllowed(method)) return undefined;
   return session.value ? 'You may not turn speech into text here.' : 'The connection is down.';
 }

@@ -1,5 +1,5 @@
 import { feedbackAvailable } from '../../../feedback/feedback-receiver.ts';
-import { canCall } from '../../../foundation/link/session.ts';
+import { isAllowed } from '../../../foundation/link/session.ts';
 
 const slashCommands = [
   { name: 'task', hint: 'Create a task', needs: 'tasks.addLine' },
@@ -16,7 +16,7 @@ export interface SlashCommand {
 }
 
 export function availableCommands() {
-  return slashCommands.filter(({ name, needs }) => canCall(needs) && (name !== 'feedback' || feedbackAvailable()));
+  return slashCommands.filter(({ name, needs }) => isAllowed(needs) && (name !== 'feedback' || feedbackAvailable()));
 }
 
 /** Nothing for a text that only looks like a command: that is sent as a line. */

@@ -15,6 +15,7 @@ import { ChatSchedulesSection } from './chat-schedules-section.tsx';
 import { ChatMembersSection } from './members/chat-members-section.tsx';
 import { TelegramSection } from './telegram/telegram-section.tsx';
 import './chat-details.css';
+import { mayCall } from '../../../data/may-change.ts';
 
 const LazyTaskFacts = lazyView(async () => (await import('../../../tasks/thread/task-facts-panel.tsx')).TaskFactsPanel);
 
@@ -63,7 +64,7 @@ function ChatDetails({ chat }: { chat: Chat }) {
       {!query && <ChatMembersSection chat={chat} />}
       {!query && canCall('notes.meta') && <ChatNotesSection conversationId={chat.id} />}
       {!query && canCall('schedules.list') && <ChatSchedulesSection conversationId={chat.id} />}
-      {!query && canCall('bridges.list') && <TelegramSection key={chat.id} conversationId={chat.id} />}
+      {!query && mayCall(chat, 'bridges.list') && <TelegramSection key={chat.id} chat={chat} />}
     </div>
   );
 }

@@ -11,6 +11,7 @@ import { sectionOf } from '../../../controls/menus/menu-sections.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { deviceList } from '../../../data/devices.ts';
+import { offer, type RecordMenu } from '../../../data/may-change.ts';
 import { peopleById } from '../../../data/organisation.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -63,16 +64,14 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
       if (device.kind === 'pc') showToast({ title: `Say the same on ${name}, if you have not yet` });
     }, `${name} not changed`);
   const limit = () => change(() => rpc.call('devices.commOnly', { id, on: !commOnly }), `${name} not changed`);
-  const removes = mayRemove && canCall('devices.revoke');
-  const actions = sectionOf([
-    canCall('devices.rename') && { label: 'Rename', onSelect: () => setRenaming(true) },
-    // The company decides what its own PCs do.
-    device.joinedAs !== 'employee' &&
-      canCall('devices.commOnly') && {
-        label: commOnly ? 'Allow tools and agents' : 'Communication only',
-        onSelect: limit,
-      },
-    removes && { label: 'Remove', danger: true, onSelect: remove },
+  const removes = mayRemove && offer(device, 'devices.revoke', { label: 'Remove', danger: true, onSelect: remove });
+  const actions: RecordMenu[number] = sectionOf([
+    offer(device, 'devices.rename', { label: 'Rename', onSelect: () => setRenaming(true) }),
+    offer(device, 'devices.commOnly', {
+      label: commOnly ? 'Allow tools and agents' : 'Communication only',
+      onSelect: limit,
+    }),
+    removes,
   ]);
   return (
     <SettingsRow

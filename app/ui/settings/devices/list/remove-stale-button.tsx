@@ -4,16 +4,16 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
 import { deviceList } from '../../../data/devices.ts';
+import { mayCall } from '../../../data/may-change.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { canCall } from '../../../foundation/link/session.ts';
 import { isStale, lastUse } from './device-texts.ts';
 
 const named = 6;
 
 export function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] }) {
   const [busy, run] = useBusyAction();
-  const stale = devices.filter((device) => isStale(device, Date.now()));
-  if (stale.length === 0 || !canCall('devices.revoke')) return null;
+  const stale = devices.filter((device) => isStale(device, Date.now()) && mayCall(device, 'devices.revoke'));
+  if (stale.length === 0) return null;
 
   async function remove(): Promise<void> {
     const names = stale

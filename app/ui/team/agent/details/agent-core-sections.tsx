@@ -6,6 +6,7 @@ import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { joinPcPath } from '../../../data/files/join-pc-path.ts';
+import { mayCall } from '../../../data/may-change.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
@@ -28,7 +29,9 @@ export function AgentCoreSections({ agent }: { agent: Agent }) {
     data: core,
     loading,
     setData,
-  } = useAgentRead(agentId, async () => (canCall('agents.core') ? rpc.call('agents.core', { agentId }) : undefined));
+  } = useAgentRead(agentId, async () =>
+    mayCall(agent, 'agents.core') ? rpc.call('agents.core', { agentId }) : undefined,
+  );
   const latestCore = useLatest(core);
   const { human, folder, mainSkills = [] } = core ?? {};
   const otherSkills = agent.skills.filter((name) => !mainSkills.some((skill) => skill.name === name));
@@ -40,7 +43,7 @@ export function AgentCoreSections({ agent }: { agent: Agent }) {
         <AgentHumanText
           agentId={agentId}
           text={human}
-          readOnly={agent.archivedAt !== undefined || !canCall('agents.setHuman')}
+          readOnly={agent.archivedAt !== undefined || !mayCall(agent, 'agents.setHuman')}
           onSaved={(saved) => setData(latestCore.current && { ...latestCore.current, human: saved })}
         />
       )}

@@ -3,8 +3,9 @@ import type { TextEntry } from '../../../../../common/records/text-entry.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { Tag } from '../../../controls/tag.tsx';
+import { mayCall } from '../../../data/may-change.ts';
+import { allAgentsById } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { canCall } from '../../../foundation/link/session.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
 import { standardSource } from './standard-source.ts';
 import { TextEditor } from './text-editor.tsx';
@@ -36,7 +37,7 @@ export function PromptBlock({ agent: { id: agentId, name }, block, onSaved }: Pr
       <TextEditor
         id={`${agentId}:${id}`}
         text={block.text}
-        editable={levels.includes('agent') && canCall('agents.setText')}
+        editable={levels.includes('agent') && mayCall(allAgentsById.value.get(agentId) ?? {}, 'agents.setText')}
         rows={id === 'how' ? 14 : 6}
         label={title}
         saveLabel={`Save for ${name}`}

@@ -2,11 +2,10 @@ import { hasMember } from '../../../../../../common/chats/members.ts';
 import { humanId, isPersonId } from '../../../../../../common/ids.ts';
 import type { Sent } from '../../../../../../common/methods/methods.ts';
 import { confirmDialog } from '../../../../controls/layers/ask.ts';
-import type { MenuItem } from '../../../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../../../controls/notices/toasts.ts';
 import { activeMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
-import { seesAsColleague } from '../../../../data/may-change.ts';
+import { offer, type RecordItem, seesAsColleague } from '../../../../data/may-change.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { canCall, session } from '../../../../foundation/link/session.ts';
 
@@ -26,13 +25,13 @@ interface Removal {
   failure?: string;
 }
 
-export function removeMemberItem(chat: Chat, memberId: string, removal: Removal): MenuItem {
+export function removeMemberItem(chat: Chat, memberId: string, removal: Removal): RecordItem | false {
   const { name, description, body, failure = 'Could not remove the member' } = removal;
   async function onSelect(): Promise<void> {
     if (await confirmDialog({ title: `Remove ${name}?`, body, confirmLabel: 'Remove', danger: true }))
       await updateChatMembers(chat, { remove: [memberId] }, failure);
   }
-  return { label: 'Remove from chat', description, danger: true, onSelect };
+  return offer(chat, 'chats.members', { label: 'Remove from chat', description, danger: true, onSelect });
 }
 
 /** A colleague changes the members of a chat they started, or whose starter was a colleague who has left. */

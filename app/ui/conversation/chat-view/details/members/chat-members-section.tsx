@@ -8,8 +8,7 @@ import { ListHeading, ListRow } from '../../../../controls/layout/list-row.tsx';
 import { Select } from '../../../../controls/select/select.tsx';
 import { activeMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
-import { mayChangeChat } from '../../../../data/may-change.ts';
-import { canCall } from '../../../../foundation/link/session.ts';
+import { mayCall } from '../../../../data/may-change.ts';
 import { newChatRequest } from '../../../../foundation/page-signals.ts';
 import { canStartChats } from '../../../../frame/overlays/overlays.ts';
 import { updateChat } from '../../../chat-menu/change-chat.ts';
@@ -31,7 +30,7 @@ export function ChatMembersSection({ chat }: { chat: Chat }) {
   const externals = others.filter(({ memberId }) => isExternalAgentId(memberId));
   const people = others.filter(({ kind }) => kind === 'human');
   const canEdit = canChangeMembers(chat);
-  const canConnect = canCall('chats.connectExternal') && !chat.ofCompany && !system && chat.archivedAt === undefined;
+  const canConnect = mayCall(chat, 'chats.connectExternal') && !system && chat.archivedAt === undefined;
   const row = (member: Member) => ({ chat, member, canEdit });
   const startGroup = () =>
     (newChatRequest.value = { agentIds: [...agents, ...people].map(({ memberId }) => memberId) });
@@ -55,7 +54,7 @@ export function ChatMembersSection({ chat }: { chat: Chat }) {
           <PersonMemberRow key={member.memberId} {...row(member)} />
         ))}
       </ul>
-      {(canEdit || people.length > 0) && mayChangeChat(chat, 'settings.history') && !system && (
+      {(canEdit || people.length > 0) && mayCall(chat, 'chats.update settings.history') && !system && (
         <HistorySetting chat={chat} />
       )}
     </section>

@@ -7,8 +7,9 @@ import { sectionOf } from '../../../../controls/menus/menu-sections.ts';
 import { Tag } from '../../../../controls/tag.tsx';
 import { agentMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { workplaceOf } from '../../../../data/company-pcs.ts';
+import { offer, type RecordMenu } from '../../../../data/may-change.ts';
 import { allAgentsById, authorName, chatRunAgents, peopleById } from '../../../../data/organisation.ts';
-import { canCall } from '../../../../foundation/link/session.ts';
 import { openAgentBrowser } from '../../../../pane/tabs/open-pane.ts';
 import { MemberName } from '../../../member-name.tsx';
 import { profileTarget } from '../../../profile-target.ts';
@@ -28,10 +29,13 @@ export function AgentMemberRow({ chat, member: { memberId, role }, canEdit }: Me
   const name = authorName(memberId);
   const profile = profileTarget(memberId);
   const makeLead = () => updateChatMembers(chat, { lead: memberId }, 'Could not change the lead');
-  const menu = sectionOf([
-    profile !== undefined && { label: profile.title, onSelect: profile.open },
-    canCall('browser.list') && { label: 'Browser', onSelect: () => openAgentBrowser(memberId, chatSpace(chat.id)) },
-    canEdit && role !== 'lead' && { label: 'Make lead', description: leadMeaning, onSelect: makeLead },
+  const openBrowser = () => openAgentBrowser(memberId, chatSpace(chat.id));
+  const menu: RecordMenu[number] = sectionOf([
+    profile !== undefined && offer(chat, 'reads', { label: profile.title, onSelect: profile.open }),
+    offer(workplaceOf(agent ?? {}), 'browser.list', { label: 'Browser', onSelect: openBrowser }),
+    canEdit &&
+      role !== 'lead' &&
+      offer(chat, 'chats.members', { label: 'Make lead', description: leadMeaning, onSelect: makeLead }),
     canEdit &&
       agentMembers(chat).length > 1 &&
       removeMemberItem(chat, memberId, { name, body: 'Earlier messages stay in the chat.' }),

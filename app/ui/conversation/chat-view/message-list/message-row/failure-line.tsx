@@ -3,6 +3,7 @@ import { useBusyAction } from '../../../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import { Fold } from '../../../../controls/layout/fold.tsx';
 import type { Line } from '../../../../data/lines/line.ts';
+import { mayCall } from '../../../../data/may-change.ts';
 import { activeAgentsById } from '../../../../data/organisation.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../foundation/link/session.ts';
@@ -22,7 +23,8 @@ export function FailureLine({ message }: { message: Line }) {
 }
 
 function ModelTooSmall({ message: { id, authorId, meta } }: { message: Line }) {
-  const agent = canCall('models.setPolicy') && activeAgentsById.value.get(authorId);
+  const author = activeAgentsById.value.get(authorId);
+  const agent = author && mayCall(author, 'models.setPolicy') && author;
   return (
     <div class="model-too-small" role="status">
       <p class="failure-line failed">
