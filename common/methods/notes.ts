@@ -27,11 +27,13 @@ export const noteMethods = {
     chat,
   ),
   'notes.save': method<ChatNotes>().takesOnly(
-    "Replaces a chat's shared notes. The last write wins, whatever its baseVersion.",
+    "Replaces a chat's shared notes. The last write wins, whatever its baseVersion, unless it names its onlyOver.",
     {
       ...chat,
       text: is.text(maxNotesLength, { multiline: true, allowEmpty: true }).bounded(),
       baseVersion: is.integer(0).bounded().maybe(),
+      /** Refused when the notes have another version by now. */
+      onlyOver: is.integer(0).bounded().maybe(),
     },
   ),
   'references.remember': method<KnowledgeItem[]>().takesOnly(

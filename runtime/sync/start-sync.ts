@@ -11,6 +11,7 @@ import { syncMethods } from './links/peer-methods.ts';
 import { CatchUp } from './members/catch-up.ts';
 import type { CompanyGates } from './members/company-gates.ts';
 import { shareLineFiles } from './members/line-files.ts';
+import { tellMembersOfNotes } from './members/notes-news.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
 export function startSync(services: Services): () => void {
@@ -23,6 +24,7 @@ export function startSync(services: Services): () => void {
   stops.push(
     serveFiles(services),
     shareLineFiles(services, sync.gates as CompanyGates),
+    tellMembersOfNotes(services),
     clearStoredHomes(services),
     new CatchUp(services, sync.gates as CompanyGates).attach(),
   );

@@ -116,6 +116,9 @@ test('a member changes the company’s records from their own PC as far as they 
   await say(home, shared, 'Hello');
   await expect.poll(() => linesIn(anns), poll).toContain('owner: Hello');
 
+  // Her own Manager, for what is hers alone, though nobody has written to it.
+  expect((await anns.call('agents.list')).filter(({ ofCompany }) => !ofCompany)).toHaveLength(1);
+
   const { id: unsaid } = await say(anns, shared, 'Never mind');
   await expect.poll(() => linesIn(home), poll).toContain(`${ann}: Never mind`);
   await anns.call('messages.delete', { id: unsaid });

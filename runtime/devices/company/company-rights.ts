@@ -48,6 +48,7 @@ export const peerRights = {
   'chats.thread': members,
   'notes.get': members,
   'notes.save': members,
+  'notes.changed': leaders,
   'messages.delete': members,
   'blocks.event': members,
   'tasks.update': members,

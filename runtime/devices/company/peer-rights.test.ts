@@ -22,7 +22,7 @@ const decided = `
   sync.seen c m e         sync.digest c m e       sync.wakes c m e        agents.handover c m
   sync.ledger c           sync.file c             chats.members c m         logins.renew c m
   agents.models c         files.ofLine c m e        notes.get c m             notes.save c m            work.press c
-  splits.merge c          messages.delete c m       blocks.event c m          tasks.update c m          tasks.give c m
+  splits.merge c          notes.changed c e         messages.delete c m       blocks.event c m          tasks.update c m          tasks.give c m
   tasks.undo c m            tasks.finish c m          chats.thread c m`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 

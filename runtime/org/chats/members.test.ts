@@ -103,6 +103,13 @@ test("an agent's default chat comes, is archived and returns with the agent", as
   expect([state(ben), services.log.problems()]).toEqual(['archived', []]);
 });
 
+test('the start of a member’s PC opens no chats with the agents of the company', async () => {
+  const { services, mara, ben } = await testCompany();
+  services.kv.set('sync.origin', `agents/${mara}`, 'danas', 0);
+  keepDefaultChats(services)();
+  expect([mara, ben].map((agent) => directChatIdOf(services, 'human', agent) !== undefined)).toEqual([false, true]);
+});
+
 test('chats that were archived stay so when the ids of all agents move', async () => {
   const { services, ida } = await testCompany();
   const direct = openDirectChat(services, 'human', ida);

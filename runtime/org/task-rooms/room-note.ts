@@ -4,6 +4,7 @@ import type { Message, StatusLine } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { isToldByCompany } from '../../sync/members/taken-tasks.ts';
 import { couldSeeQuote, type Quote } from './quotes.ts';
 import { ensureTaskRoom } from './task-room.ts';
 
@@ -16,6 +17,7 @@ export function taskRoomNote(
 ): Message | undefined {
   const line = typeof note === 'string' ? { type: 'note', text: note, details: { taskId } } : note;
   const post = () => {
+    if (isToldByCompany(services, taskId)) return undefined;
     const room = ensureTaskRoom(services, taskId);
     const title = room.id === taskId || line.details?.quote ? '' : cutText(services.tasks.require(taskId).title, 60);
     const text = line.text.includes(title) ? line.text : `${title} · ${line.text}`;

@@ -1,5 +1,4 @@
-/** The table has one cell for each pair of lines; two texts of 30,000 short lines would take gigabytes. */
-const maxCells = 4_000_000;
+import { commonLengths, maxLinePairs } from '../../../common/text/common-lengths.ts';
 
 /**
  * What changed between two texts, as "was: " and "now: " lines; blank lines and trailing blanks do not count.
@@ -7,8 +6,8 @@ const maxCells = 4_000_000;
  */
 export function lineChanges(before: string, after: string): string[] | undefined {
   const [was, now] = withoutCommonEnds(linesOf(before), linesOf(after));
-  if (was.length * now.length > maxCells) return undefined;
-  const common = commonLengths(was, now);
+  if (was.length * now.length > maxLinePairs) return undefined;
+  const common = commonLengths(keysOf(was), keysOf(now));
   const changes: string[] = [];
   let added: string[] = [];
   const endRun = () => {
@@ -45,23 +44,12 @@ function linesOf(whole: string): Line[] {
     .filter(({ key }) => key);
 }
 
+const keysOf = (lines: Line[]) => lines.map(({ key }) => key);
+
 function withoutCommonEnds(a: Line[], b: Line[]): [Line[], Line[]] {
   const shorter = Math.min(a.length, b.length);
   let [head, tail] = [0, 0];
   while (head < shorter && a[head]?.key === b[head]?.key) head++;
   while (head + tail < shorter && a.at(-1 - tail)?.key === b.at(-1 - tail)?.key) tail++;
   return [a.slice(head, a.length - tail), b.slice(head, b.length - tail)];
-}
-
-/** For two positions, the length of the longest common subsequence of what follows them. */
-function commonLengths(a: Line[], b: Line[]): (i: number, j: number) => number {
-  const width = b.length + 1;
-  const table = new Uint32Array((a.length + 1) * width);
-  const at = (i: number, j: number) => table[i * width + j] ?? 0;
-  for (let i = a.length - 1; i >= 0; i--) {
-    for (let j = b.length - 1; j >= 0; j--) {
-      table[i * width + j] = a[i]?.key === b[j]?.key ? at(i + 1, j + 1) + 1 : Math.max(at(i + 1, j), at(i, j + 1));
-    }
-  }
-  return at;
 }

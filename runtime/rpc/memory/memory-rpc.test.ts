@@ -24,7 +24,10 @@ test("a chat's notes count their saves, the last write wins, and each reader get
     updatedBy: 'human',
   });
   expect(await callMethod(services, 'notes.meta', { conversationId })).toMatchObject({ size: 4, updatedBy: pia.id });
-  expect(updates.map(({ version }) => version)).toEqual([1, 2]);
+  const over = (onlyOver: number) => callMethod(services, 'notes.save', { conversationId, text: 'Three', onlyOver });
+  await expect(over(1)).rejects.toThrow('changed meanwhile');
+  expect(await over(2)).toMatchObject({ text: 'Three', version: 3 });
+  expect(updates.map(({ version }) => version)).toEqual([1, 2, 3]);
   await expect(callMethod(services, 'notes.save', { conversationId: 'ch_missing0', text: '' })).rejects.toThrow(
     'Chat not found.',
   );

@@ -17,8 +17,8 @@ export const getNotesMeta: Handler<'notes.meta'> = async (params, context) => {
   return { ...meta, size: text.length };
 };
 
-export const saveNotes: Handler<'notes.save'> = ({ conversationId, text }, context) =>
-  notesOf(context, { conversationId, text });
+export const saveNotes: Handler<'notes.save'> = ({ conversationId, text, onlyOver }, context) =>
+  notesOf(context, { conversationId, text, onlyOver });
 
 function notesOf(context: RpcContext, request: NotesRequest): ChatNotes | Promise<ChatNotes> {
   const caller = chatCallerOf(context);
@@ -27,12 +27,15 @@ function notesOf(context: RpcContext, request: NotesRequest): ChatNotes | Promis
 }
 
 /** The notes that this PC keeps. */
-export function notesAs(caller: ChatCallerView, services: Services, { conversationId, text }: NotesRequest): ChatNotes {
+export function notesAs(caller: ChatCallerView, services: Services, request: NotesRequest): ChatNotes {
+  const { conversationId, text, onlyOver } = request;
   requireNotesReader(caller, conversationId);
-  const notes =
-    text === undefined
-      ? readChatNotes(services, conversationId)
-      : writeChatNotes(services, conversationId, text, caller.id);
+  let notes = readChatNotes(services, conversationId);
+  if (text !== undefined) {
+    if (onlyOver !== undefined && onlyOver !== notes.version)
+      throw new OstrelError('conflict', 'The notes have changed meanwhile.', { details: { conversationId } });
+    notes = writeChatNotes(services, conversationId, text, caller.id);
+  }
   return notes.updatedBy ? { ...notes, updatedBy: caller.view(notes.updatedBy) } : notes;
 }
 

@@ -6,6 +6,8 @@ import { companyPcOf } from './company-chats.ts';
 export interface NotesRequest {
   conversationId: string;
   text?: string;
+  /** The version that it replaces, and no other. */
+  onlyOver?: number;
 }
 
 /**
@@ -14,13 +16,17 @@ export interface NotesRequest {
  */
 export function companyNotes(
   services: Services,
-  { conversationId, text }: NotesRequest,
+  { conversationId, text, onlyOver }: NotesRequest,
 ): Promise<ChatNotes> | undefined {
   const companyPc = companyPcOf(services, conversationId);
   if (!companyPc) return undefined;
   const answer =
     text === undefined
       ? services.devices.call(companyPc, 'notes.get', { conversationId })
-      : services.devices.call(companyPc, 'notes.save', { conversationId, text: services.secrets.redact(text) });
+      : services.devices.call(companyPc, 'notes.save', {
+          conversationId,
+          text: services.secrets.redact(text),
+          onlyOver,
+        });
   return answer as Promise<ChatNotes>;
 }

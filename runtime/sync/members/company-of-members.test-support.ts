@@ -12,6 +12,7 @@ import { SyncLinks } from '../links/sync-links.ts';
 import { SyncRecords } from '../records/sync-records.ts';
 import { CatchUp } from './catch-up.ts';
 import { CompanyGates } from './company-gates.ts';
+import { tellMembersOfNotes } from './notes-news.ts';
 
 interface Said {
   from: PlayedPc;
@@ -106,6 +107,7 @@ export class PlayedPc {
       register: (name: string, method: Method) => Object.assign(this.#others, { [name]: method }),
     });
     registerMembersPeer(services);
+    tellMembersOfNotes(services);
     this.start();
   }
 

@@ -13,6 +13,10 @@ export function chatOfCompany(chatId: string): string {
   return chatId === roomForMembers ? companyRoomId : chatId;
 }
 
+export function chatForMembers(chatId: string): string {
+  return chatId === companyRoomId ? roomForMembers : chatId;
+}
+
 export function withRoomForMembers(unit: SyncUnitWire): SyncUnitWire {
   return withRoom(unit, companyRoomId, roomForMembers);
 }

@@ -1,9 +1,12 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
+import type { Person } from '../../../common/records/person.ts';
 import type { Services } from '../../services.ts';
+import { emitArrived } from '../arrived.ts';
 
 /** On a member's PC: the people of the company and their PCs, as the page and the agents there know them. */
-export function noteEmployerFacts({ numbers, kv, clock, pcs }: Services): void {
+export function noteEmployerFacts(services: Services): void {
+  const { numbers, kv, clock, pcs } = services;
   if (pcs.ofCompany().length === 0) return;
   const own = numbers.self()?.user;
   const devices = numbers.devices();
@@ -23,6 +26,17 @@ export function noteEmployerFacts({ numbers, kv, clock, pcs }: Services): void {
       }),
     );
   const facts = { people };
-  if (JSON.stringify(kv.get('company.employer', 'facts')) !== JSON.stringify(facts))
-    kv.set('company.employer', 'facts', facts, clock.now());
+  if (JSON.stringify(kv.get('company.employer', 'facts')) === JSON.stringify(facts)) return;
+  const before = services.people.colleagues();
+  kv.set('company.employer', 'facts', facts, clock.now());
+  services.db.afterCommit(() => tellOfColleagues(services, before));
+}
+
+function tellOfColleagues(services: Services, before: Person[]): void {
+  const known = new Map(before.map((person) => [person.id, JSON.stringify(person)]));
+  for (const person of services.people.colleagues()) {
+    if (known.get(person.id) !== JSON.stringify(person)) emitArrived(services, 'person.upserted', person);
+    known.delete(person.id);
+  }
+  for (const id of known.keys()) emitArrived(services, 'person.removed', { id });
 }

@@ -146,8 +146,11 @@ test('a member’s PC hears of a colleague’s new name and role through whichev
   const { company, office, home, anns, bob } = await start();
   await company.meet();
   anns.cut(office);
+  const told: string[] = [];
+  anns.services.bus.on('person.upserted', ({ name, title }) => told.push(`${name}, ${title}`));
   office.services.people.save({ id: bob, name: 'Rob', role: 'ceo' });
   await company.settle();
+  expect(told).toEqual(['Rob, CEO']);
   for (const { services } of [home, anns])
     expect(services.numbers.userOf(bob)).toMatchObject({ name: 'Rob', role: 'ceo' });
 });
@@ -225,6 +228,13 @@ test('a chat has one text of notes, also for a member on their PC and for the ag
   await company.meet();
   const read = ({ services }: PlayedPc) => callMethod(services, 'notes.get', { conversationId: shared });
   expect(await read(anns)).toMatchObject({ text: 'Start on Monday', updatedBy: 'owner' });
+  // By each PC of the company.
+  const heard = new Set<string>();
+  anns.services.bus.on('notes.updated', ({ conversationId, version }) => heard.add(`${conversationId} ${version}`));
+  for (const conversationId of [shared, closed, companyRoomId])
+    await callMethod(home.services, 'notes.save', { conversationId, text: 'Start on Monday at 8' });
+  await company.settle();
+  expect([...heard]).toEqual([`${shared} 2`]);
   await callMethod(anns.services, 'notes.save', { conversationId: shared, text: 'Start on Tuesday' });
   expect(await read(home)).toMatchObject({ text: 'Start on Tuesday', updatedBy: ann });
   const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
@@ -452,6 +462,21 @@ test('a member opens the tasks that are given to them, and asks there, whoever l
   await company.meet();
   const said = [quest, asked, late].map((id) => lines(home, id));
   expect(said).toEqual([[`${ann}: How wide?`], [`${ann}: By when?`], [`${ann}: In colour?`]]);
+});
+
+test('what a member does with a task of theirs, also without a link, is told in its room once', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const id = task('Write', ann);
+  await company.meet();
+  await callMethod(anns.services, 'tasks.update', { id, patch: { title: 'Write the prices' } });
+  await company.settle();
+  for (const pc of [home, office]) anns.cut(pc);
+  await callMethod(anns.services, 'tasks.finish', { id });
+  await company.meet();
+  const told = ({ services }: PlayedPc) =>
+    services.chats.messages(id).flatMap(({ kind, body }) => (kind === 'status' ? body : []));
+  expect(told(home)).toEqual(['Title: "Write the prices" (by Ann)', 'Done: Write the prices']);
+  expect(told(anns)).toEqual(told(home));
 });
 
 test('a member’s PC shows whose words a task quotes, and tells nobody twice', async () => {

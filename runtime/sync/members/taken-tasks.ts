@@ -15,6 +15,7 @@ import { personChatAccess } from '../../visibility/chat-access.ts';
 import { finishAsPerson, personTask, updateAsPerson } from '../../visibility/person-tasks.ts';
 import { PartTimes, readTimes, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
+import { originOf } from './company-chats.ts';
 import { filesOfResult } from './proven-files.ts';
 import { pick } from './record-for-member.ts';
 
@@ -28,10 +29,18 @@ export const changeable = columnsThat('tasks', { member: 'change' });
 export function holdsChange({ tasks, clock }: Services, method: string, { id, patch, changeId }: JsonObject): boolean {
   const task = tasks.repo.get(asText(id));
   const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
-  const isHeld = task?.assigneeKind === 'human' && task.assigneeId === undefined;
-  if (!isHeld) return false;
+  if (!isForPerson(task)) return false;
   if (method === 'tasks.undo') return changeToUndo(task, clock.now(), asText(changeId) || undefined) !== undefined;
   return Object.keys(asObject(patch)).every((field) => fields.includes(field));
+}
+
+/** On a member's PC: whether what is done with the task is done at the company too, and told from there. */
+export function isToldByCompany(services: Services, taskId: string): boolean {
+  return originOf(services, 'tasks', taskId) !== undefined && isForPerson(services.tasks.repo.get(taskId));
+}
+
+function isForPerson(task: Task | undefined): task is Task {
+  return task?.assigneeKind === 'human' && task.assigneeId === undefined;
 }
 
 const taskParts = RowParts.of('tasks');

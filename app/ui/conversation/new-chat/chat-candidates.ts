@@ -1,4 +1,10 @@
+import { hasMember } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { activeMembers } from '../../data/chats/chat-members.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { agentPlace, companyPcs } from '../../data/company-pcs.ts';
+import { deviceList } from '../../data/devices.ts';
 import { activeAgentList, peopleList } from '../../data/organisation.ts';
 
 export interface ChatCandidate {
@@ -6,17 +12,38 @@ export interface ChatCandidate {
   name: string;
   line: string;
   isAgent: boolean;
+  /** On a member's PC: they work for the company, not for the member alone. */
+  ofCompany: boolean;
 }
 
 /** The agents and colleagues that a chat can be with, by name. */
 export function chatCandidates(search: string): ChatCandidate[] {
   const query = search.trim().toLowerCase();
   const found = (...texts: (string | undefined)[]) => texts.join(' ').toLowerCase().includes(query);
+  const pcs = companyPcs(deviceList.items.value);
   const agents = activeAgentList.value
     .filter(({ name, role, team }) => found(name, role, team))
-    .map(({ id, name, role }) => ({ id, name, line: role, isAgent: true }));
+    .map((agent) => {
+      const { id, name, role, ofCompany = false } = agent;
+      const place = agentPlace(agent, pcs);
+      // The company and its members each have a Manager.
+      const line = presentTexts([role, ofCompany && place && `on ${place.name}`]).join(' · ');
+      return { id, name, line, isAgent: true, ofCompany };
+    });
   const people = peopleList.value
     .filter(({ id, status, name, title }) => id !== humanId && status === 'active' && found(name, title))
-    .map(({ id, name, title }) => ({ id, name, line: title || 'Person', isAgent: false }));
+    .map(({ id, name, title, fromEmployer = false }) => {
+      return { id, name, line: title || 'Person', isAgent: false, ofCompany: fromEmployer };
+    });
   return [...agents, ...people].sort((a, b) => a.name.localeCompare(b.name));
+}
+
+/** Whoever may still join the chat: the company knows nobody who works for one of its members alone. */
+export function joinCandidates(chat: Chat, search: string): ChatCandidate[] {
+  const members = activeMembers(chat);
+  const isIn = ({ id }: { id: string }) => hasMember(members, id);
+  const hasOwnAgent = activeAgentList.value.some((agent) => !agent.ofCompany && isIn(agent));
+  const hasColleague = chat.ofCompany || peopleList.value.some((person) => person.fromEmployer && isIn(person));
+  const fits = ({ isAgent, ofCompany }: ChatCandidate) => (ofCompany ? isAgent || !hasOwnAgent : !hasColleague);
+  return chatCandidates(search).filter((candidate) => !isIn(candidate) && fits(candidate));
 }

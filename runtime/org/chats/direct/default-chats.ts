@@ -2,6 +2,7 @@ import { humanId } from '../../../../common/ids.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { cameFromElsewhere } from '../../../sync/arrived.ts';
+import { ownAgents } from '../../agents/own-agents.ts';
 import { agentsWithDirectChat, directChatOf } from '../stores/direct-chat-queries.ts';
 import { openDirectChat } from './open-direct-chat.ts';
 
@@ -53,8 +54,10 @@ export function keepDefaultChats(services: Services): () => void {
 function ensureDefaultDirectChats(services: Services): void {
   services.db.tx(() => {
     const listed = agentsWithDirectChat(services.db);
+    // On a member's PC, one with an agent of the company would show up there too.
+    const own = new Set(ownAgents(services).map(({ id }) => id));
     for (const { id, archivedAt } of services.org.list({ includeArchived: true, untouched: true })) {
-      if (archivedAt === undefined && !listed.has(id)) openDirectChat(services, humanId, id);
+      if (own.has(id) && !listed.has(id)) openDirectChat(services, humanId, id);
       if (archivedAt !== undefined && listed.get(id)) archiveDirectChatWith(services, id);
     }
   });

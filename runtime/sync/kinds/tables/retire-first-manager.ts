@@ -1,16 +1,17 @@
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Services } from '../../../services.ts';
+import { isMembersPc } from '../../members/companys-part.ts';
 import type { Arrival } from '../sync-kind.ts';
 import { collect } from './collect.ts';
 
 /**
  * Each new PC hires a Manager. Once it has joined a company whose agents come to it, its own is one too many, unless
- * somebody has written to it.
+ * somebody has written to it. A member keeps theirs: the company's look after nothing that is the member's alone.
  */
 export function retireOwnManager(services: Services, { from, first }: Arrival): void {
   const { numbers } = services;
-  if (!first || numbers.user(from.user)?.role !== 'ceo') return;
+  if (!first || isMembersPc(services.db) || numbers.user(from.user)?.role !== 'ceo') return;
   const [own, theirs] = [numbers.self()?.device ?? 0, from.device].map((n) => numbers.device(n));
   // Or each of two new PCs would let its own go.
   const isNewcomer = own && theirs && (own.addedAt - theirs.addedAt || own.n - theirs.n) > 0;

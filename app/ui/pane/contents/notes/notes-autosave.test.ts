@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RpcError } from '../../../foundation/link/rpc-error.ts';
 import { NotesAutosave } from './notes-autosave.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -12,7 +13,8 @@ async function openNotes() {
   };
   const notes = new NotesAutosave({
     get: () => answer(runtime.readMs),
-    save(text) {
+    async save(text, onlyOver) {
+      if (onlyOver !== runtime.version) throw new RpcError({ code: 'conflict', message: 'Changed meanwhile' });
       runtime.sent.push(text);
       Object.assign(runtime, { text, version: runtime.version + 1 });
       const saved = answer(10);
@@ -62,4 +64,26 @@ test('a version that is announced during a save is read after it', async () => {
   notes.edit('mine');
   await vi.runAllTimersAsync();
   expect(notes.text.value).toBe('theirs');
+});
+
+test('what others save while the person types stays beside it, also when this page could not be told', async () => {
+  const { runtime, notes } = await openNotes();
+  notes.edit('Flour\n');
+  await vi.runAllTimersAsync();
+  const theirs = (text: string) => Object.assign(runtime, { text, version: runtime.version + 1 });
+  theirs('Flour 20 kg\n');
+  notes.edit('Flour\nYeast\n');
+  await vi.runAllTimersAsync();
+  expect([runtime.text, notes.text.value]).toEqual(['Flour 20 kg\nYeast\n', 'Flour 20 kg\nYeast\n']);
+
+  // The link breaks: what was sent arrives, and its answer does not.
+  runtime.onSave = () => {
+    throw new Error('Offline');
+  };
+  notes.edit(`${runtime.text}Sal`);
+  await vi.runAllTimersAsync();
+  runtime.onSave = () => {};
+  notes.edit(`${runtime.text}t`);
+  await Promise.all([notes.resume(), vi.runAllTimersAsync()]);
+  expect([runtime.text, notes.unsaved]).toEqual(['Flour 20 kg\nYeast\nSalt', false]);
 });

@@ -1,10 +1,13 @@
 import { batch, signal } from '@preact/signals';
 import { errorText } from '../../../../../common/errors.ts';
 import type { ChatNotes } from '../../../../../common/records/chat-notes.ts';
+import { failedWith } from '../../../foundation/link/rpc-error.ts';
+import { mergeEdits } from './merge-edits.ts';
 
 interface NotesCalls {
   get(): Promise<ChatNotes>;
-  save(text: string): Promise<ChatNotes>;
+  /** Refused with "conflict" when the notes have another version than that. */
+  save(text: string, onlyOver: number): Promise<ChatNotes>;
 }
 
 export interface NotesState extends Pick<ChatNotes, 'version' | 'updatedBy' | 'updatedAt'> {
@@ -16,14 +19,23 @@ export interface NotesState extends Pick<ChatNotes, 'version' | 'updatedBy' | 'u
 
 const sendsInARow = 3;
 
-/** A chat's notes in the editor: saved when the person pauses, and replaced only while they have typed nothing. */
+/**
+ * A chat's notes in the editor: saved when the person pauses, and replaced only while they have typed nothing. What others
+ * saved meanwhile, also while this page could not be told of it, stays beside what the person typed.
+ */
 export class NotesAutosave {
   readonly state = signal<NotesState>({ version: 0 });
   readonly text = signal('');
   #timer?: ReturnType<typeof setTimeout>;
   #sending?: Promise<void>;
+  /** What the person's typing began from. */
+  #stored: Pick<ChatNotes, 'text' | 'version'> = { text: '', version: 0 };
+  /** Its answer may have been lost. */
+  #sent?: string;
   /** The highest version that anybody is known to have saved. */
   #newest = 0;
+  /** Others may have saved what this page was not told of. */
+  #isBehind = false;
 
   constructor(
     private readonly calls: NotesCalls,
@@ -42,6 +54,8 @@ export class NotesAutosave {
       const now = this.state.peek().version;
       // A save or a later read may have overtaken this answer.
       if (this.unsaved || (now !== began && version < now)) return;
+      this.#stored = { text, version };
+      this.#isBehind = false;
       batch(() => {
         this.text.value = text;
         this.state.value = { loaded: true, version, updatedBy, updatedAt };
@@ -63,6 +77,12 @@ export class NotesAutosave {
     return this.#sending;
   }
 
+  /** The link is back. */
+  resume(): Promise<void> {
+    this.#isBehind = true;
+    return this.unsaved ? this.flush() : this.load();
+  }
+
   changed(version: number): void {
     this.#newest = Math.max(this.#newest, version);
     if (version > this.state.peek().version && !this.unsaved) void this.load();
@@ -72,17 +92,30 @@ export class NotesAutosave {
     for (let sends = 0; sends < sendsInARow; sends++) {
       const { dirty, loaded } = this.state.peek();
       if (!dirty || !loaded) return;
-      const text = this.text.peek();
       this.#set({ saving: true });
       try {
-        const { version, updatedBy, updatedAt } = await this.calls.save(text);
+        if (this.#isBehind || this.#newest > this.#stored.version) this.#takeIn(await this.calls.get());
+        const text = this.text.peek();
+        this.#sent = text;
+        const saved = await this.calls.save(text, this.#stored.version);
+        const { version, updatedBy, updatedAt } = saved;
+        this.#stored = saved;
         this.state.value = { loaded, version, updatedBy, updatedAt, dirty: this.text.peek() !== text };
         this.changed(this.#newest);
       } catch (error) {
+        this.#isBehind = true;
+        if (failedWith(error, 'conflict')) continue;
         return this.#set({ saving: false, error: errorText(error) });
       }
     }
     if (this.unsaved) this.#arm();
+  }
+
+  #takeIn(stored: ChatNotes): void {
+    this.#isBehind = false;
+    if (stored.text !== this.#stored.text && stored.text !== this.#sent)
+      this.text.value = mergeEdits(this.#stored.text, this.text.peek(), stored.text);
+    this.#stored = stored;
   }
 
   #arm(): void {

@@ -21,9 +21,12 @@ const models = new HeldModels<NotesAutosave>(async (notes) => {
 });
 
 // What could not be saved while the link was down goes out now, also when its pane is closed.
-rpc.onOpen(() => {
-  for (const notes of models.all()) void (notes.unsaved ? notes.flush() : notes.load());
-});
+const resume = () => {
+  for (const notes of models.all()) void notes.resume();
+};
+rpc.onOpen(resume);
+// On a member's PC, the notes of the company's chats are on the company's.
+rpc.on('device.upserted', ({ status }) => status === 'online' && resume());
 rpc.on('notes.updated', ({ conversationId, version }) => models.get(conversationId)?.changed(version));
 
 export function NotesPane({ tab: { conversationId } }: { tab: PanelTab<'notes'> }) {
@@ -46,7 +49,7 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
       () =>
         new NotesAutosave({
           get: () => rpc.call('notes.get', { conversationId }),
-          save: (text) => rpc.call('notes.save', { conversationId, text }),
+          save: (text, onlyOver) => rpc.call('notes.save', { conversationId, text, onlyOver }),
         }),
     ),
   );

@@ -1,5 +1,4 @@
 import { useState } from 'preact/hooks';
-import { hasMember } from '../../../../../../common/chats/members.ts';
 import { AgentAvatar } from '../../../../controls/avatars/agent-avatar.tsx';
 import { EmptyState } from '../../../../controls/empty-state.tsx';
 import { SearchField } from '../../../../controls/fields/search-field.tsx';
@@ -7,9 +6,8 @@ import { Popover, returnFocus } from '../../../../controls/layers/popover.tsx';
 import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { ListRow } from '../../../../controls/layout/list-row.tsx';
 import { moveMenuFocus } from '../../../../controls/menus/menu.tsx';
-import { activeMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
-import { chatCandidates } from '../../../new-chat/chat-candidates.ts';
+import { joinCandidates } from '../../../new-chat/chat-candidates.ts';
 import { updateChatMembers } from './change-members.ts';
 import './add-member-picker.css';
 
@@ -35,9 +33,7 @@ export function AddMemberPicker({ chat }: { chat: Chat }) {
 function Candidates({ chat, onPick }: { chat: Chat; onPick(memberId: string): void }) {
   const [query, setQuery] = useState('');
   const label = 'Search agents and people';
-  const candidates = chatCandidates(query)
-    .filter(({ id }) => !hasMember(activeMembers(chat), id))
-    .sort((a, b) => Number(a.isAgent) - Number(b.isAgent));
+  const candidates = joinCandidates(chat, query).sort((a, b) => Number(a.isAgent) - Number(b.isAgent));
 
   function onKeyDown(event: KeyboardEvent): void {
     const agent = candidates.find(({ isAgent }) => isAgent);

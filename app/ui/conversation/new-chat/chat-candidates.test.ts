@@ -1,0 +1,37 @@
+import { afterEach, expect, test } from 'vitest';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { DeviceView } from '../../../../common/records/device.ts';
+import type { Person } from '../../../../common/records/person.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { deviceList } from '../../data/devices.ts';
+import { agentList, peopleList } from '../../data/organisation.ts';
+import { joinCandidates } from './chat-candidates.ts';
+
+afterEach(() => {
+  for (const list of [deviceList.items, agentList, peopleList]) list.value = [];
+});
+
+test('on a member’s PC, those of the company and those of the member alone do not meet in a chat', () => {
+  const pc = { kind: 'pc', status: 'online' };
+  deviceList.items.value = [
+    { ...pc, id: 'anns', self: true },
+    { ...pc, id: 'danas', name: 'Office', joinedAs: 'employee' },
+  ] as DeviceView[];
+  const theirs = { deviceId: 'danas', ofCompany: true };
+  agentList.value = [
+    { id: 'own', name: 'Manager', role: 'Plans' },
+    { id: 'theirs', name: 'Manager', role: 'Plans', ...theirs },
+  ] as Agent[];
+  peopleList.value = [
+    { id: 'per_bob', name: 'Bob', title: 'Driver', status: 'active', fromEmployer: true },
+  ] as Person[];
+  const offered = (members: string[], ofCompany?: true) =>
+    joinCandidates({ members: members.map((memberId) => ({ memberId })), ofCompany } as Chat, '').map(
+      ({ name, line }) => `${name}, ${line}`,
+    );
+  const [bob, own, companys] = ['Bob, Driver', 'Manager, Plans', 'Manager, Plans · on Office'];
+  expect(offered(['human'])).toEqual([bob, own, companys]);
+  expect(offered(['human', 'own'])).toEqual([companys]);
+  expect(offered(['human', 'per_bob'])).toEqual([companys]);
+  expect(offered(['human'], true)).toEqual([bob, companys]);
+});
