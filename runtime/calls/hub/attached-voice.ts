@@ -71,11 +71,9 @@ export class AttachedVoice implements VoiceEvents {
     return answer ?? 'The call has ended.';
   }
 
-  usage({ planStatus, costUsd }: { planStatus?: string; costUsd?: number }): void {
+  usage({ planStatus }: { planStatus: string }): void {
     const { voice } = this.call.state;
-    if (!this.#isLive() || !voice) return;
-    const cost = costUsd === undefined ? {} : { costUsd: (voice.costUsd ?? 0) + costUsd };
-    this.call.change({ voice: { ...voice, ...(planStatus && { planStatus }), ...cost } });
+    if (this.#isLive() && voice) this.call.change({ voice: { ...voice, planStatus } });
   }
 
   error(message: string): void {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { callCostUsd } from '../../../common/calls/call-cost.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { beginWork } from '../../start/begin-work.ts';
 import type { NetworkParts } from '../../start/build-network.ts';
@@ -37,7 +38,8 @@ for (const [provider, costUsd] of [
     await vi.waitFor(() => expect(pc.closed).toBe('Realtime voice ended.'));
     const said = ['Get Ben.', 'Ben is here.', 'Go on.', 'This answer goes on and…'];
     expect([lines(), record(pc.callId).lines.map(({ text }) => text)]).toEqual([said, said]);
-    expect(record(pc.callId).summary).toMatchObject({ in: ['Mara', 'Ben'], costUsd });
+    expect(record(pc.callId).summary).toMatchObject({ in: ['Mara', 'Ben'] });
+    expect(callCostUsd(record(pc.callId))).toBe(costUsd);
   });
 }
 

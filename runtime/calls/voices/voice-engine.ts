@@ -89,7 +89,7 @@ export interface VoiceEvents {
   /** It needs its agent's own work. */
   delegated(text: string, when: 'now' | 'next'): void;
   toolCall(name: string, args: unknown): Promise<string>;
-  usage(usage: { planStatus?: string; costUsd?: number; audioMs?: number }): void;
+  usage(usage: { planStatus: string }): void;
   /** The voice goes on. */
   error(message: string): void;
   /** Without a reason it ended as it should; else a sentence for the person. */
