@@ -10,7 +10,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { nobodysWords, wordsFor } from '../../visibility/whose-words.ts';
 import { FloorControl } from '../floor/floor-control.ts';
 import { withExplanation, withSummary } from '../log/record-changes.ts';
-import type { SpeechSource, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
+import type { Saying, SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
 import { isPersonSource, wordsOfSource, wordsOfStranger } from '../words/whose-voice.ts';
 import { AttachedVoice } from './attached-voice.ts';
 import { attendanceAt } from './attendance.ts';
@@ -186,7 +186,7 @@ export class CallHub {
     voice: CallVoice,
     source: SpeechSource,
     agentId: string = mainVoice,
-  ): VoiceEvents {
+  ): AttachedVoice {
     call.voices.set(agentId, session);
     call.seats.set(agentId, source);
     if (!isPersonSource(source)) call.strangers.add(source);
@@ -257,6 +257,17 @@ export class CallHub {
     this.parts.answered?.(call);
   }
 
+  /** A voice is saying this for the agent; nothing more, once it is done. */
+  saying(call: LiveCall, agentId: string, now?: Saying): void {
+    const from = `voice:${agentId}`;
+    const { caption } = call.state;
+    const before = caption.find((one) => one.partial && one.from === from);
+    const at = before?.at ?? this.needs.clock.now();
+    const name = this.needs.team.nameOf(agentId);
+    if (now) call.change({ caption: withCaption(caption, { at, from, name, partial: true, ...now }) });
+    else if (before) call.change({ caption: caption.filter((one) => one !== before) });
+  }
+
   /** The agent wrote this in the call's chat; `toSay` is how a voice is told of it. */
   agentWrote(call: LiveCall, agentId: string, text: string, toSay = text): void {
     call.addLine(this.agentLine('agent', agentId, text));
@@ -280,6 +291,8 @@ export class CallHub {
 
   silence(call: LiveCall): void {
     call.isSilenced = true;
+    // Devices that read aloud have lines that no voice here knows of.
+    call.change({ silencedAt: this.needs.clock.now() }, true);
     call.person.dropWords();
     this.floor.step(call, { type: 'stopped' });
     call.mouths.stop();

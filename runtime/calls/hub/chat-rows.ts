@@ -47,7 +47,8 @@ export class ChatRows {
     if (authorKind === 'agent') {
       const isToRead = meta.call?.voice === 'talker' && !meta.call.spoken;
       if (meta.call ? meta.call.id !== call.id || isToRead : silent) return undefined;
-      return this.hub.agentLine(meta.call?.voice ? 'voice' : 'agent', authorId, text);
+      const line = this.hub.agentLine(meta.call?.voice ? 'voice' : 'agent', authorId, text);
+      return meta.call?.unheard ? { ...line, heard: '' } : line;
     }
     if (meta.call?.id !== call.id) return undefined;
     const source = sourceOf(meta.call.participant);

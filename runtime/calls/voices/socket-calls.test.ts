@@ -97,6 +97,19 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   expect(services.calls.talker.isIn(pc.callId)).toBe(goesOn);
 });
 
+test("what the main voice says for another agent stands in the call and its chat as that agent's", async () => {
+  const reply = (words: string) => (words.includes('the offer is out') ? 'The offer is out.' : undefined);
+  const { services, socketVoice, talk, say, ben, chatId, record } = await voicedCompany({ reply });
+  await socketVoice('openai');
+  const { callId } = await talk('pc');
+  const { hub } = services.calls.live;
+  hub.setRole(hub.need(callId), { agentId: ben, role: 'in', by: 'person' });
+  say(chatId, 'Tell them the offer is out.', { authorId: ben });
+  const spoken = () => services.chats.messages(chatId).find(({ body }) => body === 'The offer is out.');
+  await vi.waitFor(() => expect(spoken()?.authorId).toBe(ben), 4000);
+  expect(record(callId).lines.at(-1)).toMatchObject({ from: `agent:${ben}`, text: 'The offer is out.' });
+});
+
 test('a device that still asks for a paid voice gets none once they are switched off', async () => {
   const { services, socketVoice, talk, live } = await voicedCompany();
   await socketVoice('openai');

@@ -83,7 +83,7 @@ export interface VoiceEvents {
    * second and is done after its last one.
    */
   answerStarted(facts?: AnswerFacts): void;
-  answerDelta(): void;
+  answerDelta(saying?: Saying): void;
   answerDone(): void;
   said(text: string, facts: SaidFacts): void;
   /** It needs its agent's own work. */
@@ -103,10 +103,19 @@ export interface AnswerFacts {
   isReply?: boolean;
 }
 
+/** What is known of an answer while it is spoken. */
+export interface Saying {
+  text: string;
+  /** About so much of it has been heard. */
+  heardChars: number;
+}
+
 export interface SaidFacts {
   words?: number;
   /** So much of the text was heard before somebody spoke over it. */
   heardChars?: number;
+  /** No device has read it out: it only stands in the chat. */
+  unheard?: true;
   /** Nobody had asked or told it anything. */
   unasked?: boolean;
   by?: string;

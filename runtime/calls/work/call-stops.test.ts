@@ -82,10 +82,14 @@ test('what was still to begin when the person said stop does not begin after a c
   );
 });
 
-test('saying stop while nobody works only silences the voices', async () => {
-  const { stops, call } = await workingCall();
-  expect(await stops.stop(call, 'word')).toEqual([]);
-  expect(call.state.stop).toBeUndefined();
+test('saying stop while nobody works only silences the voices, and the devices that read aloud', async () => {
+  const { services, hear, callId } = await spokenCall();
+  const state = () => services.calls.live.hub.need(callId).state;
+  await hear('Hello.');
+  expect(state().silencedAt).toBeUndefined();
+  await hear('Stop!');
+  expect(state()).toMatchObject({ silencedAt: services.clock.now() });
+  expect(state().stop).toBeUndefined();
 });
 
 test('a colleague stops only what is done in their chats', async () => {
