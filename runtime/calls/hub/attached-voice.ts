@@ -69,10 +69,14 @@ export class AttachedVoice implements VoiceEvents {
     this.hub.addVoiceLine(this.call, agentId, heard, words, unheard ? '' : heardPart(said, heardChars));
   }
 
-  delegated(text: string, when: 'now' | 'next'): void {
-    if (!this.#isLive() || !text.trim()) return;
+  delegated(text: string, when: 'now' | 'next'): string | undefined {
+    if (!this.#isLive() || !text.trim()) return undefined;
     const whose = wordsOfSource(this.source, this.call);
-    this.hub.parts.delegated?.(this.call, this.key || this.call.speaker(), { text: text.trim(), mode: when, whose });
+    return this.hub.parts.delegated?.(this.call, this.key || this.call.speaker(), {
+      text: text.trim(),
+      mode: when,
+      whose,
+    });
   }
 
   async toolCall(name: string, args: unknown): Promise<string> {

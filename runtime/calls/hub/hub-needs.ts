@@ -48,7 +48,12 @@ export interface CallParts {
   utterance(call: LiveCall): void;
   /** A voice has said something, or has ended its answer. */
   answered(call: LiveCall): void;
-  delegated(call: LiveCall, agentId: string, asked: { text: string; mode: 'now' | 'next'; whose: WhoseWords }): void;
+  /** Gives why the agent does not begin now, for the person. */
+  delegated(
+    call: LiveCall,
+    agentId: string,
+    asked: { text: string; mode: 'now' | 'next'; whose: WhoseWords },
+  ): string | undefined;
   stop(call: LiveCall, by: 'word' | 'voice'): void;
   resume(call: LiveCall, how: 'word' | 'typed', text?: string): void;
   /** Who is in, or who has a voice, is different: voices need new instructions. */

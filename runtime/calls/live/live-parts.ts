@@ -25,6 +25,7 @@ import { CallEnds } from '../work/call-ends.ts';
 import { CallStops, stoppedRules } from '../work/call-stops.ts';
 import { EndVerdicts } from '../work/end-verdicts.ts';
 import { UnseenLines } from '../work/unseen-lines.ts';
+import { whyIdle } from '../work/why-idle.ts';
 import { WorkDigest } from '../work/work-digest.ts';
 import { runVoiceTool } from './voice-tools.ts';
 
@@ -162,7 +163,10 @@ export class LiveParts {
       addressed: (call, ids, about) => bridge.addressed(call, ids, about),
       utterance: (call) => bridge.utterance(call),
       answered: (call) => bridge.answered(call),
-      delegated: (call, agentId, asked) => void bridge.voiceRead(call.id, agentId, asked),
+      delegated(call, agentId, asked) {
+        bridge.voiceRead(call.id, agentId, asked);
+        return whyIdle(services, agentId);
+      },
       stop: (call, by) =>
         void guardedAsync(services.log, 'call live: stop failed', () => stops.stop(call, by), { callId: call.id }),
       resume: (call, how, text) => void stops.resume(call, how, text),

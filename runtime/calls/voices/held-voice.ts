@@ -205,7 +205,13 @@ export class HeldVoice implements VoiceSession {
         speaks();
         tell((to) => to.said?.(text, facts));
       },
-      delegated: (text, when) => tell((to) => to.delegated?.(text, when)),
+      delegated(text, when) {
+        let why: string | undefined;
+        tell((to) => {
+          why = to.delegated?.(text, when) ?? why;
+        });
+        return why;
+      },
       usage: (usage) => tell((to) => to.usage?.(usage)),
       error: (message) => tell((to) => to.error?.(message)),
       closed: (reason) => {

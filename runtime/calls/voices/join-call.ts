@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { heldStatus } from '../../turns/dispatch/tell-held.ts';
 import type { AttachedVoice } from '../hub/attached-voice.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { isForNearby } from '../words/nearby-words.ts';
@@ -33,12 +34,17 @@ export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, l
   if (isLive && (isPerson ? rules !== config.instructions : call.state.stop)) session.redirect(rules);
 }
 
-/** The voice reads what people type meanwhile. */
+/** The voice reads what people type meanwhile, and why an agent cannot answer. */
 function tellTyped(services: Services, voice: HeldVoice): () => void {
   const { bus, secrets, people } = services;
   const told = new Set<string>();
   const take = (line: Message) => {
     const { id, conversationId, authorId, state, silent, body, meta } = line;
+    // The voice may have promised what no model can do now.
+    if (conversationId === voice.plan.chatId && meta.status?.type === heldStatus && !told.has(id)) {
+      told.add(id);
+      voice.tell(body);
+    }
     const isTyped = isPersonTextLine(line) && state === 'final' && !silent && !meta.call && body.trim() !== '';
     if (!isTyped || conversationId !== voice.plan.chatId || told.has(id)) return;
     told.add(id);

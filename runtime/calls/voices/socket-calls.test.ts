@@ -110,6 +110,20 @@ test("what the main voice says for another agent stands in the call and its chat
   expect(record(callId).lines.at(-1)).toMatchObject({ from: `agent:${ben}`, text: 'The offer is out.' });
 });
 
+test('a voice that hands over work which cannot begin says why', async () => {
+  const reply = (words: string) => {
+    if (words === 'Book a table.') return { call: 'hand_over', args: { request: 'a table' } };
+    return words.includes('is paused') ? 'Mara is paused.' : 'I am on it.';
+  };
+  const { services, socketVoice, talk, mara } = await voicedCompany({ reply });
+  await socketVoice('openai');
+  services.org.update(mara, { status: 'paused' });
+  const pc = await talk('pc');
+  pc.say('Book a table.');
+  await vi.waitFor(() => expect(pc.told).toContain('done'), 4000);
+  expect([pc.heard(), services.wakes.list(mara).length]).toEqual(['Mara is paused.', 1]);
+});
+
 test('a device that still asks for a paid voice gets none once they are switched off', async () => {
   const { services, socketVoice, talk, live } = await voicedCompany();
   await socketVoice('openai');

@@ -86,8 +86,8 @@ export interface VoiceEvents {
   answerDelta(saying?: Saying): void;
   answerDone(): void;
   said(text: string, facts: SaidFacts): void;
-  /** It needs its agent's own work. */
-  delegated(text: string, when: 'now' | 'next'): void;
+  /** It needs its agent's own work. Gives why that does not begin now, for the person. */
+  delegated(text: string, when: 'now' | 'next'): string | undefined;
   toolCall(name: string, args: unknown): Promise<string>;
   usage(usage: { planStatus: string }): void;
   /** The voice goes on. */
