@@ -1,9 +1,9 @@
-import type { CallRecord, CallSummary, LiveCallState } from '../../../common/records/call.ts';
+import type { CallRecord, LiveCallState } from '../../../common/records/call.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
 import type { CommandWords } from './commands/match-command.ts';
-import type { LiveCall } from './live-call.ts';
+import type { LiveCall, RecordChange } from './live-call.ts';
 
 /** The calls that this PC holds, as their records in the chats have them. */
 export interface CallLog {
@@ -12,9 +12,8 @@ export interface CallLog {
   onStart(listener: (conversationId: string, callId: string) => void): () => void;
   /** Not `ended`: it goes on on another PC. */
   onEnd(listener: (conversationId: string, callId: string, ended: boolean) => void): () => void;
-  /** Who is in, the lead first. */
-  setPresent(callId: string, agentIds: string[]): void;
-  addToSummary(callId: string, summary: Partial<CallSummary>): void;
+  /** Also once the call has ended. Gives the record as it reads then; nothing when it could not be written. */
+  write(callId: string, change: RecordChange): CallRecord | undefined;
 }
 
 export interface CallTeam {
@@ -49,7 +48,12 @@ export interface CallParts {
   utterance(call: LiveCall): void;
   /** A voice has said something, or has ended its answer. */
   answered(call: LiveCall): void;
-  delegated(call: LiveCall, agentId: string, asked: { text: string; mode: 'now' | 'next'; whose: WhoseWords }): void;
+  /** Gives why the agent does not begin now, for the person. */
+  delegated(
+    call: LiveCall,
+    agentId: string,
+    asked: { text: string; mode: 'now' | 'next'; whose: WhoseWords },
+  ): string | undefined;
   stop(call: LiveCall, by: 'word' | 'voice'): void;
   resume(call: LiveCall, how: 'word' | 'typed', text?: string): void;
   /** Who is in, or who has a voice, is different: voices need new instructions. */

@@ -7,6 +7,7 @@ import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
 import { mayTellWork, workLinesFor } from '../words/work-lines.ts';
+import { whyIdle } from '../work/why-idle.ts';
 
 const noteChars = 600;
 const nameChars = 120;
@@ -78,7 +79,10 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
       const mode = args.mode === 'now' ? 'now' : 'next';
       const note = read('note');
       if (!note) return 'Nothing passed on: the note is empty.';
-      bridge.voiceRead(call.id, call.speaker(), { text: note, mode, whose });
+      const agentId = call.speaker();
+      bridge.voiceRead(call.id, agentId, { text: note, mode, whose });
+      const why = whyIdle(services, agentId);
+      if (why) return `Passed on, but it does not begin, and I tell them so: ${why}`;
       return mode === 'now'
         ? 'Passed on now – the agent takes it at its next step.'
         : "Passed on – it reaches the agent's next step.";

@@ -199,13 +199,19 @@ export class HeldVoice implements VoiceSession {
         speaks();
         tell((to) => to.answerStarted?.(facts));
       },
-      answerDelta: () => tell((to) => to.answerDelta?.()),
+      answerDelta: (saying) => tell((to) => to.answerDelta?.(saying)),
       answerDone: () => tell((to) => to.answerDone?.()),
       said: (text, facts) => {
         speaks();
         tell((to) => to.said?.(text, facts));
       },
-      delegated: (text, when) => tell((to) => to.delegated?.(text, when)),
+      delegated(text, when) {
+        let why: string | undefined;
+        tell((to) => {
+          why = to.delegated?.(text, when) ?? why;
+        });
+        return why;
+      },
       usage: (usage) => tell((to) => to.usage?.(usage)),
       error: (message) => tell((to) => to.error?.(message)),
       closed: (reason) => {

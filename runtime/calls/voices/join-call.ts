@@ -3,6 +3,8 @@ import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { heldStatus } from '../../turns/dispatch/tell-held.ts';
+import type { AttachedVoice } from '../hub/attached-voice.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { isForNearby } from '../words/nearby-words.ts';
 import { isPersonSource } from '../words/whose-voice.ts';
@@ -21,23 +23,28 @@ export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, l
   const isPerson = isPersonSource(leg.source);
   // The free voice writes its own lines, and reads the chat.
   const isLive = voice.transport !== 'device-speech';
-  if (isLive) voice.listeners.push(spokenLines(services, voice));
+  if (isLive) voice.listeners.push(spokenLines(services, voice, () => events.answering));
   if (isLive && isPerson) voice.listeners.push({ closed: tellTyped(services, voice) });
   if (listener) voice.listeners.push(listener);
   const session = isPerson ? voice : outsideVoice(voice, config.instructions);
-  const events = live.hub.attachVoice(call, session, shownVoice(candidate), leg.source, key);
+  const events: AttachedVoice = live.hub.attachVoice(call, session, shownVoice(candidate), leg.source, key);
   voice.listeners.push(isPerson ? events : outsideEvents(services, leg.source, events));
   // Somebody came in, or the work was stopped, while it opened.
   const rules = live.rules(call, key);
   if (isLive && (isPerson ? rules !== config.instructions : call.state.stop)) session.redirect(rules);
 }
 
-/** The voice reads what people type meanwhile. */
+/** The voice reads what people type meanwhile, and why an agent cannot answer. */
 function tellTyped(services: Services, voice: HeldVoice): () => void {
   const { bus, secrets, people } = services;
   const told = new Set<string>();
   const take = (line: Message) => {
     const { id, conversationId, authorId, state, silent, body, meta } = line;
+    // The voice may have promised what no model can do now.
+    if (conversationId === voice.plan.chatId && meta.status?.type === heldStatus && !told.has(id)) {
+      told.add(id);
+      voice.tell(body);
+    }
     const isTyped = isPersonTextLine(line) && state === 'final' && !silent && !meta.call && body.trim() !== '';
     if (!isTyped || conversationId !== voice.plan.chatId || told.has(id)) return;
     told.add(id);

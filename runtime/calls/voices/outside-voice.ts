@@ -22,8 +22,10 @@ export function outsideVoice(voice: VoiceSession, instructions: string): VoiceSe
 
 /** What they ask for is no order. */
 export function outsideEvents(services: Services, source: SpeechSource, events: VoiceEvents): VoiceEvents {
-  const delegated: VoiceEvents['delegated'] = (text) =>
+  const delegated: VoiceEvents['delegated'] = (text) => {
     events.delegated(outsideRequest(services, source, text), 'next');
+    return undefined;
+  };
   const toolCall = async () => 'Not available in this call.';
   return new Proxy(events, {
     get(target, name: keyof VoiceEvents) {

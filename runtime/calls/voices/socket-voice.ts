@@ -46,8 +46,8 @@ export function socketVoice(options: SocketVoiceOptions): VoiceEngine {
         said: (text) => answers.words(text),
         answerDone: () => answers.made(),
         handOver(request) {
-          events.delegated(request, 'now');
-          return { ok: true };
+          const notice = events.delegated(request, 'now');
+          return notice ? { ok: false, notice } : { ok: true };
         },
         ...(config.tools && {
           async toolCall(name, args) {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { callVoiceText } from './call-voice-text.ts';
@@ -71,4 +72,18 @@ test('a kept session gets only the new line, is booked by what its sum grew, and
       .sort(),
   ).toEqual([1, 2, 4]);
   expect(unload.mock.calls.map(([, ref]) => ref)).toEqual(['a', 'b']);
+});
+
+test('a line is answered though the model hangs as it warms up', async () => {
+  const { services, connect } = await callingCompany();
+  await connect('free', { free: true });
+  const answer = () => ({ stop: 'done', text: 'Yes' }) as const;
+  const engine = Object.assign(new FakeEngine(answer), { keepOpen: () => new Promise<never>(() => {}) });
+  vi.spyOn(services.engines, 'get').mockReturnValue(engine);
+  const chat = callVoiceText(services)(options);
+  useFakeTimers();
+  chat.open();
+  const said = chat.say({ input: 'Hello?', deadlineMs: 12_000 });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect((await said).text).toBe('Yes');
 });

@@ -4,6 +4,8 @@ import { assertPaidUseAllowed, paidFallbackAllowed, paidUseCause } from '../../.
 import type { Account } from '../../../common/records/account.ts';
 import type { Route } from '../../../common/records/route.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult, SessionRef } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
@@ -23,6 +25,8 @@ import type {
   TextConversation,
 } from './text-conversation.ts';
 import { answeredText, historyHeading } from './text-conversation.ts';
+
+const warmUpMs = 4 * secondMs;
 
 interface Way {
   route: Route;
@@ -57,7 +61,8 @@ class KeptConversation implements TextConversation {
   }
 
   open(): void {
-    this.#inTurn(() => this.#warmUp()).catch(() => {});
+    // A line that waits behind it would be lost when it hangs.
+    this.#inTurn(() => waitAtMost(warmUpMs, this.#warmUp())).catch(() => {});
   }
 
   say(line: LineRequest): Promise<LineAnswer> {
@@ -86,8 +91,9 @@ class KeptConversation implements TextConversation {
     const outputSchema = this.options.schema;
     const [system, cwd] = [{ stable: way.system, volatile: '' }, helperFolder(this.services)];
     const session = await engine.keepOpen({ account, model, effort: route.effort, system, cwd, outputSchema });
-    if (this.#closed) this.#unload(way, session);
-    else way.session = session;
+    // A line that did not wait for it may have opened one of its own.
+    if (this.#isOn(way) && !way.session) way.session = session;
+    else this.#unload(way, session);
   }
 
   async #say(line: LineRequest & { signal: AbortSignal }): Promise<LineAnswer> {
@@ -183,6 +189,10 @@ class KeptConversation implements TextConversation {
     const form = mustBeTold ? `\n\nThe JSON schema of each of my answers: ${JSON.stringify(schema)}` : '';
     this.#on = { route, account, model: entry.model, system: system + form };
     return this.#on;
+  }
+
+  #isOn(way: Way): boolean {
+    return this.#on === way;
   }
 
   #assertOpen(): void {

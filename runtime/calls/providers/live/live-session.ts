@@ -221,7 +221,9 @@ export class LiveSession implements VoiceSession {
     this.#turns.flushHeard();
     const parts = asObjects(content).map(({ text }) => asText(text));
     const request = (asText(content) || parts.join(' ')).trim();
-    this.events.delegated(request || this.#turns.lastHeard || 'The person asked for help in the call.', 'now');
+    const asked = request || this.#turns.lastHeard || 'The person asked for help in the call.';
+    const why = this.events.delegated(asked, 'now');
+    if (why && !this.#draining) this.tell(why);
     this.#draining?.end();
   }
 

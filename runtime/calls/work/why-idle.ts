@@ -1,0 +1,14 @@
+import { personName } from '../../org/member-names.ts';
+import type { Services } from '../../services.ts';
+
+/** Why the agent begins nothing of what it is given now, for a voice that has just promised it; nothing when it may. */
+export function whyIdle(services: Services, agentId: string): string | undefined {
+  const { workStop, org, dispatcher } = services;
+  const agent = org.get(agentId);
+  const name = agent?.name ?? 'The agent';
+  const person = personName(services);
+  if (workStop.holds('turns')) return `All agent work is stopped: ${name} begins once ${person} presses Resume.`;
+  if (agent?.status === 'paused') return `${name} is paused, and begins once ${person} resumes ${name}.`;
+  const held = dispatcher.heldWork(agentId);
+  return held && `${name} cannot begin yet. ${held.why}`;
+}
