@@ -9,6 +9,7 @@ export interface CallParticipant {
   /** The PC that it belongs to. */
   pc?: string;
   person?: string;
+  /** Of a program that brings somebody else's sound it is "caller:<name>" or "app:<name>". */
   personId?: string;
 }
 
