@@ -48,9 +48,53 @@ export interface CallSummary {
   /** When the work was stopped. */
   stops: number[];
   engine?: VoiceEngineId;
+  /** From a version that did not write `byPc`. */
   costUsd?: number;
   verdicts?: Record<string, string>;
   text?: string;
+}
+
+/** An agent that was in the call or listened. It reads what was said while it was there, and nothing else. */
+export interface CallAttendance {
+  id: string;
+  /** When it came, left, came again. An odd number of times: it is there now. */
+  times: number[];
+  /** It took part, and did not only listen. */
+  spoke?: true;
+}
+
+/** What a stop took from an agent. */
+export interface CallStoppedWork {
+  agentId: string;
+  conversationId?: string;
+  taskId?: string;
+  /** It was at work; else it had only been given something to do. */
+  ran: boolean;
+  /** The titles of its split parts that were stopped too. */
+  parts: string[];
+  doing: string;
+  /** For whom it worked, as wakes say it. */
+  wokenBy: readonly { id: string; answers?: string }[];
+}
+
+/** The person has stopped the agents' work, until they let it go on. */
+export interface CallStop {
+  at: number;
+  by: 'word' | 'button' | 'voice';
+  work: CallStoppedWork[];
+  /** How many sentences they have said since. */
+  explained: number;
+  /** Nobody let it go on: it stays stopped for good. */
+  left?: true;
+}
+
+/** What one PC did for the call while it held it. */
+export interface CallShare {
+  pc: string;
+  /** All that was booked there for the call's voices. */
+  costUsd?: number;
+  /** When the newest line was said that each agent has read. */
+  read?: { id: string; at: number }[];
 }
 
 export interface VoiceFailure {
@@ -61,7 +105,10 @@ export interface VoiceFailure {
   act?: true;
 }
 
-/** `participant`, `name`, `pc`, `person` and `personId` are those of the device that holds the call's sound. */
+/**
+ * All that is known of a call. `participant`, `name`, `pc`, `person` and `personId` are those of the device that holds its
+ * sound. That device's PC alone writes the record, but for `byPc`. Versions before 0.3.45 keep what they don't know.
+ */
 export interface CallRecord extends CallParticipant {
   id: string;
   startedAt: number;
@@ -76,6 +123,10 @@ export interface CallRecord extends CallParticipant {
   agents?: string[];
   /** Agents that are in now, the lead first. */
   present?: string[];
+  attendance?: CallAttendance[];
+  stop?: CallStop;
+  /** Each PC writes its own, also after it has given the call away. */
+  byPc?: CallShare[];
   summary?: CallSummary;
   voiceFailures?: VoiceFailure[];
 }
@@ -188,7 +239,7 @@ export interface LiveCallState {
   gate?: { pending: boolean };
   floor?: CallFloor;
   shares?: { device: string; name: string; shows: 'screen' | 'camera' }[];
-  stop?: { at: number; by: 'word' | 'button' | 'voice'; agents: string[]; doing: Record<string, string> };
+  stop?: Pick<CallStop, 'at' | 'by'> & { agents: string[]; doing: Record<string, string> };
   seq: number;
 }
 

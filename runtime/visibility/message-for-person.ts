@@ -30,11 +30,11 @@ export function messageForPerson(services: Services, personId: string, line: Mes
   return { ...shown, body: text ?? line.body, meta: { ...meta, status } };
 }
 
-/** What a call cost, and which accounts could not carry it, is the owner's matter. */
+/** What a call cost, which accounts could not carry it and what its agents worked on besides is the owner's matter. */
 function callForPerson(call: LineCall & Partial<CallRecord>): LineCall {
-  const { voiceFailures: _, summary, ...shown } = call;
+  const { voiceFailures: _, byPc: __, stop: ___, summary, ...shown } = call;
   if (!summary) return shown;
-  const { costUsd: __, ...rest } = summary;
+  const { costUsd: ____, ...rest } = summary;
   return Object.assign(shown, { summary: rest });
 }
 

@@ -1,11 +1,15 @@
+import { callRecordOf } from '../../../../common/chats/call-lines.ts';
+import { toJson } from '../../../../common/columns.ts';
 import { systemId } from '../../../../common/ids.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import { joinRecords } from '../../../calls/log/join-records.ts';
 import { messageFileIds, reclaimFiles } from '../../../org/chats/files/line-files.ts';
 import { deleteLine } from '../../../org/chats/lines/remove-line.ts';
 import { ConversationStore } from '../../../org/chats/stores/conversation-store.ts';
 import { MessageStore } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
+import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
 import type { Arrival, NewRecord } from '../sync-kind.ts';
 import { announceChat } from './announce-record.ts';
 import { deliverNewLine } from './deliver-lines.ts';
@@ -72,9 +76,20 @@ export function messageRules(services: Services): TableRules {
     write: (incoming) => {
       const line = messageFromRow({ ...incoming.state, id: incoming.id });
       const before = incoming.existed ? lines.get(incoming.id) : undefined;
-      if (before) requireChat(db, line.conversationId);
-      if (before) change(line, before, incoming);
-      else add(line, incoming);
+      if (!before) {
+        add(line, incoming);
+        return undefined;
+      }
+      requireChat(db, line.conversationId);
+      const [came, here] = [callRecordOf(line), callRecordOf(before)];
+      const call = came && here && joinRecords(here, came, services.pcs.self()?.id);
+      if (!call || canonicalHash(call) === canonicalHash(came)) {
+        change(line, before, incoming);
+        return undefined;
+      }
+      const joined = { ...line, meta: { ...line.meta, call } };
+      change(joined, before, { ...incoming, state: { ...incoming.state, meta: toJson(joined.meta) } });
+      return 'merged';
     },
     isPlain: true,
     writeNew: addMany,

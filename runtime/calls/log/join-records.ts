@@ -1,0 +1,27 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { CallRecord, CallShare } from '../../../common/records/call.ts';
+
+/**
+ * Another PC's version of a call has come. What goes on in the call, the PC that holds it knows better; only a ring is
+ * answered or declined on any. And of what each PC did for it, nothing gets lost.
+ */
+export function joinRecords(here: CallRecord, came: CallRecord, self: string | undefined): CallRecord {
+  const rings = here.ring !== undefined && here.ring.answeredAt === undefined;
+  const isOurs = self !== undefined && here.pc === self && came.pc === self && !rings;
+  const shares = new Map((came.byPc ?? []).map((share) => [share.pc, share]));
+  for (const share of here.byPc ?? []) shares.set(share.pc, joinShares(shares.get(share.pc), share));
+  return dropUndefined({ ...(isOurs ? here : came), byPc: shares.size > 0 ? [...shares.values()] : undefined });
+}
+
+/** They only ever grow. */
+function joinShares(came: CallShare | undefined, here: CallShare): CallShare {
+  if (!came) return here;
+  const read = new Map(came.read?.map(({ id, at }) => [id, at]));
+  for (const { id, at } of here.read ?? []) read.set(id, Math.max(at, read.get(id) ?? 0));
+  const costs = [came, here].flatMap(({ costUsd }) => costUsd ?? []);
+  return dropUndefined({
+    pc: came.pc,
+    costUsd: costs.length > 0 ? Math.max(...costs) : undefined,
+    read: read.size > 0 ? Array.from(read, ([id, at]) => ({ id, at })) : undefined,
+  });
+}
