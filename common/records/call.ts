@@ -123,6 +123,8 @@ export interface CallRecord extends CallParticipant {
   agents?: string[];
   /** Agents that are in now, the lead first. */
   present?: string[];
+  /** They speak by a live voice, which the device that holds the call passes on. Else each device reads them aloud. */
+  liveVoice?: true;
   attendance?: CallAttendance[];
   stop?: CallStop;
   /** Each PC writes its own, also after it has given the call away. */
@@ -147,6 +149,8 @@ export interface ListedCall {
   move?: true;
   /** A colleague's PC holds it. */
   others?: true;
+  /** Its agents speak by a live voice, on the device that holds it. */
+  liveVoice?: true;
   // When an agent rang
   agentName?: string;
   why?: string;

@@ -1,7 +1,7 @@
-import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
-import type { CallRecord, CallSummary } from '../../../common/records/call.ts';
+import type { CallParticipant, CallRecord, CallSummary } from '../../../common/records/call.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
@@ -189,6 +189,12 @@ export class CallService {
     return record && callKey(record);
   }
 
+  /** The devices in a call that one of this PC is in. */
+  participants(callId: string): CallParticipant[] {
+    const record = this.rows.byId(this.#open.rowId(callId) ?? '')?.record;
+    return record ? callParticipants(record) : [];
+  }
+
   record(chatId: string, callId: string): CallRecord | undefined {
     return this.rows.find(chatId, callId)?.record;
   }
@@ -220,6 +226,17 @@ export class CallService {
   setPresent(callId: string, present: string[]): void {
     const rowId = this.#open.rowId(callId);
     if (rowId) this.rows.update(rowId, (record) => ({ ...record, present }));
+  }
+
+  /** Whether its agents speak by a live voice now. */
+  setLiveVoice(callId: string, on: boolean): void {
+    const rowId = this.#open.rowId(callId);
+    if (!rowId) return;
+    this.rows.update(rowId, (record) => {
+      const { liveVoice = false, ...rest } = record;
+      if (liveVoice === on) return record;
+      return on ? { ...rest, liveVoice: on } : rest;
+    });
   }
 
   /** Also once the call has ended. */

@@ -51,5 +51,6 @@ function running(
     holder: callKey(record),
     move: movable || undefined,
     others: isOthers || undefined,
+    liveVoice: record.liveVoice,
   };
 }

@@ -42,6 +42,22 @@ test('a device speaks straight with its voice; what both say stands in the call 
   await vi.waitFor(() => expect(told()).toContain('(typed in the chat) Table for two.'));
 });
 
+test('a live voice is told what a colleague says at her own PC, and falls silent when she speaks over it', async () => {
+  const { pc, call, relay, services, service, controls, ann, say, chatId, record } = await liveCall();
+  services.chats.setMembers(chatId, { add: [ann] }, 'human');
+  expect([record(pc.callId).liveVoice, services.calls.rings.live()[0]?.liveVoice]).toEqual([true, true]);
+  relay(turn('assistant', 'created'), says('The van comes'), { type: 'tamsel.spoken_over' });
+  expect(controls).toEqual([{ type: 'tamsel.output_cut', on: true }]);
+
+  const meta = { call: { id: pc.callId, participant: 'device:pc', name: "Ann's PC", relay: true } };
+  say(chatId, 'It is here already.', { authorId: ann, silent: true, meta });
+  const told = () => JSON.stringify(service.calls[0]?.messages);
+  await vi.waitFor(() => expect(told()).toMatch(/said in the call by Ann, .*It is here already\./));
+  expect(call.lines.at(-1)).toMatchObject({ name: 'Ann', text: 'It is here already.' });
+  services.calls.voices.useTalker(pc.callId);
+  expect(record(pc.callId).liveVoice).toBeUndefined();
+});
+
 test('the last words of who hangs up are waited for, and stand in the record', async () => {
   const { pc, relay, services, service, record, call } = await liveCall();
   relay(turn('user', 'created'), hears('Send it'));

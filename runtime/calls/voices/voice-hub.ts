@@ -45,7 +45,10 @@ export class VoiceHub {
     this.#opener = new VoiceOpener(services, voices, {
       dropped: (voice, reason) => this.#ends.dropped(voice, reason),
       mute: (voice) => this.#watch.mute(voice),
-      closed: (voice, reason) => this.#ends.closed(voice, reason),
+      closed: (voice, reason) => {
+        this.#ends.closed(voice, reason);
+        this.#tellOthers(voice.plan.callId);
+      },
     });
     this.#ends = new VoiceEnds(services, {
       ...{ timers, voices },
@@ -55,6 +58,7 @@ export class VoiceHub {
     });
     this.#watch = new VoiceWatch(services, { timers, voices, ends: this.#ends });
     this.#unfollow = calls.log.onStart((_, callId) => {
+      this.#tellOthers(callId);
       if (this.usesTalker(callId)) this.useTalker(callId);
     });
     calls.live.hub.listen({
@@ -197,5 +201,13 @@ export class VoiceHub {
   #speaks(voice: HeldVoice): void {
     this.#free.delete(voice.plan.callId);
     this.#watch.talk(voice);
+    this.#tellOthers(voice.plan.callId);
+  }
+
+  /** People at other PCs hear the agents by it, or read them aloud themselves. */
+  #tellOthers(callId: string): void {
+    const { log } = this.services.calls;
+    const { transport = 'device-speech' } = this.main(callId) ?? {};
+    if (log.holds(callId)) log.setLiveVoice(callId, transport !== 'device-speech');
   }
 }

@@ -1,6 +1,7 @@
+import { callKey } from '../../../common/calls/call-participants.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
-import type { CallRecord } from '../../../common/records/call.ts';
+import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { CallSeat } from '../../calls/call-seat.ts';
@@ -80,10 +81,11 @@ function answer(services: Services, chatId: string, { id, ring, agents = [] }: C
 function started(
   { calls }: Services,
   callId: string,
-  { key }: CallSeat,
+  { key, personId }: CallSeat,
   { say, engine }: { say?: string; engine?: VoiceEngineId },
 ): StartedCall {
   const holder = calls.log.who(key);
+  const isOther = (device: CallParticipant) => device.personId !== personId || callKey(device) === holder;
   const live = calls.live.hub.get(callId)?.state;
   const isJoined = calls.log.holder(callId) !== holder;
   const voice = calls.voices.choice(callId, engine);
@@ -93,6 +95,7 @@ function started(
     holder,
     ...(say && { say }),
     ...(isJoined && { joined: true }),
+    ...(isJoined && calls.log.participants(callId).every(isOther) && { apart: true }),
     ...(live && { live }),
     ...(voice && { voice }),
   };

@@ -18,6 +18,8 @@ export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
     /** The person muted it, or nothing that is heard could be sent. */
     isOff(): boolean;
   };
+  /** The person begins to speak, or stops. */
+  speaks(on: boolean): void;
   /** Runs while the microphone is open. Gives what ends it. */
   whileOpen(stopAll: (why?: string) => void): () => void;
 }
@@ -82,6 +84,10 @@ export class CallVoiceSessions {
     return this.#talk.add(chatId, text);
   }
 
+  othersSpeak(chatId: string, on: boolean): void {
+    this.#talk.othersSpeak(chatId, on);
+  }
+
   changeMicrophone(): void {
     this.#microphone?.change();
   }
@@ -100,7 +106,7 @@ export class CallVoiceSessions {
   }
 
   async #open(): Promise<void> {
-    const { microphone, output, whileOpen } = this.needs;
+    const { microphone, output, whileOpen, speaks } = this.needs;
     const problem = microphone.problem();
     if (problem) throw new Error(problem);
     let opened: CallMicrophone | undefined;
@@ -124,7 +130,10 @@ export class CallVoiceSessions {
         now: Date.now,
       },
       {
-        speaking: (on) => this.#talk.speaking(on),
+        speaking: (on) => {
+          this.#talk.speaking(on);
+          speaks(on);
+        },
         interrupts: () => this.#talk.interrupt(),
         said: (utterance) => {
           this.#meter.spoke(utterance.endedAt);
