@@ -49,7 +49,7 @@ test('a live voice is told what a colleague says at her own PC, and falls silent
   relay(turn('assistant', 'created'), says('The van comes'), { type: 'tamsel.spoken_over' });
   expect(controls).toEqual([{ type: 'tamsel.output_cut', on: true }]);
 
-  const meta = { call: { id: pc.callId, participant: 'device:pc', name: "Ann's PC", relay: true } };
+  const meta = { call: { id: pc.callId, participant: 'device:pc', name: "Ann's PC", relay: true } } as const;
   say(chatId, 'It is here already.', { authorId: ann, silent: true, meta });
   const told = () => JSON.stringify(service.calls[0]?.messages);
   await vi.waitFor(() => expect(told()).toMatch(/said in the call by Ann, .*It is here already\./));
