@@ -22,6 +22,8 @@ export interface StartedCall {
   voice?: { engine: VoiceEngineId; transport: VoiceTransport; offer: VoiceOffer };
   /** What the agent that rang says first. */
   say?: string;
+  /** Colleagues that do not ring, though the call is for them too. */
+  refused?: { name: string; why: string }[];
 }
 
 /**

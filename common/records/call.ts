@@ -11,6 +11,24 @@ export interface CallParticipant {
   person?: string;
   /** Of a program that brings somebody else's sound it is "caller:<name>" or "app:<name>". */
   personId?: string;
+  /** Of a colleague: their id in the company. */
+  memberId?: string;
+}
+
+/** A colleague who is called into a running call. Their own PCs read here that they ring. */
+export interface CalledPerson {
+  memberId: string;
+  personId: string;
+  name: string;
+  /** Who calls, by name. */
+  by: string;
+  /** An agent's id, when it is one. */
+  agentId?: string;
+  why: string;
+  alert: RingAlert;
+  until: number;
+  /** The names of the devices that ring. */
+  devices: string[];
 }
 
 /** Something said in a call. */
@@ -115,6 +133,7 @@ export interface CallRecord extends CallParticipant {
   /** The last ones, the oldest first. */
   lines: CallLine[];
   joined?: CallParticipant[];
+  called?: CalledPerson[];
   /** The holder has left, and others are still in. */
   holderOut?: true;
   endedAt?: number;
@@ -151,7 +170,9 @@ export interface ListedCall {
   others?: true;
   /** Its agents speak by a live voice, on the device that holds it. */
   liveVoice?: true;
-  // When an agent rang
+  /** It runs, and a person or an agent calls this person into it. */
+  calledBy?: 'person' | 'agent';
+  // When somebody rang
   agentName?: string;
   why?: string;
   until?: number;

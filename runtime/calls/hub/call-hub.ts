@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type { CallRole, CallVoice, LiveCallPerson, LiveCallState } from '../../../common/records/call.ts';
+import type { CallRole, CallVoice, LiveCallState } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { nobodysWords, wordsFor } from '../../visibility/whose-words.ts';
 import { FloorControl } from '../floor/floor-control.ts';
@@ -159,10 +159,6 @@ export class CallHub {
     if (!voice || voice.mode === mode) return;
     call.change({ voice: { ...voice, mode } }, true);
     for (const session of call.voices.values()) session.setQuiet(mode === 'quiet');
-  }
-
-  setPeople(call: LiveCall, people: LiveCallPerson[]): void {
-    call.change({ people }, true);
   }
 
   /** A voice without an agent is the call's main one, which hears the person. */
