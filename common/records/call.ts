@@ -227,7 +227,7 @@ export interface CallCaption {
   name: string;
   text: string;
   partial?: true;
-  /** So much of it was heard; unset for all. */
+  /** So much of it has been heard; unset for all. */
   heardChars?: number;
   source?: string;
 }
@@ -264,6 +264,8 @@ export interface LiveCallState {
   gate?: { pending: boolean };
   floor?: CallFloor;
   shares?: { device: string; name: string; shows: 'screen' | 'camera' }[];
+  /** When the person said "stop" last: nothing of what was to be said until then is heard any more. */
+  silencedAt?: number;
   stop?: Pick<CallStop, 'at' | 'by'> & { agents: string[]; doing: Record<string, string> };
   seq: number;
 }

@@ -64,6 +64,8 @@ export interface LineCall {
   /** On an agent's message in a call: which voice reads it out, and whether that has happened. */
   voice?: 'realtime' | 'talker';
   spoken?: true;
+  /** No device has read it out in time. */
+  unheard?: true;
   lines?: CallLine[];
   /** On the record of a call that an agent rang. */
   ring?: CallRing;

@@ -9,7 +9,6 @@ import { Rings } from './ring/rings.ts';
 import { RealtimeSessions } from './sessions/realtime-sessions.ts';
 import { TalkerVoice } from './talker/talker-voice.ts';
 import { VoiceHub } from './voices/voice-hub.ts';
-import { endKeptStops } from './work/kept-stops.ts';
 
 /** The company's calls. Each part reaches the others through `services.calls`. */
 export class Calls {
@@ -23,10 +22,7 @@ export class Calls {
   readonly looks: LookRequests;
   readonly audioPort: AudioPort;
 
-  constructor(
-    private readonly services: Services,
-    timers: Timers = unrefTimers,
-  ) {
+  constructor(services: Services, timers: Timers = unrefTimers) {
     // Whatever is built here finds the parts before it.
     services.calls = this;
     this.log = new CallService(services, timers);
@@ -49,7 +45,7 @@ export class Calls {
   /** Closes what a killed runtime left open, and counts it. */
   reconcile(): number {
     const closed = this.log.endLeftOpen();
-    endKeptStops(this.services);
+    this.live.stops.holds.seed();
     this.rings.seed();
     return closed;
   }

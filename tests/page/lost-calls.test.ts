@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { LiveService } from '../../fakes/live-voice/live-service.ts';
+import { LiveVoice } from '../../fakes/live-voice/live-voice.ts';
 import { openPage } from './browser.ts';
 import { callablePage } from './call-page.ts';
 import { FaultyLink } from './faulty-link.ts';
@@ -27,22 +28,31 @@ test.each(['gpt-live', 'talker'])(broken, async (engine) => {
   await expect.poll(hasMicrophone).toBe(false);
 });
 
-test('a voice that its provider refuses gives way to the free one, and the chat says so once', async () => {
-  const provider = await LiveService.start({});
-  provider.refuses = { status: 500, error: 'Too many calls.' };
-  const { call, calls, hangUp, hasMicrophone, lines } = await callablePage(provider, 'gpt-live');
-  say(silence(60));
-  await call();
-  const said = "GPT-Live didn't connect – using the free voice.";
-  await expect.poll(() => lines('status')).toContain(said);
-  await expect.poll(hasMicrophone).toBe(true);
-  expect((await lines('status')).filter((line) => line === said)).toHaveLength(1);
-  expect(await calls()).toEqual(['running']);
+test.each([
+  [
+    'gpt-live',
+    'GPT-Live',
+    async () => Object.assign(await LiveService.start({}), { refuses: { status: 500, error: 'Too many calls.' } }),
+  ],
+  ['gpt-realtime', 'GPT Realtime', async () => Object.assign(await LiveVoice.start({}), { refuses: 500 })],
+] as const)(
+  '%s: a voice that its provider refuses gives way to the free one in the same call, and the chat says so once',
+  async (engine, name, refusing) => {
+    const { call, calls, hangUp, hasMicrophone, lines } = await callablePage(await refusing(), engine);
+    say(silence(60));
+    await call();
+    const said = `${name} didn't connect – using the free voice.`;
+    await expect.poll(() => lines('status')).toContain(said);
+    await expect.poll(hasMicrophone).toBe(true);
+    const [notes, rows] = [await lines('status'), (line: string) => line.startsWith('Call from ')];
+    expect([notes.filter((line) => line === said).length, notes.filter(rows).length]).toEqual([1, 1]);
+    expect(await calls()).toEqual(['running']);
 
-  await hangUp.click();
-  await expect.poll(calls).toEqual([]);
-  await expect.poll(hasMicrophone).toBe(false);
-});
+    await hangUp.click();
+    await expect.poll(calls).toEqual([]);
+    await expect.poll(hasMicrophone).toBe(false);
+  },
+);
 
 test('when its provider ends a voice, the free one speaks on in the same call', async () => {
   const provider = await LiveService.start({});

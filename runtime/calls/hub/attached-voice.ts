@@ -1,6 +1,13 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { heardText } from '../voices/spoken-lines.ts';
-import type { AnswerFacts, SaidFacts, SpeechSource, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
+import type {
+  AnswerFacts,
+  SaidFacts,
+  Saying,
+  SpeechSource,
+  VoiceEvents,
+  VoiceSession,
+} from '../voices/voice-engine.ts';
 import { wordsOfSource } from '../words/whose-voice.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
@@ -9,7 +16,7 @@ import { heardPart } from './live-line.ts';
 /** Takes a voice's events into its call. Once the voice was replaced or closed, it has no say any more. */
 export class AttachedVoice implements VoiceEvents {
   /** Whose answer it gives now, or gave last. */
-  #answering?: string;
+  answering?: string;
 
   constructor(
     private readonly hub: CallHub,
@@ -38,24 +45,28 @@ export class AttachedVoice implements VoiceEvents {
 
   answerStarted(facts?: AnswerFacts): void {
     if (!this.#isLive()) return;
-    this.#answering = this.call.mouths.began(this.key, facts) ? this.call.mouths.speaking : undefined;
+    this.answering = this.call.mouths.began(this.key, facts) ? this.call.mouths.speaking : undefined;
   }
 
-  answerDelta(): void {
-    if (this.#isLive()) this.call.mouths.alive(this.key);
+  answerDelta(saying?: Saying): void {
+    if (!this.#isLive()) return;
+    this.call.mouths.alive(this.key);
+    if (saying && this.answering) this.hub.saying(this.call, this.answering, saying);
   }
 
   answerDone(): void {
+    // Of what nobody heard, no words follow.
+    if (this.answering) this.hub.saying(this.call, this.answering);
     const agentId = this.#isLive() ? this.call.mouths.done(this.key) : undefined;
     if (agentId !== undefined) this.hub.answerDone(this.call, agentId);
   }
 
-  said(text: string, { by, words, heardChars, unasked }: SaidFacts): void {
+  said(text: string, { by, words, heardChars, unheard, unasked }: SaidFacts): void {
     const said = text.trim();
-    const agentId = by ?? this.#answering;
+    const agentId = by ?? this.answering;
     const heard = heardText(said, heardChars);
     if (!this.#isLive() || !heard || unasked || agentId === undefined) return;
-    this.hub.addVoiceLine(this.call, agentId, heard, words, heardPart(said, heardChars));
+    this.hub.addVoiceLine(this.call, agentId, heard, words, unheard ? '' : heardPart(said, heardChars));
   }
 
   delegated(text: string, when: 'now' | 'next'): void {
@@ -71,11 +82,9 @@ export class AttachedVoice implements VoiceEvents {
     return answer ?? 'The call has ended.';
   }
 
-  usage({ planStatus, costUsd }: { planStatus?: string; costUsd?: number }): void {
+  usage({ planStatus }: { planStatus: string }): void {
     const { voice } = this.call.state;
-    if (!this.#isLive() || !voice) return;
-    const cost = costUsd === undefined ? {} : { costUsd: (voice.costUsd ?? 0) + costUsd };
-    this.call.change({ voice: { ...voice, ...(planStatus && { planStatus }), ...cost } });
+    if (this.#isLive() && voice) this.call.change({ voice: { ...voice, planStatus } });
   }
 
   error(message: string): void {

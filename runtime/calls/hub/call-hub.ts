@@ -1,21 +1,26 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type { CallRole, CallVoice, LiveCallState } from '../../../common/records/call.ts';
+import type { CallAttendance, CallRole, CallVoice, LiveCallState } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { nobodysWords, wordsFor } from '../../visibility/whose-words.ts';
 import { FloorControl } from '../floor/floor-control.ts';
-import type { SpeechSource, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
+import { withExplanation, withSummary } from '../log/record-changes.ts';
+import type { Saying, SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
 import { isPersonSource, wordsOfSource, wordsOfStranger } from '../words/whose-voice.ts';
 import { AttachedVoice } from './attached-voice.ts';
+import { attendanceAt } from './attendance.ts';
 import { withCaption } from './captions.ts';
 import { VoiceCommands } from './commands/voice-commands.ts';
 import type { CallParts, HubNeeds } from './hub-needs.ts';
 import { LiveCall, mainVoice } from './live-call.ts';
+import type { LiveLine } from './live-line.ts';
 import { Mouths } from './mouths.ts';
-import { fromRecord, openState } from './open-state.ts';
+import { costOf, fromRecord, openState } from './open-state.ts';
 import { PersonTurn } from './person-turn.ts';
 
 const lastWordsMs = 2500;
 const whyChars = 200;
+
+type NewLine = Omit<LiveLine, 'seq' | 'at'>;
 
 interface RoleChange {
   agentId: string;
@@ -29,6 +34,8 @@ interface HubListeners {
   sentence: (call: LiveCall, text: string) => void;
   /** An agent has ended its answer. */
   answerDone: (call: LiveCall, agentId: string) => void;
+  /** Nobody has been told of it yet. */
+  opening: (call: LiveCall) => void;
   opened: (call: LiveCall) => void;
   ended: (call: LiveCall) => void;
 }
@@ -95,16 +102,17 @@ export class CallHub {
     return this.#calls.get(call.id) === call;
   }
 
-  open(conversationId: string, callId: string): LiveCall {
+  open(conversationId: string, callId: string): void {
     const { log, team, clock, timers, publish } = this.needs;
     const record = log.record(conversationId, callId);
     const open = this.#calls.get(callId);
-    if (open) {
-      this.follow(open);
-      return open;
-    }
-    const state = openState(team, { conversationId, callId }, record, clock.now());
-    const call = new LiveCall(state, { clock, timers, publish, answers: () => this.needs.answers(conversationId) });
+    if (open) this.follow(open);
+    if (open || !record) return;
+    const call = new LiveCall(openState(team, conversationId, record, clock.now()), record, {
+      ...{ clock, timers, publish, answers: () => this.needs.answers(conversationId) },
+      write: (change) => log.write(callId, change),
+      shown: (now, state) => fromRecord(team, now, state, clock.now()),
+    });
     call.person = new PersonTurn(timers, () => this.#personChanged(call));
     call.mouths = new Mouths(call, {
       ...{ clock, timers },
@@ -120,18 +128,17 @@ export class CallHub {
       hit === 'stop' ? this.stop(call, 'word') : this.parts.resume?.(call, 'word');
     this.#commands.set(call, new VoiceCommands({ clock, timers, words: this.needs.commandWords(), onHit }));
     this.#calls.set(callId, call);
-    this.#writePresent(call);
+    this.#tell('opening', (heard) => heard(call));
+    this.#writeRoles(call);
     this.floor.sync(call);
     call.change({}, true);
     this.#tell('opened', (heard) => heard(call));
-    return call;
   }
 
   /** The record reads otherwise now. */
   follow(call: LiveCall): void {
-    const { log, team, clock } = this.needs;
-    const record = log.record(call.state.conversationId, call.id);
-    if (record) call.change(fromRecord(team, record, call.state, clock.now()), true);
+    const record = this.needs.log.record(call.state.conversationId, call.id);
+    if (record) call.follow(record);
   }
 
   configure(
@@ -146,7 +153,8 @@ export class CallHub {
     call.change({ scope, ...(lead && { lead }) });
     const given = Object.entries(lead ? { ...roles, [lead]: 'in' as const } : roles);
     for (const [agentId, role] of given) this.#applyRole(call, { agentId, role, by: 'start', why });
-    call.begin();
+    // Who was there before anybody was chosen is not in it.
+    call.write(({ attendance: _, ...record }) => record);
     this.#rolesChanged(call);
   }
 
@@ -168,7 +176,7 @@ export class CallHub {
     voice: CallVoice,
     source: SpeechSource,
     agentId: string = mainVoice,
-  ): VoiceEvents {
+  ): AttachedVoice {
     call.voices.set(agentId, session);
     call.seats.set(agentId, source);
     if (!isPersonSource(source)) call.strangers.add(source);
@@ -179,7 +187,7 @@ export class CallHub {
     }
     const isShown = agentId === mainVoice || !call.state.voice;
     const media = { ...call.state.media, transport: voice.transport };
-    call.change(isShown ? { voice, media } : {}, true);
+    call.change(isShown ? { voice: { ...voice, ...costOf(call.record) }, media } : {}, true);
     if (agentId !== mainVoice && !call.state.stop) this.parts.roles?.(call);
     if (agentId === mainVoice) this.#greet(call, voice);
     call.mouths.next();
@@ -212,29 +220,47 @@ export class CallHub {
 
   /** With a name it was said by somebody else than the PC's owner. */
   heard(call: LiveCall, text: string, source: SpeechSource, name?: string, personId?: string): void {
+    const line = this.heardLine(call, text, source, name, personId);
+    call.addLine(line);
+    if (name === undefined && isPersonSource(source)) this.#personSaid(call, text);
+    // A caller's sentence. A colleague's is none that this voice hears.
+    else if (name === undefined) call.person.words();
+    this.parts.utterance?.(call);
+  }
+
+  heardLine(call: LiveCall, text: string, source: SpeechSource, name?: string, personId?: string): NewLine {
     const isOwn = name === undefined && isPersonSource(source);
     const who = name !== undefined || isOwn ? 'person' : source.startsWith('caller:') ? 'caller' : 'app';
     const shownName = name ?? (isOwn ? this.needs.team.person().name : source.replace(/^[^:]*:/, ''));
     const isMember = name !== undefined && personId !== undefined;
     const whose =
       name === undefined ? wordsOfSource(source, call) : isMember ? wordsFor([personId]) : wordsOfStranger(name);
-    const from = name === undefined ? { source } : personId && { personId };
-    call.addLine({ who, name: shownName, text, whose, ...from });
-    if (isOwn) this.#personSaid(call, text);
-    // A caller's sentence. A colleague's is none that this voice hears.
-    else if (name === undefined) call.person.words();
-    this.parts.utterance?.(call);
+    return { who, name: shownName, text, whose, ...(name === undefined ? { source } : personId && { personId }) };
+  }
+
+  agentLine(who: 'voice' | 'agent', agentId: string, text: string): NewLine {
+    return { who, agentId, name: this.needs.team.nameOf(agentId), text, whose: nobodysWords };
   }
 
   addVoiceLine(call: LiveCall, agentId: string, text: string, words = text.split(/\s+/).length, heard = 'all'): void {
-    const name = this.needs.team.nameOf(agentId);
-    call.addLine({ who: 'voice', agentId, name, text, whose: nobodysWords, words, heard });
+    call.addLine({ ...this.agentLine('voice', agentId, text), words, heard });
     this.parts.answered?.(call);
+  }
+
+  /** A voice is saying this for the agent; nothing more, once it is done. */
+  saying(call: LiveCall, agentId: string, now?: Saying): void {
+    const from = `voice:${agentId}`;
+    const { caption } = call.state;
+    const before = caption.find((one) => one.partial && one.from === from);
+    const at = before?.at ?? this.needs.clock.now();
+    const name = this.needs.team.nameOf(agentId);
+    if (now) call.change({ caption: withCaption(caption, { at, from, name, partial: true, ...now }) });
+    else if (before) call.change({ caption: caption.filter((one) => one !== before) });
   }
 
   /** The agent wrote this in the call's chat; `toSay` is how a voice is told of it. */
   agentWrote(call: LiveCall, agentId: string, text: string, toSay = text): void {
-    call.addLine({ who: 'agent', agentId, name: this.needs.team.nameOf(agentId), text, whose: nobodysWords });
+    call.addLine(this.agentLine('agent', agentId, text));
     const voice = call.voices.get(agentId) ?? call.voices.get(mainVoice);
     // The free voice reads the chat itself.
     if (call.agent(agentId)?.role !== 'in' || voice?.transport === 'device-speech') return;
@@ -255,6 +281,8 @@ export class CallHub {
 
   silence(call: LiveCall): void {
     call.isSilenced = true;
+    // Devices that read aloud have lines that no voice here knows of.
+    call.change({ silencedAt: this.needs.clock.now() }, true);
     call.person.dropWords();
     this.floor.step(call, { type: 'stopped' });
     call.mouths.stop();
@@ -329,7 +357,7 @@ export class CallHub {
     this.#commands.get(call)?.final(text);
     const isStop = !call.person.takeWords() || call.stopWord;
     call.stopWord = false;
-    if (wasStopped && call.state.stop && !isStop) call.linesAfterStop++;
+    if (wasStopped && call.state.stop && !isStop) call.write(withExplanation);
     if (!isStop) {
       call.isSilenced = false;
       this.#tell('sentence', (heard) => heard(call, text));
@@ -368,30 +396,36 @@ export class CallHub {
   }
 
   #rolesChanged(call: LiveCall): void {
-    this.#writePresent(call);
+    this.#writeRoles(call);
     this.floor.sync(call);
     call.change({}, true);
     this.parts.roles?.(call);
   }
 
-  #writePresent(call: LiveCall): void {
-    const { lead, conversationId } = call.state;
+  /** The lead stands first. */
+  #writeRoles(call: LiveCall): void {
+    const { lead, agents } = call.state;
     const ids = call.withRole('in').map(({ agentId }) => agentId);
     const present = ids.includes(lead) ? [lead, ...ids.filter((id) => id !== lead)] : ids;
-    const written = this.needs.log.record(conversationId, call.id)?.present;
-    if (written?.join() !== present.join()) this.needs.log.setPresent(call.id, present);
+    // Of a call that begins, they are there from its first word.
+    const now = call.record.attendance ? call.time() : call.record.startedAt;
+    const attendance = attendanceAt(call.record.attendance, agents, now);
+    const isSame = JSON.stringify([present, attendance]);
+    if (isSame !== JSON.stringify([call.record.present, call.record.attendance]))
+      call.write((record) => ({ ...record, present, attendance }));
   }
 
   #writeSummary(call: LiveCall): void {
     const { voice } = call.state;
-    const names = (ids: Iterable<string>) => Array.from(ids, (id) => this.needs.team.nameOf(id));
-    const onlyListened = [...call.everListened].filter((id) => !call.everIn.has(id));
+    const names = (some: readonly CallAttendance[] = []) => some.map(({ id }) => this.needs.team.nameOf(id));
     try {
-      this.needs.log.addToSummary(call.id, {
-        ...{ in: names(call.everIn), listened: names(onlyListened), stops: call.stops },
-        ...(voice && { engine: voice.engine }),
-        ...(voice?.costUsd !== undefined && { costUsd: voice.costUsd }),
-      });
+      call.write((record) =>
+        withSummary(record, {
+          in: names(record.attendance?.filter(({ spoke }) => spoke)),
+          listened: names(record.attendance?.filter(({ spoke }) => !spoke)),
+          ...(voice && { engine: voice.engine }),
+        }),
+      );
     } catch (error) {
       this.needs.warn('call summary not written', call.id, error);
     }

@@ -2,11 +2,15 @@ import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import type { SpeechSource } from '../voices/voice-engine.ts';
 import { voiceChatNote } from '../words/talker/talker-notes.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
+import type { LiveLine } from './live-line.ts';
 
 const toSayChars = 600;
+
+type NewLine = Omit<LiveLine, 'seq' | 'at'>;
 
 /** Takes what is written in a call's chat into the call. A row comes once more with each change to it. */
 export class ChatRows {
@@ -28,6 +32,29 @@ export class ChatRows {
     if (row.kind !== 'text' || row.state !== 'final' || !row.body.trim()) return;
     if (row.authorKind === 'human') this.#takePersons(call, row);
     else if (row.authorKind === 'agent') this.#takeAgents(call, row);
+  }
+
+  /** What was said while another PC held the call. */
+  readAgain(call: LiveCall, rows: readonly Message[]): void {
+    for (const row of rows) {
+      const line = row.kind === 'text' && row.state === 'final' && row.body.trim() && this.#earlier(call, row);
+      if (line && this.#isNew(call, row.id)) call.addLine({ ...line, at: row.createdAt });
+    }
+  }
+
+  #earlier(call: LiveCall, { authorId, authorKind, body, silent, meta }: Message): NewLine | undefined {
+    const text = body.trim();
+    if (authorKind === 'agent') {
+      const isToRead = meta.call?.voice === 'talker' && !meta.call.spoken;
+      if (meta.call ? meta.call.id !== call.id || isToRead : silent) return undefined;
+      const line = this.hub.agentLine(meta.call?.voice ? 'voice' : 'agent', authorId, text);
+      return meta.call?.unheard ? { ...line, heard: '' } : line;
+    }
+    if (meta.call?.id !== call.id) return undefined;
+    const source = sourceOf(meta.call.participant);
+    if (authorId === humanId || source !== 'person-mic') return this.hub.heardLine(call, text, source);
+    const known = this.nameOfPerson(authorId);
+    return this.hub.heardLine(call, text, source, known ?? meta.call.name ?? authorId, known && authorId);
   }
 
   #takePersons(call: LiveCall, { id, authorId, body, meta }: Message): void {
@@ -70,4 +97,9 @@ export class ChatRows {
     seen.add(id);
     return isNew;
   }
+}
+
+/** Callers and apps at the Audio Port stand under their source. */
+function sourceOf(participant = ''): SpeechSource {
+  return /^(caller|app):/.test(participant) ? (participant as SpeechSource) : 'person-mic';
 }

@@ -1,9 +1,9 @@
-import type { CallRecord, CallSummary, LiveCallState } from '../../../common/records/call.ts';
+import type { CallRecord, LiveCallState } from '../../../common/records/call.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
 import type { CommandWords } from './commands/match-command.ts';
-import type { LiveCall } from './live-call.ts';
+import type { LiveCall, RecordChange } from './live-call.ts';
 
 /** The calls that this PC holds, as their records in the chats have them. */
 export interface CallLog {
@@ -12,9 +12,8 @@ export interface CallLog {
   onStart(listener: (conversationId: string, callId: string) => void): () => void;
   /** Not `ended`: it goes on on another PC. */
   onEnd(listener: (conversationId: string, callId: string, ended: boolean) => void): () => void;
-  /** Who is in, the lead first. */
-  setPresent(callId: string, agentIds: string[]): void;
-  addToSummary(callId: string, summary: Partial<CallSummary>): void;
+  /** Also once the call has ended. Gives the record as it reads then; nothing when it could not be written. */
+  write(callId: string, change: RecordChange): CallRecord | undefined;
 }
 
 export interface CallTeam {

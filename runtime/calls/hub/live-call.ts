@@ -1,4 +1,4 @@
-import type { CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import type { CallRecord, CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
@@ -18,9 +18,15 @@ export interface LiveCallNeeds {
   timers: Timers;
   publish(state: LiveCallState): void;
   answers(): string[];
+  /** Gives the record as it reads then; nothing when it could not be written. */
+  write(change: RecordChange): CallRecord | undefined;
+  /** What the live state takes from the record. */
+  shown(record: CallRecord, state: LiveCallState): Partial<LiveCallState>;
 }
 
-/** A call that this PC holds: its state for all to see, what was said in it, and its voices. */
+export type RecordChange = (record: CallRecord) => CallRecord;
+
+/** A call that this PC holds: its record, its state for all to see, what was said in it, and its voices. */
 export class LiveCall {
   readonly voices = new Map<string, VoiceSession>();
   /** Who speaks into each voice, and hears it. */
@@ -36,11 +42,6 @@ export class LiveCall {
   mouths!: Mouths;
   /** The oldest first. */
   readonly lines: LiveLine[] = [];
-  readonly everIn = new Set<string>();
-  readonly everListened = new Set<string>();
-  /** When the work was stopped, and how many sentences the person has said since the last time. */
-  readonly stops: number[] = [];
-  linesAfterStop = 0;
   /** The sentence that the person says now held a stop word. */
   stopWord = false;
   /** What the agent that rang says first. It waits for a voice. */
@@ -49,15 +50,16 @@ export class LiveCall {
   isSilenced = false;
 
   #nextSeq = 0;
+  #lastTime = 0;
   #publishedAt = Number.NEGATIVE_INFINITY;
   #timer: unknown;
 
   constructor(
     public state: Readonly<LiveCallState>,
+    /** As it was written or heard of last. */
+    public record: Readonly<CallRecord>,
     private readonly needs: LiveCallNeeds,
-  ) {
-    this.#noteRoles();
-  }
+  ) {}
 
   get id(): string {
     return this.state.callId;
@@ -67,20 +69,22 @@ export class LiveCall {
     return this.needs.answers();
   }
 
+  write(change: RecordChange): void {
+    this.follow(this.needs.write(change) ?? change(this.record));
+  }
+
+  /** The record reads otherwise now. */
+  follow(record: CallRecord): void {
+    this.record = record;
+    this.change(this.needs.shown(record, this.state), true);
+  }
+
   /** Published at once, or with others at most every 250 ms. */
   change(changes: Partial<LiveCallState>, atOnce = false): void {
     this.state = { ...this.state, ...changes, seq: this.state.seq + 1 };
-    if (changes.agents) this.#noteRoles();
     const waitMs = this.#publishedAt + publishEveryMs - this.needs.clock.now();
     if (atOnce || waitMs <= 0) this.#publish();
     else this.#timer ??= this.needs.timers.set(() => this.#publish(), waitMs);
-  }
-
-  /** The roles of now are those it begins with. */
-  begin(): void {
-    this.everIn.clear();
-    this.everListened.clear();
-    this.#noteRoles();
   }
 
   agent(agentId: string): LiveCallAgent | undefined {
@@ -98,8 +102,15 @@ export class LiveCall {
     return [floor?.next?.agentId, lead].find((id) => id !== undefined && ids.includes(id)) ?? ids[0] ?? lead;
   }
 
-  addLine(line: Omit<LiveLine, 'seq' | 'at'>): LiveLine {
-    const added = { ...line, at: this.needs.clock.now(), seq: this.#nextSeq++ };
+  /** No two things happen in a call at one time, so that it is known who was there for a line. */
+  time(now = this.needs.clock.now()): number {
+    this.#lastTime = Math.max(now, this.#lastTime + 1);
+    return this.#lastTime;
+  }
+
+  /** `at`: when it was said, if not just now. */
+  addLine({ at, ...line }: Omit<LiveLine, 'seq' | 'at'> & { at?: number }): LiveLine {
+    const added = { ...line, at: this.time(at), seq: this.#nextSeq++ };
     this.lines.push(added);
     if (this.lines.length > linesKept) this.lines.shift();
     const { caption, voice } = this.state;
@@ -117,10 +128,5 @@ export class LiveCall {
     this.#timer = undefined;
     this.#publishedAt = this.needs.clock.now();
     this.needs.publish(this.state);
-  }
-
-  #noteRoles(): void {
-    for (const { agentId } of this.withRole('in')) this.everIn.add(agentId);
-    for (const { agentId } of this.withRole('listening')) this.everListened.add(agentId);
   }
 }

@@ -19,7 +19,7 @@ import { callPersonId } from '../log/person-id.ts';
 import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
 import { boundLiveCall, isForNearby } from '../words/nearby-words.ts';
 import { freeVoiceRules } from '../words/talker/talker-notes.ts';
-import { callAgentsOf, directAgentOf } from '../words/voice-agent.ts';
+import { callAgentsOf, directAgentOf, hasLeftChat } from '../words/voice-agent.ts';
 import { CallBridge } from '../work/call-bridge.ts';
 import { CallEnds } from '../work/call-ends.ts';
 import { CallStops, stoppedRules } from '../work/call-stops.ts';
@@ -27,6 +27,8 @@ import { EndVerdicts } from '../work/end-verdicts.ts';
 import { UnseenLines } from '../work/unseen-lines.ts';
 import { WorkDigest } from '../work/work-digest.ts';
 import { runVoiceTool } from './voice-tools.ts';
+
+const linesRead = 500;
 
 /** The live calls of this PC, joined with the agents that work beside them. */
 export class LiveParts {
@@ -68,11 +70,20 @@ export class LiveParts {
     });
     calls.listen({ ended: (call) => question.close(call) });
     const rows = new ChatRows(calls, (id) => services.people.nameOf(id));
+    calls.listen({
+      opening: (call) => rows.readAgain(call, this.#linesSince(call)),
+      opened: (call) => this.stops.takeUp(call),
+    });
     const take = (line: Message) => {
       if (!this.#isKept(line)) log.rows.hear(() => rows.take(line));
       if (isCallRecord(line) && line.meta.call) this.showShares(line.meta.call.id);
     };
-    this.#unfollow = [bus.on('message.created', take), bus.on('message.updated', take)];
+    this.#unfollow = [
+      bus.on('message.created', take),
+      bus.on('message.updated', take),
+      bus.on('conversation.upserted', () => this.#sendOut()),
+      bus.on('agent.upserted', () => this.#sendOut()),
+    ];
   }
 
   /** What the call's devices share is different. */
@@ -94,7 +105,21 @@ export class LiveParts {
     this.digest.stop();
     this.bridge.stop();
     this.#unseen.stop();
+    this.stops.holds.stop();
     this.hub.shutDown();
+  }
+
+  /** Whoever is archived or removed from the chat hears no more of its call. */
+  #sendOut(): void {
+    for (const call of this.hub.all())
+      for (const { agentId, role } of call.state.agents)
+        if (role !== 'out' && hasLeftChat(this.services, call.state.conversationId, agentId))
+          this.hub.setRole(call, { agentId, role: 'out', by: 'person' });
+  }
+
+  #linesSince({ id, state: { conversationId } }: LiveCall): Message[] {
+    const { seq } = this.log.row(conversationId, id).row;
+    return this.services.chats.messages(conversationId, { afterSeq: seq, limit: linesRead });
   }
 
   /** An agent wrote it on a model nearby, and the call's words go further. */

@@ -10,6 +10,7 @@ import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
+import { withoutCalled } from './record-changes.ts';
 
 const signalMs = 5 * secondMs;
 const windowKey = 'pc';
@@ -85,7 +86,8 @@ export class CallPeers {
     }
 
     if (given.op === 'declined') {
-      calls.notCalled(callId, services.pcs.store.get(caller)?.personId ?? '');
+      const member = services.pcs.store.get(caller)?.personId ?? '';
+      calls.write(callId, (record) => withoutCalled(record, member));
       return { ok: true };
     }
 

@@ -1,7 +1,7 @@
 import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
-import type { CalledPerson, CallParticipant, CallRecord, CallSummary } from '../../../common/records/call.ts';
+import type { CallParticipant, CallRecord, CallShare, CallSummary } from '../../../common/records/call.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
@@ -13,6 +13,7 @@ import { followCallLines } from './follow-call-lines.ts';
 import { sendJoinNote } from './join-note.ts';
 import { type EndListener, type OpenCall, OpenCalls, type StartListener } from './open-calls.ts';
 import { participantOf } from './participant.ts';
+import { withShare, withSummary } from './record-changes.ts';
 import { heldBy } from './record-devices.ts';
 import { sharesOf } from './shares.ts';
 
@@ -222,50 +223,20 @@ export class CallService {
     return held.map(({ id, chatId }) => ({ callId: id, conversationId: chatId }));
   }
 
-  /** The agents that are in now, the lead first. */
-  setPresent(callId: string, present: string[]): void {
-    const rowId = this.#open.rowId(callId);
-    if (rowId) this.rows.update(rowId, (record) => ({ ...record, present }));
-  }
-
   /** Also once the call has ended. Gives the record as it reads then; nothing when it could not be written. */
   write(callId: string, change: (record: CallRecord) => CallRecord): CallRecord | undefined {
     const rowId = this.#open.rowId(callId);
     return rowId && this.rows.update(rowId, change) ? this.rows.byId(rowId)?.record : undefined;
   }
 
-  /** Whether its agents speak by a live voice now. */
-  setLiveVoice(callId: string, on: boolean): void {
-    this.write(callId, (record) => {
-      const { liveVoice = false, ...rest } = record;
-      if (liveVoice === on) return record;
-      return on ? { ...rest, liveVoice: on } : rest;
-    });
-  }
-
-  /** The colleague is called into the call, for as long as it rings. */
-  callIn(callId: string, person: CalledPerson): void {
-    this.notCalled(callId, person.memberId);
-    this.write(callId, (record) => ({ ...record, called: [...(record.called ?? []), person] }));
-  }
-
-  /** With a time, only the ring that ends then is over. */
-  notCalled(callId: string, memberId: string, until?: number): void {
-    this.write(callId, (record) => {
-      const isOver = (one: CalledPerson) => one.memberId === memberId && (until ?? one.until) === one.until;
-      const { called = [], ...rest } = record;
-      const left = called.filter((one) => !isOver(one));
-      if (left.length === called.length) return record;
-      return left.length > 0 ? { ...rest, called: left } : rest;
-    });
-  }
-
-  /** Also once the call has ended. */
   addToSummary(callId: string, summary: Partial<CallSummary>): void {
-    const rowId = this.#open.rowId(callId);
-    const empty = { in: [], listened: [], stops: [] };
-    if (rowId)
-      this.rows.update(rowId, (record) => ({ ...record, summary: { ...empty, ...record.summary, ...summary } }));
+    this.write(callId, (record) => withSummary(record, summary));
+  }
+
+  /** What this PC has done for the call, also when another one holds it by now. */
+  addToShare(callId: string, added: Omit<CallShare, 'pc'>): void {
+    const pc = this.services.pcs.self()?.id ?? '';
+    this.write(callId, (record) => withShare(record, { pc, ...added }));
   }
 
   /** Without `shows`, the device stops sharing. */

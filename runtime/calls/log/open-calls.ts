@@ -1,3 +1,4 @@
+import { keepNewest } from '../../../common/keep-newest.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -106,7 +107,7 @@ export class OpenCalls {
     const wasHeld = call.held;
     call.held = held;
     const isOpen = held || call.legs.size > 0;
-    if (!isOpen) this.#calls.delete(call.id);
+    if (!isOpen) this.#forget(call);
     this.rows.markOpen(call.rowId, isOpen);
     if (held && !wasHeld) this.#tell('call start listener failed', this.starting, call);
     if (!held && wasHeld) this.#tell('call end listener failed', this.ending, call, false);
@@ -170,12 +171,17 @@ export class OpenCalls {
   }
 
   #close(call: OpenCall, ended: boolean): void {
-    if (!this.#calls.delete(call.id)) return;
-    this.#closedRows.set(call.id, call.rowId);
-    const [oldest] = this.#closedRows.keys();
-    if (this.#closedRows.size > closedKept && oldest) this.#closedRows.delete(oldest);
+    if (!this.#forget(call)) return;
     for (const key of [...call.legs.keys()]) this.stand(call, key, true);
     if (call.held) this.#tell('call end listener failed', this.ending, call, ended);
+  }
+
+  /** False when it was closed before. */
+  #forget({ id, rowId }: OpenCall): boolean {
+    if (!this.#calls.delete(id)) return false;
+    this.#closedRows.set(id, rowId);
+    keepNewest(this.#closedRows, closedKept);
+    return true;
   }
 
   #tell<Rest extends unknown[]>(

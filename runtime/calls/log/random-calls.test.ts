@@ -39,7 +39,7 @@ test(
     });
 
     // As whoever shows the call does.
-    calls.onStart((_, callId) => calls.setPresent(callId, [mara]));
+    calls.onStart((_, callId) => calls.write(callId, (record) => ({ ...record, present: [mara] })));
     calls.onEnd((_, callId) => calls.addToSummary(callId, { in: ['Mara'] }));
 
     for (let seed = firstRun; seed < firstRun + runs; seed++) {

@@ -104,3 +104,16 @@ test.each([
   ]);
   expect((setup[0] as { session: { audio: { output: JsonObject } } }).session.audio.output.speed).toBe(expected);
 });
+
+test('a quiet voice answers what was asked before somebody found that it should', () => {
+  const { voice, hear, sent } = session();
+  voice.setQuiet(true);
+  hear(speaks, stops);
+  expect(sent()).toEqual(['session.update']);
+  voice.setQuiet(false);
+  expect(sent()).toEqual(['session.update', 'response.create']);
+  hear('response.created', 'response.done');
+  voice.setQuiet(true);
+  voice.setQuiet(false);
+  expect(sent()).toEqual(['session.update', 'session.update']);
+});

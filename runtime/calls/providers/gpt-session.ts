@@ -20,6 +20,8 @@ export class GptSession implements SocketVoiceSession {
   #requested = false;
   /** One more answer is wanted once it is the voice's turn, however often it was asked for. */
   #respondAfter = false;
+  /** The person has said something into a quiet voice, which nothing has answered yet. */
+  #owes = false;
   /** The provider heard the person, and cut the answer off itself. */
   #cutByProvider = false;
   #playing?: { id: string; bytes: number };
@@ -49,7 +51,7 @@ export class GptSession implements SocketVoiceSession {
   }
 
   interrupt(heardMs?: number): void {
-    this.#respondAfter = false;
+    this.#respondAfter = this.#owes = false;
     for (const id of [...this.#told, ...this.#begun]) this.#deleteItem(id);
     this.#told = [];
     this.#begun = [];
@@ -92,6 +94,8 @@ export class GptSession implements SocketVoiceSession {
     if (quiet === this.#quiet) return;
     this.#quiet = quiet;
     this.line.send(gptRules(this.#instructions, quiet, true));
+    // Whoever found that it is asked did so after the person's words, to which the provider makes no answer any more.
+    if (!quiet && this.#owes) this.#respond();
   }
 
   close(): void {
@@ -115,6 +119,7 @@ export class GptSession implements SocketVoiceSession {
         this.#personSpeaks = false;
         events.speechStopped();
         // Only a quiet voice does not answer by itself now, and its answer sees what waits.
+        this.#owes = this.#quiet;
         if (this.#quiet) this.#respondIfWanted();
         else this.#respondAfter = false;
         break;
@@ -127,7 +132,7 @@ export class GptSession implements SocketVoiceSession {
         break;
       case 'response.created':
         this.#answering = true;
-        this.#personSpeaks = this.#requested = this.#cutByProvider = false;
+        this.#personSpeaks = this.#requested = this.#cutByProvider = this.#owes = false;
         this.#playing = undefined;
         this.#begun = this.#told.splice(0);
         events.answerStarted();

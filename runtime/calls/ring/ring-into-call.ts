@@ -1,10 +1,11 @@
 import { humanId } from '../../../common/ids.ts';
-import type { RingAlert } from '../../../common/records/call.ts';
+import type { CalledPerson, RingAlert } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatTarget } from '../../devices/push/push-payload.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
+import { withCalled, withoutCalled } from '../log/record-changes.ts';
 import { alertNow } from './ring-alerts.ts';
 import { ringMs, ringTag } from './ring-push.ts';
 
@@ -48,12 +49,14 @@ export async function ringIntoCall(
 
   const until = services.clock.now() + ringMs;
   const caller = agentId === undefined ? undefined : (org.get(agentId)?.name ?? 'An agent');
-  calls.log.callIn(callId, {
+  const called: CalledPerson = {
     ...{ memberId, name, why, alert, until, devices, by: caller ?? (settings.get().profile.name || 'A colleague') },
     personId: `user:${numbers.userOf(memberId)?.n}`,
     ...(agentId !== undefined && { agentId }),
-  });
-  calls.live.hub.needs.timers.set(() => calls.log.notCalled(callId, memberId, until), ringMs);
+  };
+  calls.log.write(callId, (record) => withCalled(record, called));
+  const end = () => calls.log.write(callId, (record) => withoutCalled(record, memberId, until));
+  calls.live.hub.needs.timers.set(end, ringMs);
 
   const title = caller ? `${caller} calls you into a call` : 'You are called into a call';
   const body = caller ? `AI voice (machine-generated)\n${why}` : why;

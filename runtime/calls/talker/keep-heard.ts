@@ -12,12 +12,13 @@ import { heardText } from '../voices/spoken-lines.ts';
 export function keepHeard(services: Services, line: Message, heardChars = line.body.length): void {
   const { call } = line.meta;
   const body = heardText(line.body, heardChars);
-  if (!call || (call.spoken && body === line.body)) return;
+  if (!call || (call.spoken && !call.unheard && body === line.body)) return;
   if (!body) {
     services.chats.removeMessage(line.id, systemId);
     return;
   }
-  const heard: Message = { ...line, body, meta: { ...line.meta, call: { ...call, spoken: true } } };
+  const { unheard: _, ...known } = call;
+  const heard: Message = { ...line, body, meta: { ...line.meta, call: { ...known, spoken: true } } };
   services.chats.messageStore.update(heard);
   publishLine(services, heard, { deliver: !call.spoken, event: 'message.updated' });
   if (body === line.body) return;
@@ -25,4 +26,13 @@ export function keepHeard(services: Services, line: Message, heardChars = line.b
   guarded(services.log, 'cut line not heard', () => services.turns.lineChanged(heard, systemId), {
     messageId: line.id,
   });
+}
+
+/** No device reads it out: whoever wants to know the answer reads it in the chat, and others get it now. */
+export function keepUnheard(services: Services, line: Message): void {
+  const { call } = line.meta;
+  if (!call || call.spoken) return;
+  const left: Message = { ...line, meta: { ...line.meta, call: { ...call, spoken: true, unheard: true } } };
+  services.chats.messageStore.update(left);
+  publishLine(services, left, { deliver: true, event: 'message.updated' });
 }

@@ -67,6 +67,28 @@ test('of an answer that the person never heard, nothing stays', async () => {
   expect((await asked()).text).toContain('nothing of it reached them');
 });
 
+test('an answer is shown while it is read, and one that no device has read counts as heard by nobody', async () => {
+  const { services, hear, asked, hangUp, chatId, callId, mara } = await spokenCall();
+  await hear('When do we meet?');
+  await (await asked()).end('At nine, as always, in the big room.');
+  const { id: messageId } = services.chats.messages(chatId).at(-1)!;
+  await callMethod(services, 'calls.reading', { callId, messageId, on: true });
+  const caption = () => services.calls.live.hub.get(callId)?.state.caption.at(-1);
+  const text = 'At nine, as always, in the big room.';
+  expect(caption()).toMatchObject({ from: `voice:${mara}`, text, partial: true, heardChars: 2 });
+  await callMethod(services, 'calls.reading', { callId, messageId, on: false });
+  expect([caption()?.text, caption()?.partial]).toEqual([text, undefined]);
+
+  await hear('And who comes?');
+  await (await asked()).end('Ben and Ida.');
+  await hangUp();
+  expect(services.chats.messages(chatId).findLast(({ body }) => body === 'Ben and Ida.')?.meta.call).toMatchObject({
+    unheard: true,
+  });
+  const said = services.calls.live.ends.get(callId)?.said;
+  expect(said).toMatch(/heard all\): "At nine.*nobody heard it, it only stands in the chat\): "Ben and Ida\."/s);
+});
+
 test('each agent that is asked answers in a line of its own, and is in the call then', async () => {
   const { services, hear, asked, atWork, attempts, lines, chatId, callId, ida } = await spokenCall(
     ({ mara, ben, ida }) => [mara, ben, ida],

@@ -9,7 +9,7 @@ import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import { workLinesFor } from '../words/work-lines.ts';
 import { askAfterCall } from './ask-after-call.ts';
 import { followAgents } from './follow-agents.ts';
-import { keepHeard } from './keep-heard.ts';
+import { keepHeard, keepUnheard } from './keep-heard.ts';
 import { excuseWait } from './say-in-call.ts';
 import { TalkerCall } from './talker-call.ts';
 import { type TalkerSpeaker, talkerSpeaker } from './talker-team.ts';
@@ -61,6 +61,12 @@ export class TalkerVoice {
     // Being cut off may have ended it.
     const written = this.services.chats.message(line.id);
     if (written?.meta.call?.voice === 'talker') keepHeard(this.services, written, heardChars);
+  }
+
+  /** No device has read it out. It stands in the chat, and the model does not count on it. */
+  unheard(line: Message): void {
+    this.#calls.get(line.conversationId)?.unheard(line.body.trim());
+    if (line.meta.call?.voice === 'talker') keepUnheard(this.services, line);
   }
 
   /** The call has the free voice: its model is ready by the first words. */

@@ -1,14 +1,15 @@
 import type { Services } from '../../services.ts';
 import { ConnectionBill } from './connection-bill.ts';
-import type { VoiceCandidate, VoiceEngine, VoiceEvents } from './voice-engine.ts';
+import type { VoicePlan } from './held-voice.ts';
+import type { VoiceEngine, VoiceEvents } from './voice-engine.ts';
 
-/** The voice books the seconds of each of its connections, when its provider takes money for them. */
+/** The voice books the seconds of each of its connections, when its provider takes money for them, and its call says so. */
 export function billedVoice(
-  services: Pick<Services, 'spend' | 'clock' | 'log'>,
+  services: Pick<Services, 'spend' | 'clock' | 'log' | 'calls'>,
   engine: VoiceEngine,
-  { offer: { perMinuteUsd } }: VoiceCandidate,
-  agentId: string,
+  { callId, agentId, candidate }: Pick<VoicePlan, 'callId' | 'agentId' | 'candidate'>,
 ): VoiceEngine {
+  const { perMinuteUsd } = candidate.offer;
   if (!perMinuteUsd) return engine;
   return {
     id: engine.id,
@@ -22,7 +23,8 @@ export function billedVoice(
         get: (target, name: keyof VoiceEvents) => (name === 'closed' ? closed : target[name].bind(target)),
       });
       const opened = await engine.open(config, watched, legs, signal);
-      bill = new ConnectionBill(services, { agentId, perMinuteUsd, booked: (use) => events.usage(use) });
+      const booked = (costUsd: number) => services.calls.log.addToShare(callId, { costUsd });
+      bill = new ConnectionBill(services, { agentId, perMinuteUsd, booked });
       return opened;
     },
   };

@@ -9,10 +9,10 @@ test('each second of a paid connection is booked once, though the ledger fails a
   useFakeTimers();
   const record = vi.fn();
   const spend = { record } as unknown as SpendLedger;
-  const usages: number[] = [];
+  const booked: number[] = [];
   const bill = new ConnectionBill(
     { clock: systemClock, log: memoryLog(), spend },
-    { agentId: '1', perMinuteUsd: 0.6, booked: ({ audioMs }) => usages.push(audioMs) },
+    { agentId: '1', perMinuteUsd: 0.6, booked: (costUsd) => booked.push(costUsd) },
   );
   const amounts = () => record.mock.calls.map(([{ amount }]) => amount);
 
@@ -21,8 +21,8 @@ test('each second of a paid connection is booked once, though the ledger fails a
     throw new Error('disk full');
   });
   vi.advanceTimersByTime(60_000);
-  expect([usages, amounts()]).toEqual([
-    [30_000, 60_000],
+  expect([booked, amounts()]).toEqual([
+    [0.3, 0.6],
     [0.3, 0.6 / 2, 0.6],
   ]);
 
@@ -32,6 +32,6 @@ test('each second of a paid connection is booked once, though the ledger fails a
   bill.end();
   bill.end();
   vi.advanceTimersByTime(60_000);
-  expect(usages).toEqual([30_000, 60_000, 60_000, 10_000]);
+  expect(booked).toEqual([0.3, 0.6, 0.6, expect.closeTo(0.1)]);
   expect(new Set(record.mock.calls.map(([{ ref }]) => ref)).size).toBe(1);
 });

@@ -9,7 +9,7 @@ const stepMs = 30 * secondMs;
 interface Paid {
   agentId: string;
   perMinuteUsd: number;
-  booked(usage: { costUsd: number; audioMs: number }): void;
+  booked(costUsd: number): void;
 }
 
 /** Books each second of one paid connection once, under an id of its own: every half minute, and the rest at its end. */
@@ -42,12 +42,11 @@ export class ConnectionBill {
     // While this PC slept no sound went out, and a clock that was set is no speech.
     this.#owedMs += clamp(now - this.#countedTo, 0, 2 * stepMs);
     this.#countedTo = now;
-    const audioMs = this.#owedMs;
-    const costUsd = (audioMs / minuteMs) * perMinuteUsd;
+    const costUsd = (this.#owedMs / minuteMs) * perMinuteUsd;
     guarded(log, 'call voice not booked', () => {
       spend.record({ agentId, amount: costUsd, currency: 'USD', kind: 'tokens', ref: `voice:${this.#id}` });
       this.#owedMs = 0;
-      if (audioMs > 0) booked({ costUsd, audioMs });
+      if (costUsd > 0) booked(costUsd);
     });
   }
 }

@@ -199,7 +199,7 @@ export class HeldVoice implements VoiceSession {
         speaks();
         tell((to) => to.answerStarted?.(facts));
       },
-      answerDelta: () => tell((to) => to.answerDelta?.()),
+      answerDelta: (saying) => tell((to) => to.answerDelta?.(saying)),
       answerDone: () => tell((to) => to.answerDone?.()),
       said: (text, facts) => {
         speaks();

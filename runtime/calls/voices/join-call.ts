@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import type { AttachedVoice } from '../hub/attached-voice.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { isForNearby } from '../words/nearby-words.ts';
 import { isPersonSource } from '../words/whose-voice.ts';
@@ -21,11 +22,11 @@ export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, l
   const isPerson = isPersonSource(leg.source);
   // The free voice writes its own lines, and reads the chat.
   const isLive = voice.transport !== 'device-speech';
-  if (isLive) voice.listeners.push(spokenLines(services, voice));
+  if (isLive) voice.listeners.push(spokenLines(services, voice, () => events.answering));
   if (isLive && isPerson) voice.listeners.push({ closed: tellTyped(services, voice) });
   if (listener) voice.listeners.push(listener);
   const session = isPerson ? voice : outsideVoice(voice, config.instructions);
-  const events = live.hub.attachVoice(call, session, shownVoice(candidate), leg.source, key);
+  const events: AttachedVoice = live.hub.attachVoice(call, session, shownVoice(candidate), leg.source, key);
   voice.listeners.push(isPerson ? events : outsideEvents(services, leg.source, events));
   // Somebody came in, or the work was stopped, while it opened.
   const rules = live.rules(call, key);

@@ -1,6 +1,6 @@
 import type { Message } from '../../../common/records/message.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { wholeWords } from './spoken-answers.ts';
+import { msPerChar, wholeWords } from './spoken-answers.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 
 const beatMs = secondMs;
@@ -10,13 +10,15 @@ const unreadMs = 10 * secondMs;
 interface ReadAloudNeeds {
   line(id: string): Message | undefined;
   wasHeard(line: Message, heardChars?: number): void;
+  /** No device has read it out. */
+  unheard(line: Message): void;
 }
 
 /** Which lines of a call a device has read out. Nobody else can tell what the person has heard. */
 export class ReadAloud {
   /** Answers that are still to be read. */
   readonly #awaited = new Set<string>();
-  #reading?: { id: string; beat: NodeJS.Timeout };
+  #reading?: { id: string; ms: number; beat: NodeJS.Timeout };
   #unread?: NodeJS.Timeout;
 
   constructor(
@@ -33,9 +35,12 @@ export class ReadAloud {
   begin(id: string): void {
     if (this.#reading?.id === id) return;
     this.#fallSilent();
-    this.#reading = { id, beat: setInterval(() => this.events.answerDelta(), beatMs).unref() };
+    this.#reading = { id, ms: 0, beat: setInterval(() => this.#alive(beatMs), beatMs).unref() };
+    // It comes late, but it is heard.
+    if (this.needs.line(id)?.meta.call?.unheard) this.#awaited.add(id);
     this.#watch();
     this.events.answerStarted({ by: this.needs.line(id)?.authorId });
+    this.#alive(0);
   }
 
   end(id: string, heardChars?: number): void {
@@ -53,9 +58,23 @@ export class ReadAloud {
     const reading = this.#reading?.id;
     if (reading && this.#awaited.has(reading)) this.#heard(reading);
     this.#fallSilent();
+    this.#giveUp();
+  }
+
+  /** The device tells at its end how much of a line was heard. Until then it can only be guessed. */
+  #alive(ms: number): void {
+    if (!this.#reading) return;
+    this.#reading.ms += ms;
+    const text = this.needs.line(this.#reading.id)?.body.trim() ?? '';
+    this.events.answerDelta({ text, heardChars: wholeWords(text, this.#reading.ms / msPerChar) });
+  }
+
+  #giveUp(): void {
     for (const id of this.#awaited) {
       const line = this.needs.line(id);
-      if (line) this.needs.wasHeard(line);
+      if (!line) continue;
+      this.needs.unheard(line);
+      this.events.said(line.body.trim(), { words: 0, by: line.authorId, unheard: true });
     }
     this.#awaited.clear();
   }
@@ -68,7 +87,8 @@ export class ReadAloud {
     const chars = heardChars && wholeWords(text, heardChars);
     this.needs.wasHeard(line, chars);
     // What an agent wrote by itself is known already.
-    if (!line.meta.call?.voice || line.meta.call.spoken || chars === 0) return;
+    const { voice, spoken, unheard } = line.meta.call ?? {};
+    if (!voice || (spoken && !unheard) || chars === 0) return;
     const words = text.split(/\s+/).length;
     this.events.said(text, { words, by: line.authorId, ...(chars !== undefined && { heardChars: chars }) });
   }
@@ -76,10 +96,7 @@ export class ReadAloud {
   #watch(): void {
     clearTimeout(this.#unread);
     if (this.#reading || this.#awaited.size === 0) return;
-    const giveUp = () => {
-      for (const id of this.#awaited) this.#heard(id);
-    };
-    this.#unread = setTimeout(giveUp, unreadMs).unref();
+    this.#unread = setTimeout(() => this.#giveUp(), unreadMs).unref();
   }
 
   #fallSilent(): void {

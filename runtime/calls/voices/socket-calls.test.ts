@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { callCostUsd } from '../../../common/calls/call-cost.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { beginWork } from '../../start/begin-work.ts';
 import type { NetworkParts } from '../../start/build-network.ts';
@@ -37,7 +38,8 @@ for (const [provider, costUsd] of [
     await vi.waitFor(() => expect(pc.closed).toBe('Realtime voice ended.'));
     const said = ['Get Ben.', 'Ben is here.', 'Go on.', 'This answer goes on and…'];
     expect([lines(), record(pc.callId).lines.map(({ text }) => text)]).toEqual([said, said]);
-    expect(record(pc.callId).summary).toMatchObject({ in: ['Mara', 'Ben'], costUsd });
+    expect(record(pc.callId).summary).toMatchObject({ in: ['Mara', 'Ben'] });
+    expect(callCostUsd(record(pc.callId))).toBe(costUsd);
   });
 }
 
@@ -93,6 +95,19 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   expect(lines()).toEqual(notes);
   expect(services.calls.voices.main(pc.callId)?.transport).toBe(goesOn ? 'device-speech' : undefined);
   expect(services.calls.talker.isIn(pc.callId)).toBe(goesOn);
+});
+
+test("what the main voice says for another agent stands in the call and its chat as that agent's", async () => {
+  const reply = (words: string) => (words.includes('the offer is out') ? 'The offer is out.' : undefined);
+  const { services, socketVoice, talk, say, ben, chatId, record } = await voicedCompany({ reply });
+  await socketVoice('openai');
+  const { callId } = await talk('pc');
+  const { hub } = services.calls.live;
+  hub.setRole(hub.need(callId), { agentId: ben, role: 'in', by: 'person' });
+  say(chatId, 'Tell them the offer is out.', { authorId: ben });
+  const spoken = () => services.chats.messages(chatId).find(({ body }) => body === 'The offer is out.');
+  await vi.waitFor(() => expect(spoken()?.authorId).toBe(ben), 4000);
+  expect(record(callId).lines.at(-1)).toMatchObject({ from: `agent:${ben}`, text: 'The offer is out.' });
 });
 
 test('a device that still asks for a paid voice gets none once they are switched off', async () => {

@@ -7,6 +7,7 @@ import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import type { SpendLedger } from '../../models/spend/spend-ledger.ts';
+import type { Calls } from '../calls.ts';
 import { billedVoice } from './billed-voice.ts';
 import { realtimeProfile } from './realtime-profile.ts';
 import { socketVoice } from './socket-voice.ts';
@@ -25,6 +26,7 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
     log: memoryLog(),
     outside: emptyMachine(tempFolder()),
     spend: { record: (entry: unknown) => void booked.push(entry) } as unknown as SpendLedger,
+    calls: { log: { addToShare() {} } } as unknown as Calls,
   };
   const live = await LiveVoice.start(mind);
   onTestFinished(() => live.close());
@@ -63,7 +65,7 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
       return profile.connect({ services, key: 'made-up', baseUrl: `${live.baseUrl}/v1` });
     },
   });
-  const engine = billedVoice(services, voice, candidate, '1');
+  const engine = billedVoice(services, voice, { callId: 'c', agentId: '1', candidate });
   const given = { engine: engine.id, model: 'live-1', instructions: 'I am Mara.', context: '', history: [], ...config };
   const { session } = await engine.open(given, events, {});
   return {

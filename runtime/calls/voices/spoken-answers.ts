@@ -5,7 +5,7 @@ import type { VoiceEvents } from './voice-engine.ts';
 
 const bytesPerMs = 48;
 const beatMs = secondMs;
-const msPerChar = 65;
+export const msPerChar = 65;
 // The sound's way to the device, and what the device keeps ready.
 const lagMs = 150;
 
@@ -49,7 +49,9 @@ export class SpokenAnswers {
   }
 
   words(text: string): void {
-    if (this.#making) this.#making.text = `${this.#making.text} ${text}`.trim();
+    if (!this.#making) return;
+    this.#making.text = `${this.#making.text} ${text}`.trim();
+    if (this.#making === this.#answers[0]) this.#alive();
   }
 
   made(): void {
@@ -88,7 +90,7 @@ export class SpokenAnswers {
     this.#speech ??= {
       startedAt: now,
       ms: 0,
-      beat: setInterval(() => this.events.answerDelta(), beatMs).unref(),
+      beat: setInterval(() => this.#alive(), beatMs).unref(),
     };
     const speech = this.#speech;
     // Sound that comes late has left a gap.
@@ -100,6 +102,20 @@ export class SpokenAnswers {
     speech.ms += ms;
     // Whoever hears of it may cut it at once.
     if (isFirst) this.events.answerStarted();
+  }
+
+  /** The provider gives the words before they are spoken. */
+  #alive(): void {
+    const [current] = this.#answers;
+    if (!this.#speech || !current?.text) {
+      this.events.answerDelta();
+      return;
+    }
+    const { text, from, ms, made } = current;
+    const spokenMs = this.clock.now() - this.#speech.startedAt - from - lagMs;
+    const wholeMs = made ? ms : Math.max(ms, text.length * msPerChar);
+    const heardChars = wholeWords(text, (text.length * clamp(spokenMs, 0, wholeMs)) / wholeMs);
+    this.events.answerDelta({ text, heardChars });
   }
 
   #awaitEnd(): void {

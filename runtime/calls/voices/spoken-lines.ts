@@ -7,8 +7,15 @@ import { isPersonSource, sourceName } from '../words/whose-voice.ts';
 import type { HeldVoice } from './held-voice.ts';
 import type { SpeechSource, VoiceEvents } from './voice-engine.ts';
 
-/** What a live voice heard and said stands in the call's chat, as far as it was heard. The free voice writes its own lines. */
-export function spokenLines(services: Services, { plan }: HeldVoice): Partial<VoiceEvents> {
+/**
+ * What a live voice heard and said stands in the call's chat, as far as it was heard. The free voice writes its own lines.
+ * `speaker`: for whom it gives its answer, when the call has given it the word for another agent.
+ */
+export function spokenLines(
+  services: Services,
+  { plan }: HeldVoice,
+  speaker: () => string | undefined,
+): Partial<VoiceEvents> {
   const { chatId: conversationId, callId: id, agentId, leg, candidate } = plan;
   const silent = { conversationId, silent: true, mentions: [] };
   const post = (line: Omit<NewLine, 'conversationId'>) =>
@@ -22,7 +29,7 @@ export function spokenLines(services: Services, { plan }: HeldVoice): Partial<Vo
       const call = { id, participant: `device:${leg.key}`, name: leg.name, voice: 'realtime' } as const;
       post({ authorId: humanId, body: text, speech: { source: 'endpoint', live: true }, meta: { call } });
     },
-    said(text, { by = agentId, heardChars = text.length, unasked }) {
+    said(text, { by = speaker() ?? agentId, heardChars = text.length, unasked }) {
       const body = heardText(text, heardChars);
       if (!body || unasked) return;
       const name = services.org.get(by)?.name ?? 'Agent';

@@ -12,7 +12,7 @@ async function talker(runs = true) {
   const events = new Proxy({} as VoiceEvents, {
     get: (_, name: string) => (name === 'then' ? undefined : (...facts: unknown[]) => void told.push([name, ...facts])),
   });
-  const voice = { serves: () => true, heard() {}, cut: vi.fn(), wasHeard() {}, note: vi.fn(() => runs) };
+  const voice = { serves: () => true, heard() {}, cut: vi.fn(), wasHeard() {}, unheard() {}, note: vi.fn(() => runs) };
   const engine = talkerEngine({ services, talker: voice, chatId, callId: 'c1' });
   const config = { engine: 'talker', model: 'talker', instructions: '', context: '', history: [] } as const;
   const { session } = await engine.open({ ...config, history: [] }, events, {});
@@ -43,22 +43,24 @@ test('the free voice tells what the person said, and of an answer what a device 
   const said = ['said', 'At nine, as always.', { words: 4, by: mara, heardChars: 8 }];
   expect(told.splice(0)).toEqual([
     ['answerStarted', { by: mara }],
-    ['answerDelta'],
-    ['answerDelta'],
+    ...[2, 19, 19].map((heardChars) => ['answerDelta', { text: 'At nine, as always.', heardChars }]),
     said,
     ['answerDone'],
   ]);
 
   say('Nobody reads this.', { id: 'c1', voice: 'talker' }, mara);
   vi.advanceTimersByTime(10_000);
-  expect(told.splice(0)).toEqual([['said', 'Nobody reads this.', { words: 3, by: mara }]]);
+  expect(told.splice(0)).toEqual([['said', 'Nobody reads this.', { words: 0, by: mara, unheard: true }]]);
   session.reading?.(say('Bye.', { id: 'c1', voice: 'talker' }, mara), true);
   say('One more thing.', { id: 'c1', voice: 'talker' }, mara);
   session.close();
   session.close();
   say('Hello?', { id: 'c1' });
-  const last = [['said', 'Bye.', { words: 1, by: mara }], ['answerDone'], ['closed']];
-  expect(told).toEqual([['answerStarted', { by: mara }], ...last]);
+  const unread = ['said', 'One more thing.', { words: 0, by: mara, unheard: true }];
+  expect(told.filter(([name]) => name !== 'answerDelta')).toEqual([
+    ['answerStarted', { by: mara }],
+    ...[['said', 'Bye.', { words: 1, by: mara }], ['answerDone'], unread, ['closed']],
+  ]);
 });
 
 test('what the free voice is told goes to its model, but for lines that it reads anyway', async () => {

@@ -16,7 +16,7 @@ const recentLines = 20;
 
 export interface TalkerOptions {
   services: Pick<Services, 'chats' | 'bus' | 'secrets' | 'log'>;
-  talker: Pick<TalkerVoice, 'cut' | 'note' | 'wasHeard'>;
+  talker: Pick<TalkerVoice, 'cut' | 'note' | 'unheard' | 'wasHeard'>;
   chatId: string;
   callId: string;
 }
@@ -45,6 +45,7 @@ class TalkerSession implements VoiceSession {
     this.#readAloud = new ReadAloud(events, {
       line: (id) => services.chats.message(id),
       wasHeard: (line, heardChars) => options.talker.wasHeard(line, heardChars),
+      unheard: (line) => options.talker.unheard(line),
     });
     this.#stopListening = [services.bus.on('message.created', take), services.bus.on('message.updated', take)];
   }

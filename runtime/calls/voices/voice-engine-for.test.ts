@@ -21,8 +21,8 @@ test.each([
   services.accounts.save({ ...added, provider, state: 'ok' });
   services.settings.update({ voice: { realtime: 'auto', engine }, routing: { allowPaidFallback: true } });
   const [candidate] = voiceCandidates(services, []);
-  const usage = vi.fn();
-  const events = new Proxy({} as VoiceEvents, { get: (_, name) => (name === 'usage' ? usage : () => {}) });
+  const share = vi.spyOn(services.calls.log, 'addToShare');
+  const events = new Proxy({} as VoiceEvents, { get: () => () => {} });
   const config = { engine, model: '', voice: 'Puck', instructions: 'I am Mara.', context: '', history: [] };
   const { session } = await voiceEngineFor(services, { ...place, candidate: candidate! }).open(config, events, {});
   services.clock.advance(minuteMs);
@@ -32,7 +32,7 @@ test.each([
   expect(headers.authorization ?? headers['x-goog-api-key']).toMatch(/made-up-key$/);
   if (setup) await vi.waitFor(() => expect(messages[0]).toMatchObject(setup));
   expect(services.spend.list()).toMatchObject([{ agentId: '1.1', amount: price, currency: 'USD' }]);
-  expect(usage.mock.calls).toEqual([[{ costUsd: price, audioMs: minuteMs }]]);
+  expect(share.mock.calls).toEqual([['c', { costUsd: price }]]);
 });
 
 test('a voice that nobody can carry refuses in words for the person', async () => {

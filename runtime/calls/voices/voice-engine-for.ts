@@ -11,7 +11,7 @@ import type { VoiceEngine } from './voice-engine.ts';
 
 /** Every voice behind the one interface. Nothing is opened yet. */
 export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config'>): VoiceEngine {
-  const { chatId, callId, key, agentId, leg, candidate } = plan;
+  const { chatId, callId, key, leg, candidate } = plan;
   const { account, offer } = candidate;
   const mute = (on: boolean) => leg.cut(on, key || undefined);
   if (offer.id === 'talker') {
@@ -19,7 +19,7 @@ export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config
   }
   if (!account) throw new OstrelError('unavailable', 'No account serves this voice.');
   if (offer.id === 'codex-live') return codexLive(services, account, mute);
-  if (offer.id === 'gpt-live') return billedVoice(services, gptLive(services, account, mute), candidate, agentId);
+  if (offer.id === 'gpt-live') return billedVoice(services, gptLive(services, account, mute), plan);
 
   const profile = realtimeProfile(account);
   if (profile?.engine !== offer.id) throw new Error(`The account ${account.label} cannot serve ${offer.id}.`);
@@ -33,5 +33,5 @@ export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config
       return profile.connect({ services, key, baseUrl: serverBaseUrl(account) });
     },
   });
-  return billedVoice(services, voice, candidate, agentId);
+  return billedVoice(services, voice, plan);
 }

@@ -83,13 +83,13 @@ export interface VoiceEvents {
    * second and is done after its last one.
    */
   answerStarted(facts?: AnswerFacts): void;
-  answerDelta(): void;
+  answerDelta(saying?: Saying): void;
   answerDone(): void;
   said(text: string, facts: SaidFacts): void;
   /** It needs its agent's own work. */
   delegated(text: string, when: 'now' | 'next'): void;
   toolCall(name: string, args: unknown): Promise<string>;
-  usage(usage: { planStatus?: string; costUsd?: number; audioMs?: number }): void;
+  usage(usage: { planStatus: string }): void;
   /** The voice goes on. */
   error(message: string): void;
   /** Without a reason it ended as it should; else a sentence for the person. */
@@ -103,10 +103,19 @@ export interface AnswerFacts {
   isReply?: boolean;
 }
 
+/** What is known of an answer while it is spoken. */
+export interface Saying {
+  text: string;
+  /** About so much of it has been heard. */
+  heardChars: number;
+}
+
 export interface SaidFacts {
   words?: number;
   /** So much of the text was heard before somebody spoke over it. */
   heardChars?: number;
+  /** No device has read it out: it only stands in the chat. */
+  unheard?: true;
   /** Nobody had asked or told it anything. */
   unasked?: boolean;
   by?: string;

@@ -6,6 +6,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
+import { withLiveVoice } from '../log/record-changes.ts';
 import { boundCall, boundLiveCall } from '../words/nearby-words.ts';
 import { voiceAgentOf } from '../words/voice-agent.ts';
 import type { HeldVoice, VoiceLeg } from './held-voice.ts';
@@ -208,6 +209,6 @@ export class VoiceHub {
   #tellOthers(callId: string): void {
     const { log } = this.services.calls;
     const { transport = 'device-speech' } = this.main(callId) ?? {};
-    if (log.holds(callId)) log.setLiveVoice(callId, transport !== 'device-speech');
+    if (log.holds(callId)) log.write(callId, (record) => withLiveVoice(record, transport !== 'device-speech'));
   }
 }

@@ -53,6 +53,7 @@ export function callLineText(line: Said, { person, selfName, outside }: CallRead
 }
 
 function heardText({ text, words = wordCount(text), heard = 'all' }: Said, hearer: string): string {
+  if (heard === '') return 'nobody heard it, it only stands in the chat';
   const part = heard === 'all' ? 'heard all' : `heard up to '…${brief(heard, 60)}'`;
   return `${countOf(words, 'word')} – ${hearer} ${part}`;
 }

@@ -27,6 +27,16 @@ export function callAgentsOf({ chats, org, pcs }: Needs, chatId: string): Agent[
     .filter(({ archivedAt, deviceId }) => archivedAt === undefined && !isCompanys(deviceId));
 }
 
+/**
+ * Archived, or removed from the chat. Others may stay in its calls: with the whole company, agents listen that are in no
+ * chat together.
+ */
+export function hasLeftChat({ chats, org }: Pick<Services, 'chats' | 'org'>, chatId: string, agentId: string): boolean {
+  const agent = org.get(agentId);
+  const member = chats.conversationStore.members(chatId, true).find(({ memberId }) => memberId === agentId);
+  return !agent || agent.archivedAt !== undefined || member?.leftAt !== undefined;
+}
+
 /** The agent whose chat it is: its only one, or that of a one-to-one chat. */
 export function directAgentOf(
   services: Needs,

@@ -1,4 +1,4 @@
-import type { CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import type { CallRecord, CallRole, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
 import type { SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 import type { Answering } from '../words/whose-voice.ts';
@@ -14,12 +14,11 @@ export interface CallAtWork extends Answering {
   /** Those at the Audio Port who ever did. */
   readonly strangers: ReadonlySet<SpeechSource>;
   readonly voices: ReadonlyMap<string, Pick<VoiceSession, 'redirect'>>;
-  readonly stops: number[];
-  /** What the person has said since the work was stopped. */
-  linesAfterStop: number;
+  readonly record: Readonly<CallRecord>;
   agent(agentId: string): LiveCallAgent | undefined;
   withRole(role: CallRole): LiveCallAgent[];
-  change(changes: Partial<LiveCallState>, atOnce?: boolean): void;
+  /** The live state follows. */
+  write(change: (record: CallRecord) => CallRecord): void;
 }
 
 /** What the agents' work needs of the hub. */

@@ -4,6 +4,7 @@ import { settled } from '../../../tests/support/test-turns.ts';
 import { repairNotesOf } from '../../turns/repair-notes.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
+import { spokenCall } from '../talker/talker.test-support.ts';
 import { wordsOfSource } from '../words/whose-voice.ts';
 import { workingCall } from './call-work.test-support.ts';
 
@@ -95,4 +96,36 @@ test('after the call each agent keeps what it has not seen, and a model says onc
     ['The call in this chat has ended, and it holds something I act on: books the room.'],
   ]);
   expect(summaries).toEqual([{ verdicts: { Ida: 'books the room.' }, text: 'A room is booked.' }]);
+});
+
+test('an agent reads of a call what was said while it was there, and leaves it with the chat', async () => {
+  const { services, say, chatId, callId, hangUp, mara, ben, ida } = await spokenCall(({ mara, ben, ida }) => [
+    ...[mara, ben, ida],
+  ]);
+  const { hub } = services.calls.live;
+  const call = hub.need(callId);
+  const role = (agentId: string, role: 'listening' | 'out') => hub.setRole(call, { agentId, role, by: 'person' });
+  const heard = (text: string) => hub.heard(call, text, 'person-mic');
+  for (const id of [mara, ben, ida]) services.dispatcher.hold(id, 'test', 60_000);
+  // Ben was in an earlier call of the chat, and is in this one only for a while.
+  role(ben, 'out');
+  heard('Ida gets a present.');
+  role(ben, 'listening');
+  heard('Ben, what does it cost?');
+  role(ben, 'out');
+  heard('We ask Ben for nothing more.');
+  services.chats.setMembers(chatId, { remove: [ida] }, humanId);
+  expect(call.agent(ida)?.role).toBe('out');
+  heard('Ida is gone.');
+  say(chatId, 'Typed beside it.', { silent: true });
+  await hangUp();
+  const read = (id: string) =>
+    repairNotesOf(services, id, 'main')
+      .join('\n')
+      .match(/"[^"]+"/g);
+  expect([mara, ben, ida].map(read)).toEqual([
+    ['"Ida gets a present."', '"Ben, what does it cost?"', '"We ask Ben for nothing more."', '"Ida is gone."'],
+    ['"Ben, what does it cost?"'],
+    ['"Ida gets a present."', '"Ben, what does it cost?"', '"We ask Ben for nothing more."'],
+  ]);
 });

@@ -85,7 +85,7 @@ export class CallBridge {
     const call = calls.get(callId);
     if (!call) return false;
     if (call.state.stop) {
-      if (call.linesAfterStop > 0 && colleaguesIn(whose).length === 0) resume(call, text);
+      if (call.record.stop?.explained && colleaguesIn(whose).length === 0) resume(call, text);
       return true;
     }
     if (call.agent(agentId)?.role !== 'in')

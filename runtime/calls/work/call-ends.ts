@@ -1,26 +1,32 @@
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { nobodysWords, type WhoseWords } from '../../visibility/whose-words.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 import { boundLiveCall } from '../words/nearby-words.ts';
+import type { NamedAgent } from '../words/verdict/verdict-texts.ts';
+import { hasLeftChat } from '../words/voice-agent.ts';
 import type { CallAtWork } from './call-at-work.ts';
 import { isHeard, wordsAfterCall } from './call-speakers.ts';
 import { endBlock } from './call-texts.ts';
 import { callView } from './call-view.ts';
-import type { EndVerdicts } from './end-verdicts.ts';
+import type { EndedCall, EndVerdicts } from './end-verdicts.ts';
 import { keepCallBlock } from './keep-call-block.ts';
 import type { UnseenLines } from './unseen-lines.ts';
 
 const keptMs = 2 * minuteMs;
 
-interface EndedCall {
+/** What is known of a call that ended just now. */
+interface Ended {
   at: number;
   /** All that was said and written in it, for nobody in particular. */
   said?: string;
+  /** Whom it may have given something to do. */
+  agents: (NamedAgent & { isIn: boolean })[];
   /** By agent: what it has not seen, if anything. */
-  blocks: Map<string, string | undefined>;
+  blocks: ReadonlyMap<string, string | undefined>;
   /** The agents whose stopped work was taken care of as the call ended. */
   decided: readonly string[];
+  /** Whose word the agents follow after it. */
   wokenBy: WhoseWords;
 }
 
@@ -32,7 +38,7 @@ interface EndNeeds {
 
 /** After a call each agent gets what it has not seen, and who was given something to do goes to work. */
 export class CallEnds {
-  readonly #ended = new Map<string, EndedCall>();
+  readonly #ended = new Map<string, Ended>();
 
   constructor(
     private readonly services: Services,
@@ -40,61 +46,46 @@ export class CallEnds {
     private readonly unseen: UnseenLines,
   ) {}
 
-  /** Not `ended`: the call goes on on another PC. */
+  /** Not `ended`: the call goes on on another PC, which brings the agents the rest. */
   end(call: CallAtWork, ended: boolean, decided: readonly string[]): void {
-    const { services, needs } = this;
-    const blockFor = (agentId: string) =>
-      endBlock(this.unseen.of(agentId, call).lines, callView(services, call, agentId));
+    const { services, needs, unseen } = this;
+    if (!ended) services.calls.log.addToShare(call.id, { read: unseen.readBy(call) });
+    const { conversationId } = call.state;
+    const blockFor = (agentId: string) => endBlock(unseen.of(agentId, call).lines, callView(services, call, agentId));
     const blocks = new Map(call.state.agents.map(({ agentId }) => [agentId, blockFor(agentId)]));
-    this.unseen.forget(call);
-    const said = endBlock(this.unseen.linesOf(call), callView(services, call));
+    unseen.forget(call);
+    if (!ended) return;
+
+    const said = endBlock(unseen.linesOf(call), callView(services, call));
+    const agents = call.state.agents.flatMap(({ agentId: id, name, role }) => {
+      const wasIn = call.record.attendance?.some((one) => one.id === id) !== false;
+      return wasIn && !hasLeftChat(services, conversationId, id) ? { id, name, isIn: role === 'in' } : [];
+    });
     const now = services.clock.now();
     for (const [callId, { at }] of this.#ended) if (now - at > keptMs) this.#ended.delete(callId);
-    this.#ended.set(call.id, { at: now, said, blocks, decided, wokenBy: wordsAfterCall(call) });
-    if (!ended || needs.talkerEnds(call.id)) return;
-
+    const known: Ended = { at: now, said, agents, blocks, decided, wokenBy: wordsAfterCall(call) };
+    this.#ended.set(call.id, known);
     for (const [agentId, block] of blocks) keepCallBlock(services, agentId, block);
-    const ask = () => this.#askVerdict(call, said, blocks, decided);
+    if (needs.talkerEnds(call.id) || !said || !call.lines.some(isHeard) || agents.length === 0) return;
+
+    const present = agents.filter(({ isIn }) => isIn);
+    const asked = { ...this.asked(conversationId, call.id, known), bound: boundLiveCall(services, call.state) };
+    const toldAll = present.filter(({ id }) => !blocks.get(id));
+    const fallback = present.flatMap(({ id }) => (blocks.get(id) ? id : []));
+    const ask = () => needs.verdicts.ask({ ...asked, fallback }, said, toldAll);
     void guardedAsync(services.log, 'call end verdict failed', ask, { callId: call.id });
   }
 
-  /** Of a call that ended just now: all that was said and written in it. */
-  said(callId: string): string | undefined {
-    return this.#ended.get(callId)?.said;
+  get(callId: string): Ended | undefined {
+    return this.#ended.get(callId);
   }
 
-  /** Of a call that ended just now: what the agent has not seen of it. */
-  block(callId: string, agentId: string): string | undefined {
-    return this.#ended.get(callId)?.blocks.get(agentId);
-  }
-
-  /** Whether the agent's stopped work was taken care of as the call ended. */
-  decided(callId: string, agentId: string): boolean {
-    return this.#ended.get(callId)?.decided.includes(agentId) === true;
-  }
-
-  /** Whose word the agents follow after it. */
-  wokenBy(callId: string): WhoseWords {
-    return this.#ended.get(callId)?.wokenBy ?? nobodysWords;
-  }
-
-  async #askVerdict(
-    call: CallAtWork,
-    said: string | undefined,
-    blocks: EndedCall['blocks'],
-    decided: readonly string[],
-  ): Promise<void> {
-    const { id: callId, state, lines } = call;
-    if (!said || !lines.some(isHeard) || state.agents.length === 0) return;
-    const agents = state.agents.map(({ agentId, name, role }) => ({ id: agentId, name, isIn: role === 'in' }));
-    const present = agents.filter(({ isIn }) => isIn);
-    const toldAll = present.filter(({ id }) => !blocks.get(id));
-    const ended = {
-      ...{ chatId: state.conversationId, callId, agents, wokenBy: wordsAfterCall(call) },
-      bound: boundLiveCall(this.services, state),
-      fallback: present.flatMap(({ id }) => (blocks.get(id) ? id : [])),
-      skip: (agentId: string) => decided.includes(agentId),
+  /** What the question says who has something to do now. */
+  asked(chatId: string, callId: string, { agents, wokenBy, decided, blocks }: Ended): Omit<EndedCall, 'fallback'> {
+    return {
+      ...{ chatId, callId, agents, wokenBy },
+      skip: (agentId) => decided.includes(agentId),
+      unread: (agentId) => blocks.get(agentId),
     };
-    await this.needs.verdicts.ask(ended, said, toldAll);
   }
 }

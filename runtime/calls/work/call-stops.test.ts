@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
+import { withExplanation } from '../log/record-changes.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
 import { callWakeKey } from './call-at-work.ts';
 import { workingCall } from './call-work.test-support.ts';
@@ -15,7 +16,7 @@ async function stoppedCall() {
   expect(stopped).toEqual([ben]);
   const explain = (text: string) => {
     working.heard(text);
-    call.linesAfterStop++;
+    call.write(withExplanation);
   };
   const lines = () => working.services.chats.messages(working.room).map(({ body }) => body);
   return { ...working, explain, lines };
@@ -55,18 +56,6 @@ test.each([
   },
 );
 
-test('work that is stopped as the call moves to another PC stays so, and the chat says how it goes on', async () => {
-  const { stops, call, explain, lines, attempts, ben } = await stoppedCall();
-  explain('In euros, please');
-  expect(stops.ended(call, false)).toEqual([ben]);
-  await settled();
-  expect([lines(), attempts, call.state.stop]).toEqual([
-    ['The call moved to another PC: the work stays stopped – Continue in the chat.'],
-    [],
-    undefined,
-  ]);
-});
-
 test('a hold that nobody lifts ends after ten minutes, and starts nothing', async () => {
   const { timers, lines, attempts, call, say, room, next } = await stoppedCall();
   await timers.pass(10 * 60_000);
@@ -79,30 +68,28 @@ test('a hold that nobody lifts ends after ten minutes, and starts nothing', asyn
 });
 
 test('what was still to begin when the person said stop does not begin after a crash either', async () => {
-  const { say, chat, next, stops, call, ben, room, attempts, crash, services } = await workingCall();
-  say(chat([ben]), 'Write the offer');
-  await next();
-  const coalesceKey = callWakeKey(call.id);
-  services.wakes.wake({
-    wokenBy: ownersWords,
-    agentId: ben,
-    reason: 'message',
-    conversationId: room,
-    note: 'Mail it to all',
-    coalesceKey,
-  });
-  expect(await stops.stop(call, 'word')).toEqual([ben]);
+  const { say, chat, atWork, callId, mara, chatId, attempts, crash, services } = await spokenCall();
+  say(chat([mara]), 'Write the offer');
+  await atWork(mara);
+  const wake = { agentId: mara, reason: 'message', conversationId: chatId, note: 'Mail it to all' } as const;
+  services.wakes.wake({ ...wake, wokenBy: ownersWords, coalesceKey: callWakeKey(callId) });
+  const { hub, stops } = services.calls.live;
+  expect(await stops.stop(hub.need(callId), 'word')).toEqual([mara]);
   await crash();
   expect(attempts.map(({ text }) => text)).toEqual([]);
-  expect(services.chats.messages(room).map(({ body }) => body)).toEqual([
+  expect(services.chats.messages(chatId).at(-1)?.body).toBe(
     'The call ended: the work stays stopped – Continue in the chat.',
-  ]);
+  );
 });
 
-test('saying stop while nobody works only silences the voices', async () => {
-  const { stops, call } = await workingCall();
-  expect(await stops.stop(call, 'word')).toEqual([]);
-  expect(call.state.stop).toBeUndefined();
+test('saying stop while nobody works only silences the voices, and the devices that read aloud', async () => {
+  const { services, hear, callId } = await spokenCall();
+  const state = () => services.calls.live.hub.need(callId).state;
+  await hear('Hello.');
+  expect(state().silencedAt).toBeUndefined();
+  await hear('Stop!');
+  expect(state()).toMatchObject({ silencedAt: services.clock.now() });
+  expect(state().stop).toBeUndefined();
 });
 
 test('a colleague stops only what is done in their chats', async () => {

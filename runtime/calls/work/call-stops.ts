@@ -1,28 +1,28 @@
 import { workStopHoldMs } from '../../../common/calls/call-constants.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
-import type { LiveCallState } from '../../../common/records/call.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import type { CallRecord, CallStop } from '../../../common/records/call.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
+import { lastingWords } from '../../visibility/whose-words.ts';
+import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls } from './call-at-work.ts';
 import type { CallBridge } from './call-bridge.ts';
 import { withAnswers, wordsInCall } from './call-speakers.ts';
 import { callView } from './call-view.ts';
-import { endedWhileStopped, keepStops, leaveStopped } from './kept-stops.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';
-import { chatOfTurn, type StoppedWork, stopTurn, withTurn } from './stopped-work.ts';
+import { endedWhileStopped, StopHolds, sayStopLeft } from './stop-holds.ts';
+import { chatOfTurn, stopTurn, withTurn, wordsOfWork } from './stopped-work.ts';
 
 export const stoppedRules =
   'My work is stopped. My whole answer is one word, "Stopped." ("Gestoppt." in German) – nothing else – and I listen until they have explained.';
 const saidElsewhere = 'All this was said in the call of another chat: I go by it here, and repeat none of it.';
 const holdEnded = 'Hold ended after 10 min – the stopped work stays paused until someone continues it.';
-const movedWhileStopped = 'The call moved to another PC: the work stays stopped – Continue in the chat.';
 
 interface StopsNeeds {
   calls: LiveCalls;
@@ -39,35 +39,28 @@ export interface Stopper {
   may?(conversationId: string): boolean;
 }
 
-interface Stop {
-  conversationId: string;
-  /** By agent. */
-  work: Map<string, StoppedWork>;
-  timer: unknown;
-}
-
 /** The person stops the agents' work during a call, explains, and lets it go on. */
 export class CallStops {
-  readonly #stops = new Map<string, Stop>();
+  readonly holds: StopHolds;
+  /** By call: when nobody lets its work go on. */
+  readonly #expiry = new Map<string, unknown>();
 
   constructor(
     private readonly services: Services,
     private readonly needs: StopsNeeds,
-  ) {}
+  ) {
+    this.holds = new StopHolds(services);
+  }
 
   /** Gives the agents whose work is stopped, once their turns have ended. */
-  async stop(
-    call: CallAtWork,
-    by: NonNullable<LiveCallState['stop']>['by'],
-    stopper: Stopper = { id: humanId },
-  ): Promise<string[]> {
+  async stop(call: CallAtWork, by: CallStop['by'], stopper: Stopper = { id: humanId }): Promise<string[]> {
     const { services, needs } = this;
     needs.calls.silence(call);
     const running = this.#running(call, stopper);
     const waiting = this.#waiting(call, stopper);
     if (running.length === 0 && waiting.length === 0) return [];
 
-    const work = this.#stops.get(call.id)?.work ?? new Map<string, StoppedWork>();
+    const work = new Map(stoppedNow(call)?.work.map((one) => [one.agentId, one]));
     for (const turn of running) {
       const { agentId } = turn;
       const doing = needs.digest.line(agentId, call.agent(agentId)?.name ?? '') ?? '';
@@ -76,61 +69,71 @@ export class CallStops {
     const nothingYet = { conversationId: call.state.conversationId, ran: false, parts: [], doing: '' };
     for (const agentId of waiting) {
       const given = services.wakes.list(agentId).find(({ coalesceKey }) => coalesceKey === callWakeKey(call.id));
-      const wokenBy = given?.wokenBy ?? wordsInCall(call);
+      const wokenBy = lastingWords(given?.wokenBy ?? wordsInCall(call));
       if (!work.has(agentId)) work.set(agentId, { agentId, ...nothingYet, wokenBy });
     }
-    for (const agentId of work.keys()) services.dispatcher.hold(agentId, holdKey(call), workStopHoldMs + minuteMs);
+    const stop = { at: services.clock.now(), by, work: [...work.values()], explained: 0 };
+    call.write((record) => withStop(record, stop));
+    this.holds.follow(call.record);
+    this.#instruct(call, () => stoppedRules);
+    this.takeUp(call);
     const places = new Map(running.map((turn) => [[turn.agentId, chatOfTurn(turn) ?? turn.runId].join(' '), turn]));
-    const ends = [...places.values()].map((turn) =>
-      guardedAsync(services.log, 'call stop failed', () => stopTurn(services, turn, stopper.id), {
-        agentId: turn.agentId,
-      }),
+    await Promise.all(
+      Array.from(places.values(), (turn) =>
+        guardedAsync(services.log, 'call stop failed', () => stopTurn(services, turn, stopper.id), {
+          agentId: turn.agentId,
+        }),
+      ),
     );
-    needs.timers.clear(this.#stops.get(call.id)?.timer);
-    const { conversationId } = call.state;
-    this.#stops.set(call.id, {
-      conversationId,
-      work,
-      timer: needs.timers.set(() => this.#giveUp(call, holdEnded), workStopHoldMs),
-    });
-    this.#keep();
-    this.#show(call, by, work);
-    await Promise.all(ends);
     return [...work.keys()];
   }
 
   /** Wakes the stopped agents, and gives them. `person`: the name of who lets them go on, unless that is the owner. */
   resume(call: CallAtWork, how: ResumeHow, text = '', person = personName(this.services)): string[] {
     const { services, needs } = this;
-    const stop = this.#stops.get(call.id);
-    const stoppedAt = call.state.stop?.at;
-    if (!stop || stoppedAt === undefined) return [];
+    const stop = stoppedNow(call);
+    if (!stop) return [];
     // Before their lanes are free, or a wake from before the stop could start them without the note.
-    for (const work of stop.work.values()) {
-      const { agentId, conversationId, taskId, wokenBy } = work;
+    for (const work of stop.work) {
+      const { agentId, conversationId, taskId } = work;
       const { time } = callView(services, call, agentId);
-      const note = resumeNote(work, stoppedAt, { how, text: services.secrets.redact(text) }, { person, time });
+      const note = resumeNote(work, stop.at, { how, text: services.secrets.redact(text) }, { person, time });
       const coalesceKey = `call-resume:${call.id}:${agentId}`;
-      const whose = withAnswers(wokenBy, call.lines);
+      const whose = withAnswers(wordsOfWork(work), call.lines);
       const wake = { agentId, reason: 'manual', conversationId, taskId, coalesceKey, wokenBy: whose } as const;
       const isElsewhere = conversationId !== undefined && conversationId !== call.state.conversationId;
       const queue = (unseen: string) =>
         services.wakes.wake({ ...wake, note: asLines([note, unseen, isElsewhere && saidElsewhere]) });
       guarded(services.log, 'call resume wake failed', () => needs.bridge.handOver(call, agentId, queue), { agentId });
     }
-    this.#lift(call);
+    this.#settle(call, ({ stop: _, ...record }) => record);
     if (needs.calls.has(call)) this.#instruct(call, (key) => needs.rules(call, key));
-    return [...stop.work.keys()];
+    return stop.work.map(({ agentId }) => agentId);
   }
 
-  /** The call closes; not `ended`: it goes on on another PC. Gives the agents whose stopped work is taken care of. */
+  /** This PC holds the call now, in which work may have been stopped on another one. */
+  takeUp(call: CallAtWork): void {
+    const { timers } = this.needs;
+    timers.clear(this.#expiry.get(call.id));
+    const stop = stoppedNow(call);
+    if (!stop) return;
+    const waitMs = Math.max(0, stop.at + workStopHoldMs - this.services.clock.now());
+    this.#expiry.set(
+      call.id,
+      timers.set(() => this.#giveUp(call, holdEnded), waitMs),
+    );
+  }
+
+  /** The call is over, or goes on on another PC, which takes up what is stopped. Gives the agents that are taken care of. */
   ended(call: CallAtWork, ended: boolean): string[] {
-    // The other PC knows nothing of the stop: there, it is continued in the chat.
-    if (!ended) return this.#giveUp(call, movedWhileStopped);
-    if (call.linesAfterStop === 0) return this.#giveUp(call, endedWhileStopped);
+    this.needs.timers.clear(this.#expiry.get(call.id));
+    this.#expiry.delete(call.id);
+    const { explained = 0 } = stoppedNow(call) ?? {};
+    if (!ended) return [];
+    if (explained === 0) return this.#giveUp(call, endedWhileStopped);
     const own = call.lines.filter(({ who, source }) => who === 'person' && source !== undefined);
-    const explained = own.slice(-call.linesAfterStop).map(({ text }) => text);
-    return this.resume(call, 'call ended', explained.join(' '));
+    const said = own.slice(-explained).map(({ text }) => text);
+    return this.resume(call, 'call ended', said.join(' '));
   }
 
   #running(call: CallAtWork, { may }: Stopper): LiveActivity[] {
@@ -147,44 +150,20 @@ export class CallStops {
     return ids.filter((agentId) => this.services.wakes.hasKey(agentId, callWakeKey(call.id)));
   }
 
-  #show(call: CallAtWork, by: NonNullable<LiveCallState['stop']>['by'], work: Stop['work']): void {
-    const at = this.services.clock.now();
-    this.#instruct(call, () => stoppedRules);
-    call.linesAfterStop = 0;
-    call.stops.push(at);
-    const doing = Object.fromEntries([...work.values()].map((one) => [one.agentId, one.doing]));
-    const agents = call.state.agents.map((agent) => (work.has(agent.agentId) ? { ...agent, held: true } : agent));
-    call.change({ stop: { at, by, agents: [...work.keys()], doing }, agents }, true);
-  }
-
   /** The work stays stopped. */
   #giveUp(call: CallAtWork, text: string): string[] {
-    const agentIds = [...(this.#stops.get(call.id)?.work.keys() ?? [])];
-    if (agentIds.length === 0) return [];
-    const { conversationId } = call.state;
-    leaveStopped(this.services, { callId: call.id, conversationId, agentIds }, text);
-    this.#lift(call);
-    return agentIds;
+    const stop = stoppedNow(call);
+    if (!stop) return [];
+    this.#settle(call, withStopLeft);
+    sayStopLeft(this.services, call.state.conversationId, text);
+    return stop.work.map(({ agentId }) => agentId);
   }
 
-  #lift(call: CallAtWork): void {
-    const stop = this.#stops.get(call.id);
-    if (!stop) return;
-    this.needs.timers.clear(stop.timer);
-    this.#stops.delete(call.id);
-    this.#keep();
-    for (const agentId of stop.work.keys()) this.services.dispatcher.release(agentId, holdKey(call));
-    call.linesAfterStop = 0;
-    const agents = call.state.agents.map(({ held, ...agent }) => agent);
-    call.change({ stop: undefined, agents }, this.needs.calls.has(call));
-  }
-
-  #keep(): void {
-    const kept = [...this.#stops].map(([callId, { conversationId, work }]) => ({
-      ...{ callId, conversationId },
-      agentIds: [...work.keys()],
-    }));
-    guarded(this.services.log, 'call stops not kept', () => keepStops(this.services, kept));
+  #settle(call: CallAtWork, change: (record: CallRecord) => CallRecord): void {
+    this.needs.timers.clear(this.#expiry.get(call.id));
+    this.#expiry.delete(call.id);
+    call.write(change);
+    this.holds.follow(call.record);
   }
 
   #instruct(call: CallAtWork, rulesFor: (key: string) => string): void {
@@ -195,6 +174,6 @@ export class CallStops {
   }
 }
 
-function holdKey({ id }: CallAtWork): string {
-  return `call-stop:${id}`;
+function stoppedNow({ record: { stop } }: Pick<CallAtWork, 'record'>): CallStop | undefined {
+  return stop?.left ? undefined : stop;
 }

@@ -5,13 +5,12 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { ConversationOpener } from '../../models/helper-calls/text-conversation.ts';
-import { joined } from '../../org/agent-texts/wording.ts';
+import { asLines, joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
 import { readVerdict } from '../words/verdict/read-verdict.ts';
 import { alreadyToldLine, endVerdictAsk, type NamedAgent, verdictSystem } from '../words/verdict/verdict-texts.ts';
 import { callWakeKey } from './call-at-work.ts';
-import { keepCallBlock } from './keep-call-block.ts';
 
 const deadlineMs = 30 * secondMs;
 const actChars = 300;
@@ -27,8 +26,8 @@ export interface EndedCall {
   wokenBy: WhoseWords;
   /** Where what was said may go. */
   bound?: WordsBound;
-  /** What the agent's next turn has to know of the call. */
-  keep?(agentId: string): string | undefined;
+  /** What the agent has not seen of the call. */
+  unread(agentId: string): string | undefined;
   /** What the call gave this agent to do is taken care of. */
   skip?(agentId: string): boolean;
 }
@@ -78,16 +77,20 @@ export class EndVerdicts {
     const { acts, summary, wasRead, silent } = readVerdict(answer, agents, fallback);
     log.info('call end verdict', { chatId, callId, agents: agents.length, act: acts.size, wasRead, silent });
     for (const { id } of agents) {
-      keepCallBlock(this.services, id, call.keep?.(id));
       if (acts.has(id) && !call.skip?.(id)) this.#wake(call, id, acts.get(id) ?? '');
     }
     if (wasRead || summary)
       guarded(log, 'call summary not written', () => this.#write(call, acts, summary), { callId });
   }
 
-  #wake({ chatId, callId, wokenBy }: EndedCall, agentId: string, act: string): void {
+  #wake({ chatId, callId, wokenBy, unread }: EndedCall, agentId: string, act: string): void {
     const what = firstChars(act, actChars).replace(/[. ]+$/, '');
-    const note = `The call in this chat has ended, and it holds something I act on${what && `: ${what}`}.`;
+    // What is kept for its next turn stays on this PC.
+    const isElsewhere = this.services.pcs.agentElsewhere(agentId) !== undefined;
+    const note = asLines([
+      `The call in this chat has ended, and it holds something I act on${what && `: ${what}`}.`,
+      isElsewhere && unread(agentId),
+    ]);
     const wake = { agentId, reason: 'message', conversationId: chatId, note, wokenBy } as const;
     const { log, wakes } = this.services;
     guarded(log, 'call wake failed', () => wakes.wake({ ...wake, coalesceKey: callWakeKey(callId) }), { agentId });

@@ -1,5 +1,6 @@
-import type { LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import type { CallRecord, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
 import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
+import { stoppedIn } from '../hub/open-state.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 import { wordsOfStranger } from '../words/whose-voice.ts';
@@ -25,26 +26,34 @@ export function heldCall(conversationId: string, agents: Agents) {
   const rules: string[] = [];
   const seats = new Map<string, SpeechSource>([['', 'person-mic']]);
   let isLive = true;
+  let record: CallRecord = { id: 'call_1', participant: 'device:pc', name: 'PC', startedAt: 0, lines: [] };
+  let state = openState(conversationId, agents);
   const call: CallAtWork = {
     id: 'call_1',
-    state: openState(conversationId, agents),
+    get state() {
+      return { ...state, ...stoppedIn(record, state) };
+    },
+    get record() {
+      return record;
+    },
     lines,
     seats,
     strangers: new Set(),
     voices: new Map([['', { redirect: (text: string) => void rules.push(text) }]]),
-    stops: [],
     answers: () => [],
-    linesAfterStop: 0,
     agent: (agentId) => call.state.agents.find((agent) => agent.agentId === agentId),
     withRole: (role) => call.state.agents.filter((agent) => agent.role === role),
-    change: (changes) => void Object.assign(call, { state: { ...call.state, ...changes } }),
+    write: (change) => void (record = change(record)),
   };
   const calls: LiveCalls = {
     get: () => (isLive ? call : undefined),
     has: () => isLive,
     ofAgent: (agentId) => (isLive && call.agent(agentId) ? [call] : []),
     setRole: (_, { agentId, role }) =>
-      call.change({ agents: call.state.agents.map((one) => (one.agentId === agentId ? { ...one, role } : one)) }),
+      void (state = {
+        ...state,
+        agents: state.agents.map((one) => (one.agentId === agentId ? { ...one, role } : one)),
+      }),
     silence: () => {},
   };
   return {

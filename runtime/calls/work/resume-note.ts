@@ -1,7 +1,7 @@
+import type { CallStoppedWork } from '../../../common/records/call.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
 import { inQuotes } from '../words/in-quotes.ts';
 import type { CallView } from './call-view.ts';
-import type { StoppedWork } from './stopped-work.ts';
 
 const doingChars = 200;
 const shownParts = 12;
@@ -10,7 +10,7 @@ export type ResumeHow = 'word' | 'button' | 'typed' | 'voice' | 'call ended';
 
 /** What a stopped agent reads when its work goes on. */
 export function resumeNote(
-  { ran, parts, doing }: StoppedWork,
+  { ran, parts, doing }: CallStoppedWork,
   stoppedAt: number,
   { how, text }: { how: ResumeHow; text: string },
   { person, time }: Pick<CallView, 'person' | 'time'>,

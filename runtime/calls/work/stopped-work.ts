@@ -1,23 +1,10 @@
 import type { LiveActivity } from '../../../common/records/activity.ts';
+import type { CallStoppedWork } from '../../../common/records/call.ts';
 import { hasEnded } from '../../../common/records/split.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { stopChatWork } from '../../turns/stop-chat-work.ts';
-import { joinedWords, type WhoseWords } from '../../visibility/whose-words.ts';
-
-/** What a stop took from an agent. */
-export interface StoppedWork {
-  agentId: string;
-  conversationId?: string;
-  taskId?: string;
-  /** It was at work; else it had only been given something to do. */
-  ran: boolean;
-  /** The titles of its split parts that were stopped too. */
-  parts: string[];
-  doing: string;
-  /** For whom it worked. */
-  wokenBy: WhoseWords;
-}
+import { joinedWords, lastingWords, nobodysWords, storedWords, type WhoseWords } from '../../visibility/whose-words.ts';
 
 export function chatOfTurn({ conversationId, chats }: LiveActivity): string | undefined {
   return conversationId ?? chats?.[0];
@@ -27,21 +14,27 @@ export function chatOfTurn({ conversationId, chats }: LiveActivity): string | un
 export function withTurn(
   services: Services,
   turn: LiveActivity,
-  known: StoppedWork | undefined,
+  known: CallStoppedWork | undefined,
   doing: string,
-): StoppedWork {
+): CallStoppedWork {
   const { agentId, runId, split } = turn;
   const conversationId = chatOfTurn(turn);
   const groups = conversationId ? services.splits.list({ agentId, conversationId, active: true }) : [];
   const parts = groups.flatMap(({ splits }) => splits.filter((part) => !hasEnded(part)).map(({ title }) => title));
   const taskId = turn.taskId ?? groups.find(({ id }) => id === split?.groupId)?.taskId;
   const place = known?.ran ? known : { conversationId, taskId };
+  const words = wordsOfTurn(services, runId);
   return {
     ...{ agentId, conversationId: place.conversationId, taskId: place.taskId, ran: true },
     parts: [...new Set([...(known?.parts ?? []), ...parts])],
     doing: known?.doing || doing,
-    wokenBy: known ? joinedWords(known.wokenBy, wordsOfTurn(services, runId)) : wordsOfTurn(services, runId),
+    // It goes on later, and perhaps on another PC.
+    wokenBy: lastingWords(known ? joinedWords(wordsOfWork(known), words) : words),
   };
+}
+
+export function wordsOfWork({ wokenBy }: CallStoppedWork): WhoseWords {
+  return storedWords(wokenBy) ?? nobodysWords;
 }
 
 /** Ends once the turn has. */

@@ -1,5 +1,6 @@
 import type { Services } from '../../services.ts';
 import { updateNote } from '../../turns/journal/run-service.ts';
+import { wasThere } from '../hub/attendance.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 import type { CallAtWork } from './call-at-work.ts';
 import { SeenLines } from './seen-lines.ts';
@@ -39,14 +40,28 @@ export class UnseenLines {
     return seen;
   }
 
+  /** Whatever was said while the agent was not there is none of it. */
   of(agentId: string, call: CallAtWork): Unseen {
     const { next } = this.by(agentId, call);
-    const lines = this.linesOf(call, next);
-    return { lines, gone: Math.max(0, (lines[0]?.seq ?? next) - next) };
+    const { attendance, byPc = [] } = call.record;
+    const readElsewhere = byPc.flatMap(({ read = [] }) => read.flatMap(({ id, at }) => (id === agentId ? at : [])));
+    const isUnseen = ({ seq, at }: LineInCall) =>
+      seq >= next && at > Math.max(-1, ...readElsewhere) && wasThere(attendance, agentId, at);
+    const lines = call.lines.filter(isUnseen).map((line) => this.#mask(line));
+    return { lines, gone: Math.max(0, (call.lines[0]?.seq ?? next) - next) };
   }
 
-  linesOf({ lines }: CallAtWork, from = 0): LineInCall[] {
-    return lines.filter(({ seq }) => seq >= from).map((line) => this.#mask(line));
+  linesOf({ lines }: CallAtWork): LineInCall[] {
+    return lines.map((line) => this.#mask(line));
+  }
+
+  /** For the PC that holds the call next: when the newest line was said that each agent has seen. */
+  readBy({ lines, state }: CallAtWork): { id: string; at: number }[] {
+    const seen = this.#seen.get(state.callId);
+    return state.agents.flatMap(({ agentId: id }) => {
+      const last = lines.findLast(({ seq }) => seq < (seen?.get(id)?.next ?? 0));
+      return last ? { id, at: last.at } : [];
+    });
   }
 
   forget({ id }: CallAtWork): void {

@@ -1,7 +1,8 @@
 // A call as its row in the chat, the calls page and the transcript tell of it.
+import { callCostUsd } from '../../../../common/calls/call-cost.ts';
 import { callStateAt } from '../../../../common/calls/call-state.ts';
 import { callRecordOf } from '../../../../common/chats/call-lines.ts';
-import type { CallLine, CallRecord, CallSummary } from '../../../../common/records/call.ts';
+import type { CallLine, CallRecord } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
@@ -103,9 +104,11 @@ export function callListLine(
   return [callTitle(record, nameOf, fallback), day, length].join(' · ');
 }
 
-export function summaryLines(summary?: CallSummary): string[] {
+export function summaryLines(record: Pick<CallRecord, 'summary' | 'byPc'>): string[] {
+  const { summary } = record;
   if (!summary) return [];
-  const { engine, costUsd, stops, verdicts = {} } = summary;
+  const { engine, stops, verdicts = {} } = summary;
+  const costUsd = callCostUsd(record);
   const listened = [...summary.listened].sort((a, b) => a.localeCompare(b));
   const people = presentTexts([
     summary.in.length > 0 && `In: ${listText(summary.in)}`,

@@ -63,7 +63,7 @@ it('sums up a call from its record', () => {
   expect(callSummaryText(call, at + 99_000)).toMatch(/^Done, word .*…$/);
   expect(lastLineOf(spoken)?.text).toMatch(/^….*end$/);
   const summary = { in: ['Ava', 'Ben'], listened: ['Dan', 'Cleo', 'Eve'], stops: [at], verdicts: { Ava: 'orders' } };
-  expect(summaryLines(summary)).toEqual([
+  expect(summaryLines({ summary })).toEqual([
     'In: Ava and Ben · Listened: Cleo, Dan +1',
     'Stopped at 10:31',
     'Ava: orders',

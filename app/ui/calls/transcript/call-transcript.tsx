@@ -9,7 +9,7 @@ import { summaryLines } from '../labels/call-record.ts';
 
 export function CallTranscript({ record, chatId }: { record: CallRecord; chatId: string }) {
   const { summary, lines } = record;
-  const facts = summaryLines(summary);
+  const facts = summaryLines(record);
   return (
     <div class="call-transcript">
       {summary?.text && <p>{summary.text}</p>}

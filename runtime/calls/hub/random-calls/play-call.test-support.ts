@@ -34,9 +34,6 @@ export class PlayedCall {
   readonly clock = new ManualClock(0);
   readonly timers = new ManualTimers(this.clock);
   readonly log = memoryLog();
-  readonly record: CallRecord = {
-    ...{ id: callId, participant: 'device:pc', name: 'This PC', startedAt: 0, lines: [], present: ['ann'] },
-  };
   readonly hub: CallHub;
   readonly call: LiveCall;
   readonly rules: CallRules;
@@ -53,15 +50,17 @@ export class PlayedCall {
     readonly kind: CallKind,
     readonly trace: (line: string) => void = () => {},
   ) {
-    const { clock, timers, record } = this;
+    const { clock, timers } = this;
+    let record: CallRecord = {
+      ...{ id: callId, participant: 'device:pc', name: 'This PC', startedAt: 0, lines: [], present: ['ann'] },
+    };
     this.hub = new CallHub({
       log: {
         running: () => [{ callId, conversationId: 'chat' }],
         record: () => record,
         onStart: () => () => {},
         onEnd: () => () => {},
-        setPresent: (_, ids) => Object.assign(record, { present: ids }),
-        addToSummary: () => {},
+        write: (_, change) => (record = change(record)),
       },
       team: {
         agentsOf: () => agents.map((id) => ({ id, name: id })),

@@ -76,7 +76,8 @@ export class LiveTurns {
   answerWords(text: string): void {
     this.start();
     this.#said += text;
-    this.events.answerDelta();
+    const said = this.#said.trim();
+    this.events.answerDelta(said ? { text: said, heardChars: said.length } : undefined);
     clearTimeout(this.#answerPause);
     if (!this.told) this.#answerPause = setTimeout(() => this.finish(), answerPauseMs).unref();
   }

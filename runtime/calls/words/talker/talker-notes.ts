@@ -22,6 +22,11 @@ export function spokeOverNote(heard: string): string {
     : 'They spoke on before they heard a word of my last answer: nothing of it reached them. I answer all they said, as one.';
 }
 
+/** As when their device had no link. */
+export function unheardNote(text: string): string {
+  return `Nobody heard this answer of mine, it only stands in the chat: ${inQuotes(text, noteChars)}.`;
+}
+
 /** After a change in who takes part, and when stopped work goes on. Its model keeps what it was told at the beginning. */
 export function freeVoiceRules({ agents }: Pick<LiveCallState, 'agents'>): string {
   const names = (wished: CallRole) => agents.flatMap(({ role, name }) => (role === wished ? name : [])).join(', ');

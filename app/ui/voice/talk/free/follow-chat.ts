@@ -23,6 +23,7 @@ export class ChatFollower {
   constructor(private readonly needs: FollowNeeds) {}
 
   line(talk: Talk, line: Message, isNew: boolean): void {
+    talk.seenSeq = Math.max(line.seq, talk.seenSeq ?? 0);
     const record = callRecordOf(line);
     if (record) this.#followCall(talk, record);
     const isOfCall = talk.callId !== undefined && line.meta.call?.id === talk.callId;
@@ -39,10 +40,10 @@ export class ChatFollower {
   }
 
   /** "Stop" means all that was still to be said, too. */
-  call(talk: Talk, { callId, stop }: LiveCallState): void {
-    if (!stop || callId !== talk.callId || stop.at === talk.stoppedAt) return;
-    talk.stoppedAt = stop.at;
-    this.needs.reading.drop(talk);
+  call(talk: Talk, { callId, silencedAt }: LiveCallState): void {
+    if (!silencedAt || callId !== talk.callId || silencedAt === talk.silencedAt) return;
+    talk.silencedAt = silencedAt;
+    this.needs.reading.silence(talk);
     this.needs.changed();
   }
 

@@ -66,6 +66,17 @@ export class ReadingAloud {
     this.#next();
   }
 
+  /** The person wants to hear nothing of it any more, and has not heard what did not begin. */
+  silence(talk: Talk): void {
+    const begun = this.#reply?.messageId;
+    const left = this.#waiting.flatMap((line) =>
+      line.talk === talk && line.messageId !== begun ? line.messageId : [],
+    );
+    this.drop(talk);
+    for (const messageId of new Set(left))
+      this.#report(talk, { messageId, on: false, heardChars: talk.replies.leave(messageId, 0) });
+  }
+
   /** Reads nothing more of what the chat has said so far. */
   drop(talk: Talk): void {
     this.#waiting = this.#waiting.filter((line) => line.talk !== talk);

@@ -32,8 +32,10 @@ export class Talk {
   spokenOver?: ReturnType<typeof setTimeout>;
   /** Who was read last. */
   speaker?: string;
-  /** When the person last stopped all work by a word or button. */
-  stoppedAt?: number;
+  /** When the person last said "stop". */
+  silencedAt?: number;
+  /** Of the newest line that was followed: later ones may have come while the link was down. */
+  seenSeq?: number;
   readonly replies = new SpokenReplies();
   /** The last lines of the call, which a microphone may hear again. */
   readonly #lately = new Map<string, string>();

@@ -30,6 +30,7 @@ async function talkingIn(
   const answers: Partial<Record<Method, () => unknown>> = {
     'calls.start': () => ({ callId: 'c1', holder: 'pc1/device:pc', ...started }),
     'calls.live': () => ({ calls: [{ callId: 'c1' }] }),
+    'messages.list': () => [],
   };
   const listeners = new Map<string, (data: never, isNew?: boolean) => void>();
   let seq = 0;
@@ -172,12 +173,14 @@ test.each<[what: string, text: string | undefined, stops: boolean]>([
 });
 
 test('"Stop" takes what was still to be said, and a chat that ends its own lines alone', async () => {
-  const { talk, said, line, read, tell } = await talking('b', 'a');
+  const { talk, said, line, read, tell, asked } = await talking('b', 'a');
   await line('ann', 'One thing first.');
   await line('ben', 'Never heard.');
   await line('dan', 'News from here.', { chat: 'b' });
-  tell('calls.state', { conversationId: 'a', callId: 'c1', stop: { at: 1 } });
+  tell('calls.state', { conversationId: 'a', callId: 'c1', silencedAt: 1 });
   expect(said).toEqual(['One thing first.', 'Room b: News from here.']);
+  const heard = asked('calls.reading').flatMap(({ messageId, heardChars }) => heardChars ?? messageId);
+  expect(heard).toEqual(['ann', 10, 'dan', 0]);
   talk.stop('b');
   await line('cleo', 'Stopped.');
   await read();
@@ -301,6 +304,26 @@ test.each([
   tell('open');
   await pass();
   expect([status(), asked('calls.start').length]).toEqual([[], 2]);
+});
+
+test('an answer that came while the link was down is read once it is back', async () => {
+  const { answers, hears, line, read, said, tell, pass } = await talking('a');
+  await hears('When does it come?');
+  await line('ann', 'On Thursd', { state: 'streaming' });
+  const missed = { kind: 'text', authorKind: 'agent', state: 'final', conversationId: 'a' };
+  const meta = { call: { id: 'c1', voice: 'talker' } };
+  answers['messages.list'] = () => [
+    { ...missed, meta, id: 'old', seq: 1, authorId: 'ann', body: 'Said long ago.' },
+    { ...missed, meta, id: 'ann', seq: 2, authorId: 'ann', body: 'On Thursday.' },
+    { ...missed, meta, id: 'ben', seq: 3, authorId: 'ben', body: 'At noon.' },
+  ];
+  for (let breaks = 0; breaks < 2; breaks++) {
+    tell('open');
+    await pass();
+  }
+  await read();
+  await read();
+  expect(said).toEqual(['On Thursday.', 'BEN: At noon.']);
 });
 
 test('what an agent says as the call is taken is read once the call stands', async () => {

@@ -87,7 +87,10 @@ export class VoiceTalk {
       const talk = this.#talks.find((one) => one.callId === callId);
       if (talk && event.type === 'tamsel.voice_taken' && event.holder === talk.holder) this.#callEnded(talk);
     });
-    rpc.onOpen(() => void this.#findEnded());
+    rpc.onOpen(() => {
+      void this.#findEnded();
+      for (const talk of this.#talks) void this.#readMissed(talk, follower);
+    });
   }
 
   get isActive(): boolean {
@@ -227,6 +230,17 @@ export class VoiceTalk {
       // The runtime frees the seat of a device whose link stays away, unless it says that it is back.
       else if (call) this.needs.rpc.call('calls.start', { conversationId: talk.chatId, callId }).catch(() => {});
       else if (talk.isIdle) this.#callEnded(talk, callDropped);
+    }
+  }
+
+  /** What was said while the link was down came by no event. */
+  async #readMissed(talk: Talk, follower: ChatFollower): Promise<void> {
+    const { chatId: conversationId, callId, seenSeq = 0 } = talk;
+    const lines = await this.needs.rpc.call('messages.list', { conversationId, limit: 50 }).catch(() => []);
+    for (const line of lines) {
+      const isNew = line.seq > seenSeq && (seenSeq > 0 || line.meta.call?.id === callId);
+      if (!talk.isEnded && line.kind !== 'status' && (isNew || !talk.replies.isOver(line.id)))
+        follower.line(talk, line, isNew);
     }
   }
 

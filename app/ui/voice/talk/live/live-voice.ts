@@ -1,4 +1,5 @@
 import { errorText } from '../../../../../common/errors.ts';
+import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { writeCallAudio } from '../../devices/call-audio.ts';
 import { changeTalkMicrophone } from '../free/talk-window.ts';
@@ -41,53 +42,48 @@ export function setCallOutput(output = ''): void {
   HeldVoice.current?.session?.useOutput?.();
 }
 
-/** A voice that this window hears straight from its provider. Fails as `LiveFailed` once there is a call. */
-export async function startLiveVoice(conversationId: string, { ended, ...start }: VoiceStart): Promise<void> {
-  const voice = new HeldVoice(conversationId, start);
-  let { callId } = start;
+/** A voice that this window hears straight from its provider. */
+export async function startLiveVoice(conversationId: string, start: VoiceStart): Promise<void> {
+  await startVoice(conversationId, start, async (voice, call, ended) => {
+    if (call.joined) throw new Error('This device is in the call beside another one.');
+    if (call.voice && call.voice.transport !== 'webrtc') throw new Error('The call runs on another voice.');
+    const session = new LiveSession({ call, phase: voice.phase, ...voice.means, ended });
+    voice.session = session;
+    await session.start();
+  });
+}
+
+/** A voice whose sound goes through the runtime. */
+export async function startRelayedVoice(conversationId: string, start: VoiceStart): Promise<void> {
+  await startVoice(conversationId, start, async (voice, { callId }, ended) => {
+    const { sessionId } = await rpc.call('calls.realtimeOpen', { conversationId, callId });
+    voice.leave = () => void rpc.call('calls.realtimeClose', { sessionId }).catch(() => {});
+    if (!voice.isCurrent) return voice.leave();
+    voice.session = new RelayedSession({ sessionId, phase: voice.phase, ...voice.means, ended });
+  });
+}
+
+/** The call stands before its voice, and goes on when that fails: as `LiveFailed`, with the call that the next one gets. */
+async function startVoice(
+  conversationId: string,
+  { ended, callId: given, ...means }: VoiceStart,
+  open: (voice: HeldVoice, call: StartedCall, ended: (reason?: string) => void) => Promise<void>,
+): Promise<void> {
+  const voice = new HeldVoice(conversationId, means);
+  let callId = given;
   try {
     const call = await rpc.call('calls.start', { conversationId, ...(callId && { callId }) });
     callId = call.callId;
     voice.leave = () => void rpc.call('calls.end', { callId: call.callId }).catch(() => {});
     if (!voice.isCurrent) return voice.leave();
     voice.keepSeat(conversationId, call);
-    if (call.joined) throw new Error('This device is in the call beside another one.');
-    if (call.voice && call.voice.transport !== 'webrtc') throw new Error('The call runs on another voice.');
-    const session = new LiveSession({
-      ...{ call, phase: voice.phase, ...start },
-      ended(reason) {
-        void voice.close();
-        ended(call.callId, reason);
-      },
+    await open(voice, call, (reason) => {
+      void voice.close();
+      ended(call.callId, reason);
     });
-    voice.session = session;
-    await session.start();
   } catch (error) {
     if (!voice.isCurrent) return;
     void voice.close();
     throw callId ? new LiveFailed(errorText(error) || 'The live voice did not connect.', callId) : error;
-  }
-}
-
-/** A voice whose sound goes through the runtime. */
-export async function startRelayedVoice(conversationId: string, { ended, ...start }: VoiceStart): Promise<void> {
-  const voice = new HeldVoice(conversationId, start);
-  const { callId: given } = start;
-  try {
-    const opened = await rpc.call('calls.realtimeOpen', { conversationId, ...(given && { callId: given }) });
-    const { sessionId, callId } = opened;
-    voice.leave = () => void rpc.call('calls.realtimeClose', { sessionId }).catch(() => {});
-    if (!voice.isCurrent) return voice.leave();
-    voice.session = new RelayedSession({
-      ...{ sessionId, phase: voice.phase, ...start },
-      ended(reason) {
-        void voice.close();
-        ended(callId, reason);
-      },
-    });
-  } catch (error) {
-    if (!voice.isCurrent) return;
-    void voice.close();
-    throw error;
   }
 }

@@ -1,0 +1,54 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { CalledPerson, CallRecord, CallShare, CallStop, CallSummary } from '../../../common/records/call.ts';
+
+const nothingYet: CallSummary = { in: [], listened: [], stops: [] };
+
+export function withSummary(record: CallRecord, summary: Partial<CallSummary>): CallRecord {
+  return { ...record, summary: { ...nothingYet, ...record.summary, ...summary } };
+}
+
+/** The person has stopped the work, once more or for the first time. */
+export function withStop(record: CallRecord, stop: CallStop): CallRecord {
+  return withSummary({ ...record, stop }, { stops: [...(record.summary?.stops ?? []), stop.at] });
+}
+
+/** Nobody has let it go on. */
+export function withStopLeft(record: CallRecord): CallRecord {
+  const { stop } = record;
+  return stop ? { ...record, stop: { ...stop, left: true } } : record;
+}
+
+/** They have said something since. */
+export function withExplanation(record: CallRecord): CallRecord {
+  const { stop } = record;
+  return stop ? { ...record, stop: { ...stop, explained: stop.explained + 1 } } : record;
+}
+
+/** `costUsd` comes on top of what that PC has booked so far. */
+export function withShare(record: CallRecord, { pc, costUsd, read }: CallShare): CallRecord {
+  const { byPc = [] } = record;
+  const before = byPc.find((share) => share.pc === pc);
+  const sum = costUsd === undefined ? before?.costUsd : (before?.costUsd ?? 0) + costUsd;
+  const share = dropUndefined({ pc, costUsd: sum, read: read ?? before?.read });
+  return { ...record, byPc: [...byPc.filter((one) => one !== before), share] };
+}
+
+/** Whether its agents speak by a live voice now. */
+export function withLiveVoice(record: CallRecord, on: boolean): CallRecord {
+  const { liveVoice = false, ...rest } = record;
+  if (liveVoice === on) return record;
+  return on ? { ...rest, liveVoice: on } : rest;
+}
+
+/** A colleague is called into the call. */
+export function withCalled(record: CallRecord, person: CalledPerson): CallRecord {
+  return { ...record, called: [...(withoutCalled(record, person.memberId).called ?? []), person] };
+}
+
+/** With `until`, only the ring that ends then is over. */
+export function withoutCalled(record: CallRecord, memberId: string, until?: number): CallRecord {
+  const { called = [], ...rest } = record;
+  const left = called.filter((one) => one.memberId !== memberId || (until !== undefined && one.until !== until));
+  if (left.length === called.length) return record;
+  return left.length > 0 ? { ...rest, called: left } : rest;
+}

@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest';
+import { callCostUsd } from '../../../common/calls/call-cost.ts';
+import { movingCall } from './moving-call.test-support.ts';
+
+/** As the models of a call: Mara has something to do, and says nothing else. */
+function verdictOf(asks: string[]) {
+  return ({ input }: { input: readonly object[] }) => {
+    const text = input.map((item) => ('text' in item ? String(item.text) : '')).join('\n');
+    if (!text.includes('The call has ended')) return 'All right.';
+    asks.push(text);
+    return 'Mara: yes – books the room.\nSummary: A room for Friday.';
+  };
+}
+
+test('what was asked for before a call moved is done after it, and its summary tells of all of it', async () => {
+  const asks: string[] = [];
+  const { atHome, onLaptop, say, moveTo, callId, home, laptop, mara, record } = await movingCall(verdictOf(asks));
+  await say(atHome, 'Book the room for Friday once we are done.');
+  await moveTo(onLaptop);
+  await onLaptop('calls.end', { callId });
+  expect(asks).toEqual([expect.stringContaining('Book the room for Friday once we are done.')]);
+  const notes = [home, laptop].flatMap(({ wakes }) => wakes.list(mara).map(({ note }) => note));
+  expect(notes).toEqual([expect.stringMatching(/it holds something I act on: books the room\.\n.*Friday/s)]);
+  expect(record(home).summary).toMatchObject({ text: 'A room for Friday.', in: ['Mara'] });
+});
+
+test('work that was stopped goes on where the person is, with what they said since', async () => {
+  const { atHome, onLaptop, say, moveTo, callId, home, laptop, mara, record, chatId } = await movingCall(() => 'Sure.');
+  vi.spyOn(home.turns, 'activity').mockReturnValue([
+    { agentId: mara, runId: 'run_1', conversationId: chatId },
+  ] as never);
+  const hold = vi.spyOn(home.dispatcher, 'hold');
+  const release = vi.spyOn(home.dispatcher, 'release');
+  await atHome('calls.stop', { callId });
+  await say(atHome, 'In euros, please.');
+  await moveTo(onLaptop);
+  const stopped = { stop: { agents: [mara], by: 'button' }, agents: [{ held: true }] };
+  expect(laptop.calls.live.hub.need(callId).state).toMatchObject(stopped);
+  expect([hold.mock.calls.length > 0, release.mock.calls]).toEqual([true, []]);
+
+  await onLaptop('calls.resume', { callId });
+  const notes = [home, laptop].flatMap(({ wakes }) => wakes.list(mara).map(({ note }) => note));
+  expect(notes).toEqual([expect.stringMatching(/let me go on \(the Continue button\)\..*In euros, please\./s)]);
+  expect([record(home).stop, release.mock.calls]).toEqual([undefined, [[mara, `call-stop:${callId}`]]]);
+});
+
+test('the cost of a call is all that was booked for its voices, on either PC and after the move', async () => {
+  const { onLaptop, moveTo, callId, home, laptop, record } = await movingCall(() => 'Sure.');
+  const book = (pc: typeof home, costUsd: number) => pc.calls.log.addToShare(callId, { costUsd });
+  book(home, 0.02);
+  book(home, 0.01);
+  await moveTo(onLaptop);
+  // The last seconds of the voice there are booked while the other PC writes.
+  book(home, 0.005);
+  book(laptop, 0.5);
+  await onLaptop('calls.end', { callId });
+  for (const pc of [home, laptop]) expect(callCostUsd(record(pc))).toBeCloseTo(0.535);
+});

@@ -1,0 +1,58 @@
+import { workStopHoldMs } from '../../../common/calls/call-constants.ts';
+import { callRecordOf } from '../../../common/chats/call-lines.ts';
+import type { CallRecord } from '../../../common/records/call.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import type { Services } from '../../services.ts';
+import { callWakeKey } from './call-at-work.ts';
+
+export const endedWhileStopped = 'The call ended: the work stays stopped – Continue in the chat.';
+
+export function sayStopLeft({ chats, log }: Pick<Services, 'chats' | 'log'>, chatId: string, text: string): void {
+  guarded(log, 'call stop line not posted', () => chats.status(chatId, { type: 'note', text }));
+}
+
+/** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */
+export class StopHolds {
+  /** By call. */
+  readonly #held = new Map<string, string[]>();
+  readonly #unfollow: (() => void)[];
+
+  constructor(private readonly services: Services) {
+    const { bus } = services;
+    const take = (line: Message) => this.#take(line);
+    this.#unfollow = [bus.on('message.created', take), bus.on('message.updated', take)];
+  }
+
+  /** At start-up: calls that another PC holds may have work here stopped. */
+  seed(): void {
+    const since = this.services.clock.now() - hourMs;
+    for (const line of this.services.chats.messageStore.openCallRows(since)) this.#take(line);
+  }
+
+  follow({ id, stop }: CallRecord): void {
+    const { dispatcher, wakes, clock } = this.services;
+    const key = `call-stop:${id}`;
+    const agentIds = stop?.work.map(({ agentId }) => agentId) ?? [];
+    const leftMs = stop && !stop.left ? stop.at + workStopHoldMs + minuteMs - clock.now() : 0;
+    if (leftMs > 0) {
+      this.#held.set(id, agentIds);
+      for (const agentId of agentIds) dispatcher.hold(agentId, key, leftMs);
+      return;
+    }
+    // What the call had given them to do does not begin any more.
+    if (stop?.left) for (const agentId of agentIds) wakes.cancelKey(agentId, callWakeKey(id));
+    for (const agentId of this.#held.get(id) ?? []) dispatcher.release(agentId, key);
+    this.#held.delete(id);
+  }
+
+  stop(): void {
+    for (const unfollow of this.#unfollow) unfollow();
+  }
+
+  #take(line: Message): void {
+    const record = callRecordOf(line);
+    if (record) this.follow(record);
+  }
+}
