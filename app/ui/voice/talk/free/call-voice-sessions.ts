@@ -10,7 +10,7 @@ const echoMs = 450;
 export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
   voice: TalkNeeds['voice'] & { warm(): void };
   /** What comes out of this window's speaker. */
-  output: { speaking(lookBackMs: number): boolean; echoes(): boolean; pause(on: boolean): void };
+  output: { speaking(lookBackMs: number): boolean; echoes(): boolean; pauses(): boolean; pause(on: boolean): void };
   microphone: Pick<MicLoopNeeds, 'hear' | 'hearsForFree' | 'turnModels'> & {
     /** Why there is none. */
     problem(): string | undefined;
@@ -110,6 +110,7 @@ export class CallVoiceSessions {
     const problem = microphone.problem();
     if (problem) throw new Error(problem);
     let opened: CallMicrophone | undefined;
+    let hearsVoice = false;
     const fail = (error: unknown) => {
       if (this.#loop === loop) this.stopAll(errorText(error) || 'The utterance could not be sent.');
     };
@@ -122,11 +123,14 @@ export class CallVoiceSessions {
           return opened;
         },
         isDeaf: () => {
-          const hearsItself = !opened?.cancelsEcho || output.echoes();
+          // The echo of a system voice may be cancelled or not: that shows when it pauses.
+          const mayHearVoice = output.echoes() && (hearsVoice || !output.pauses());
+          const hearsItself = !opened?.cancelsEcho || mayHearVoice;
           return microphone.isOff() || (hearsItself && output.speaking(echoMs));
         },
         isReading: () => this.#talk.isReading || output.speaking(echoMs),
         hush: (on) => output.pause(on),
+        hearsApp: () => (hearsVoice ||= output.echoes()),
         now: Date.now,
       },
       {
