@@ -54,7 +54,11 @@ test('a turn that a mail began finds what it names, and learns of nothing else t
     username: 'dana',
     description: 'Orders, with my private card',
   });
-  for (const [name, source] of [['Clinic portal', ''], ['GitHub deploy token', 'github.example'], ['API key', '']])
+  for (const [name, source] of [
+    ['Clinic portal', ''],
+    ['GitHub deploy token', 'github.example'],
+    ['API key', ''],
+  ])
     await json('secrets.save', { name, source, description: `For Dana alone: ${name}`, value: `value of ${name}` });
   const call = toolsOf(services, ben, { conversationId });
   noteColleagues(services, call.turn.runId, ['app:office-mail']);
