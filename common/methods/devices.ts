@@ -12,8 +12,8 @@ export const deviceMethods = {
   'devices.list': method<DeviceView[]>().takes("The company's devices, this one first."),
   'devices.rename': method<DeviceView>().takesOnly('Renames a device.', { id, name: is.text(60) }),
   'devices.revoke': method<Ok>().takes(
-    'Removes a device from the company. With it go those in `also`; whatever else it had brought in stays.',
-    { id, also },
+    'Removes a device from the company. With it go those in `also`; whatever else it had brought in stays. Those in `back`, which it had removed, are let in again.',
+    { id, also, back: is.list(id, 100).maybe() },
   ),
   'devices.claim': method<Ok>().takesOnly('Says that a device is their own, which the company lists as such.', { id }),
   'devices.commOnly': method<Ok>().takesOnly('Whether a device only communicates, and runs no agents.', {

@@ -60,6 +60,8 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
   unclaimed?: true;
   /** How many of the company's changes it lacks at most, while it is away. */
   behind?: number;
+  /** PCs that it removed, and that still ask to link. */
+  disputed?: { id: string; name: string }[];
   /** The phone or browser that asks for the list. */
   asks?: true;
   /** On a member's PC: somebody else's, and only listed here. */

@@ -71,6 +71,8 @@ export class CompanyIsland {
       rows: () => this.signed.rows.map((row) => ({ ...row })),
       isRemoved: (key) => this.isRemoved(key),
       removalsOf: (key) => this.#removals.about(key).map((removal) => ({ ...removal })),
+      disputedBy: (key) => this.#removals.disputedBy(key),
+      leaves: (key) => this.#removals.signLeaving(key),
       heardRemovals: (said) => this.#heardRemovals(said),
       admit: (rows, key, deviceId) => this.admit(rows, { publicKey: toBase64Url(key), deviceId, kind: 'pc' }),
     };
@@ -212,6 +214,14 @@ export class CompanyIsland {
     await this.#removals.remove(ids, () => this.#refuse(mayRemoveDevices(this.services.numbers, this.selfKey)));
     this.changed();
     this.broadcast();
+  }
+
+  /** Those that a device had removed, which is out here now. */
+  takeBack(deviceId: string, ids: readonly string[]): void {
+    const key = this.services.pcs.store.get(deviceId)?.publicKey;
+    if (!key || !this.isGone(key)) return;
+    this.#removals.takeBack(key, ids);
+    this.changed();
   }
 
   async newCompanyId(): Promise<string> {

@@ -1,9 +1,12 @@
 import { throwBadRequest } from '../../../common/errors.ts';
+import type { Device } from '../../../common/records/device.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { ceoDevice, isGone, isIn, restsOn } from './company-rights.ts';
+import { ceoDevice, isCeo, isGone, isIn, restsOn } from './company-rights.ts';
 import { type DeviceRemoval, keptText, removalText } from './signed-formats.ts';
 import type { SignedRows } from './signed-rows.ts';
 
@@ -12,11 +15,16 @@ type Needs = Pick<
   'identity' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'log' | 'notifications' | 'workStop'
 >;
 
+/** One that was told goes at once, though it may have dialled several ways. */
+const knockMs = minuteMs;
+
 /** Takes devices out of the company, and settles what becomes of those that they had brought in. */
 export class DeviceRemovals {
   readonly #selfKey: string;
   /** Of which PCs the person knows that they believe a device that was removed. */
   readonly #told = new Set<string>();
+  /** When removed PCs first asked to link although they had been told: one that believes it goes at once. */
+  readonly #knocks = new Map<string, { since: number; again?: true }>();
 
   constructor(
     private readonly services: Needs,
@@ -48,12 +56,21 @@ export class DeviceRemovals {
     await Promise.all(devices.map(({ id }) => this.#end(id)));
   }
 
+  /** A CEO's PC goes of itself: the others take no unsigned word for that. */
+  signLeaving(key: string): void {
+    const { numbers, clock } = this.services;
+    const device = ceoDevice(numbers, key);
+    if (device?.kind !== 'pc' || !ceoDevice(numbers, this.#selfKey)) return;
+    const kept = numbers.devices().flatMap(({ addedBy, key: one }) => (addedBy === device.n && one ? one : []));
+    this.signed.keepRemoval(this.#sign({ key, at: clock.now(), by: this.#selfKey, kept }));
+  }
+
   /**
    * What a PC answers that no longer lets this one in. It may have it from a device that was removed here while it was off: a
    * stolen laptop would end the owner's PC that way.
    */
   refused(removals: readonly DeviceRemoval[]): void {
-    const { numbers, notifications } = this.services;
+    const { numbers, notifications, devices: mesh } = this.services;
     const isOut = (key: string) => this.signed.removals.some((own) => own.key === key && own.by === this.#selfKey);
     const thief = removals.find(({ by }) => isOut(by))?.by;
     if (thief === undefined) {
@@ -64,10 +81,13 @@ export class DeviceRemovals {
     const [name = 'A device', pc] = [thief, deceived ?? ''].map((key) => numbers.deviceByKey(key)?.name);
     if (!pc || this.#told.has(pc)) return;
     this.#told.add(pc);
+    // Its person is asked once this PC has come again.
+    const { ref = '' } = numbers.deviceByKey(deceived ?? '') ?? {};
+    unrefTimers.set(() => mesh.linked(ref, 'inviter'), 2 * knockMs);
     notifications.notify({
       kind: 'important',
       title: `${pc} no longer lets this PC in`,
-      body: `${name}, which you removed here, told it to. Remove ${name} on ${pc} too. To link ${pc} again, set Tamsel up anew there.`,
+      body: `${name}, which you removed here, told it to. Remove ${name} on ${pc} too: it then asks there whether you still have this PC.`,
       route: '#/settings/devices',
     });
   }
@@ -94,14 +114,60 @@ export class DeviceRemovals {
     return before !== undefined;
   }
 
+  /**
+   * Which PCs that device had removed and still ask to link: they say the same of it. Nothing here tells which of the two was
+   * stolen, so the person does.
+   */
+  disputedBy(by: string): Device[] {
+    const { pcs } = this.services;
+    const disputed = this.signed.removals.filter((one) => one.by === by && this.#knocks.get(one.key)?.again);
+    return pcs.store
+      .list({ kinds: ['pc'], includeRevoked: true })
+      .filter(({ publicKey }) => disputed.some(({ key }) => key === publicKey));
+  }
+
+  /** The person still has these, and removes the device that had removed them. */
+  takeBack(by: string, ids: readonly string[]): void {
+    const { pcs, devices: mesh } = this.services;
+    for (const { id, publicKey = '' } of this.disputedBy(by).filter((one) => ids.includes(one.id))) {
+      this.signed.dropRemoval(publicKey);
+      this.#knocks.delete(publicKey);
+      pcs.store.patch(id, { status: 'offline', revokedAt: undefined });
+      pcs.emit(id);
+      mesh.linked(id, 'inviter');
+    }
+  }
+
+  /** A PC that was removed asks to link. */
+  knocked({ key, by }: DeviceRemoval): void {
+    const { numbers, clock, notifications } = this.services;
+    const remover = by === this.#selfKey ? undefined : ceoDevice(numbers, by);
+    const device = numbers.deviceByKey(key);
+    if (!remover || device?.kind !== 'pc' || !isCeo(numbers.user(device.user))) return;
+    const known = this.#knocks.get(key) ?? { since: clock.now() };
+    this.#knocks.set(key, known);
+    if (known.again || clock.now() - known.since < knockMs) return;
+    known.again = true;
+    notifications.notify({
+      kind: 'important',
+      title: `Do you still have ${device.name}?`,
+      body: `${remover.name} removed it from the company, but it still asks to link with this PC. If you have ${device.name}, and ${remover.name} is not yours any more, remove ${remover.name} here in Settings › Devices. Otherwise, nothing is to be done.`,
+      route: '#/settings/devices',
+    });
+  }
+
   /** For the device that it names. This PC gives its own word too: whoever removed it may have come after it had left. */
   about(key: string): DeviceRemoval[] {
     const removal = this.signed.removals.find((each) => each.key === key);
     if (!removal) return [];
+    this.knocked(removal);
     const { at, by } = removal;
     const isConfirmed = by !== this.#selfKey && ceoDevice(this.services.numbers, this.#selfKey);
     const { kept: _, keptSig: __, ...told } = removal;
-    return isConfirmed ? [told, this.#sign({ key, at, by: this.#selfKey })] : [told];
+    if (!isConfirmed) return [told];
+    // Whoever asks has proved nothing yet: it is no word on what that device had let in.
+    const { keptSig: ___, ...own } = this.#sign({ key, at, by: this.#selfKey });
+    return [told, own];
   }
 
   #sign(removal: Omit<DeviceRemoval, 'sig' | 'keptSig'>): DeviceRemoval {

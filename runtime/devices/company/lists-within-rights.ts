@@ -1,5 +1,7 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { completeDevice, type PeerDevice, type PeerLists } from '../../numbers/merge/peer-lists.ts';
 import type { Numbers } from '../../numbers/numbers.ts';
+import type { Services } from '../../services.ts';
 import { isCeo, isOnesOwn, liveDevice, maxDevicesOfMember } from './company-rights.ts';
 import { entryWithinRights, freeNumber } from './entries-within-rights.ts';
 
@@ -22,13 +24,33 @@ export function weightOfLists(numbers: Numbers, key: string): ListsWeight {
 /** The company's word that a device, known here or not, was removed. */
 type IsRemoved = (publicKey: string) => boolean;
 
+/**
+ * When the device was removed, as far as the lists of others say so. A CEO's PC that this one has met goes by a signed word
+ * alone: else whoever believes a stolen one would pass on that the honest ones are out.
+ */
+export function listedRemoval(
+  { numbers, pcs }: Pick<Services, 'numbers' | 'pcs'>,
+  { key = '', removedAt }: Pick<PeerDevice, 'key' | 'removedAt'>,
+): number | undefined {
+  const known = numbers.deviceByKey(key);
+  const isCeosPc = known?.kind === 'pc' && isCeo(numbers.user(known.user));
+  return isCeosPc && pcs.store.get(known.ref)?.lastSeenAt !== undefined ? known.removedAt : removedAt;
+}
+
 /** Whatever was removed comes as removed. */
-export function withRemovals(numbers: Numbers, { users, devices }: PeerLists, isRemoved: IsRemoved): PeerLists {
+export function withRemovals(
+  services: Pick<Services, 'numbers' | 'pcs'>,
+  { users, devices }: PeerLists,
+  isRemoved: IsRemoved,
+): PeerLists {
   const isGone = ({ key = '', removedAt }: PeerDevice) =>
-    removedAt === undefined && !numbers.deviceByKey(key) && isRemoved(key);
+    removedAt === undefined && !services.numbers.deviceByKey(key) && isRemoved(key);
   return {
     users,
-    devices: devices.map((device) => (isGone(device) ? { ...device, removedAt: device.addedAt ?? 1 } : device)),
+    devices: devices.map((device) => {
+      const removedAt = isGone(device) ? (device.addedAt ?? 1) : listedRemoval(services, device);
+      return removedAt === device.removedAt ? device : dropUndefined({ ...device, removedAt });
+    }),
   };
 }
 

@@ -72,8 +72,10 @@ test.each(['trust', 'secure'] as const)('and of its apps, in %s mode', async (mo
   const file = join(laptop.services.paths.data, 'connectors', 'mcp.json');
   writeFileSync(file, '{"mcpServers":{"Tasks":{"url":"http://127.0.0.1:1/"}}}');
   await exchange();
-  const answered = vi.waitFor(() => services.security.requests()[0] ?? expect.fail('not asked'));
-  if (mode === 'secure') services.security.answer((await answered).id, 'once');
+  if (mode === 'secure') {
+    const { id } = await vi.waitFor(() => services.security.requests()[0] ?? expect.fail('not asked'));
+    services.security.answer(id, 'once');
+  }
   await vi.waitFor(() => expect(services.apps.list()).toHaveLength(1));
   expect(removing(services, laptop.peer.id)).toEqual([expect.stringContaining('the app Tasks (127.0.0.1:1)')]);
   stop();

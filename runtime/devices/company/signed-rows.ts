@@ -51,6 +51,13 @@ export class SignedRows {
     return true;
   }
 
+  dropRemoval(key: string): void {
+    this.#save(
+      'removals',
+      this.removals.filter((removal) => removal.key !== key),
+    );
+  }
+
   /** In the order in which they were made: the word of a CEO's device counts until it was itself removed. */
   removalsIn(payload: JsonObject): DeviceRemoval[] {
     const given = Array.isArray(payload.removed) ? payload.removed.slice(0, maxRemovals) : [];

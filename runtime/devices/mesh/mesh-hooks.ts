@@ -29,6 +29,10 @@ export interface CompanyDoor {
   isRemoved(publicKey: string): boolean;
   /** The signed word for a removed device that it is out. */
   removalsOf?(publicKey: string): JsonObject[];
+  /** The PCs that the device with this key had removed, and that still ask to link. */
+  disputedBy?(publicKey: string): Device[];
+  /** The PC goes of itself, and the others would not take this one's lists for it. */
+  leaves?(publicKey: string): void;
   /** Another PC says that this one was removed. */
   heardRemovals?(said: unknown): void;
 }

@@ -39,6 +39,7 @@ export function registerMeshMethods(services: Services, mesh: DeviceMesh): void 
       // Its answer goes out first.
       const leave = () => {
         tellWhomItLeaves(services, caller);
+        mesh.hooks.company?.leaves?.(pcs.store.get(caller)?.publicKey ?? '');
         passOnVouching(numbers, caller, numbers.deviceByRef(caller)?.addedBy);
         mesh.revoke(caller);
       };

@@ -12,13 +12,19 @@ import type { Handler } from '../registrar.ts';
 export const listDevices: Handler<'devices.list'> = (_, { services, scope }) => {
   if (scope.kind === 'owner' && scope.agentId)
     throw new OstrelError('forbidden', 'Use the devices.list tool for the agent-view of linked devices.');
-  const devices = services.devices.list();
+  const devices = services.devices.list().map((device) => withDisputed(services, device));
   const isPerson = isOwnWindowOrDevice(scope);
   const askerId = 'deviceId' in scope ? scope.deviceId : undefined;
   return isPerson
     ? withLag(services, devices).map((device) => (device.id === askerId ? { ...device, asks: true } : device))
     : devices.map((device) => ({ ...device, caps: publicCaps(device.caps) }));
 };
+
+function withDisputed({ pcs, devices }: Services, device: DeviceView): DeviceView {
+  const { publicKey } = pcs.store.get(device.id) ?? {};
+  const disputed = (publicKey && devices.hooks.company?.disputedBy?.(publicKey)) || [];
+  return disputed.length > 0 ? { ...device, disputed: disputed.map(({ id, name }) => ({ id, name })) } : device;
+}
 
 /** Only of the person's own devices: others are not meant to have everything. */
 function withLag(services: Services, devices: DeviceView[]): DeviceView[] {
@@ -35,10 +41,11 @@ export const renameDevice: Handler<'devices.rename'> = ({ id, name }, { services
   return services.devices.list().find((device) => device.id === id) ?? throwNotFound('Device');
 };
 
-export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also }, { services, extras }) => {
+export const revokeDevice: Handler<'devices.revoke'> = async ({ id, also, back }, { services, extras }) => {
   const device = services.pcs.store.get(id);
   if (!device || device.revokedAt !== undefined) throwNotFound('Device');
   await removeDevices(services, extras.network.island, [id], also);
+  if (back) extras.network.island.takeBack(id, back);
   return { ok: true };
 };
 

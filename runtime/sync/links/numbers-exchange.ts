@@ -135,7 +135,7 @@ export class NumbersExchange {
 
   #read(deviceId: string, lists: unknown): PeerLists {
     const { numbers } = this.services;
-    const told = withRemovals(numbers, readLists(lists), this.#isRemoved);
+    const told = withRemovals(this.services, readLists(lists), this.#isRemoved);
     return ceoDevice(numbers, this.#keyOf(deviceId)) ? told : listsOfOwnPc(numbers, told);
   }
 

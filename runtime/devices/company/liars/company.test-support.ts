@@ -89,7 +89,10 @@ export class Company implements Network {
       }
       return 'not linked';
     }
-    for (const [from, to] of ways) from.online.add(to.self.id);
+    for (const [from, to] of ways) {
+      from.online.add(to.self.id);
+      from.services.pcs.store.seen(to.self.id, 'online', this.time);
+    }
     let fault: string | undefined;
     for (let round = 0; round === 0 || (fault && round < 4); round++) {
       fault = undefined;

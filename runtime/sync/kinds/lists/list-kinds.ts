@@ -1,6 +1,7 @@
 import { asNumber, type JsonObject } from '../../../../common/json.ts';
 import type { NumberedList } from '../../../../common/records/numbers.ts';
 import { entryWithinRights, type ListedEntry } from '../../../devices/company/entries-within-rights.ts';
+import { listedRemoval } from '../../../devices/company/lists-within-rights.ts';
 import { computerName } from '../../../devices/computer-name.ts';
 import type { Services } from '../../../services.ts';
 import { mark } from '../../records/mark-changes.ts';
@@ -58,6 +59,7 @@ class ListKind implements RecordKind {
     // Whoever heard of a removal before the device itself must not let it in.
     const isGone =
       given.list === 'devices' && !numbers.device(given.entry.n) && mesh.hooks.company?.isRemoved(given.entry.key);
+    if (given.list === 'devices') given.entry.removedAt = listedRemoval(this.services, given.entry);
     if (isGone && given.list === 'devices') given.entry.removedAt ??= clock.now();
     const ownName = at === 0 && local?.at === 0 ? this.#nameGivenHere(given) : undefined;
     if (ownName !== undefined) given.entry.name = ownName;

@@ -35,3 +35,16 @@ export function askRemoval(
   });
   return confirmWithChecks({ ...removal, note: `${through} let these in. Tick what goes too:`, checks, danger: true });
 }
+
+/** A stolen PC removes those that would remove it. Gives which of them this PC lets in again; nothing when cancelled. */
+export async function askWhatIsBack({ name, disputed = [] }: DeviceView): Promise<string[] | undefined> {
+  if (disputed.length === 0) return [];
+  return confirmWithChecks({
+    title: `What did ${name} remove?`,
+    body: `${name} removed these PCs from the company, and they still ask to link. Only what you still have may come back.`,
+    note: 'Tick what you have:',
+    checks: disputed.map((one) => ({ value: one.id, label: one.name })),
+    confirmLabel: `Remove ${name}`,
+    danger: true,
+  });
+}

@@ -18,7 +18,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { PcActionButton } from '../update/pc-action-button.tsx';
 import { versionText } from '../update/pc-versions.ts';
-import { askRemoval } from './ask-removal.ts';
+import { askRemoval, askWhatIsBack } from './ask-removal.ts';
 import { deviceHint, shownStatus } from './device-texts.ts';
 
 const maxNameChars = 60;
@@ -50,7 +50,8 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
     const body = `${leaves} at once; joining again needs a code and Accept.`;
     const removal = { title: `Remove ${name}?`, body, confirmLabel: 'Remove', through: name };
     const also = await askRemoval(removal, [device], devices);
-    if (also) await change(() => rpc.call('devices.revoke', { id, also }), 'Could not remove');
+    const back = also && (await askWhatIsBack(device));
+    if (back) await change(() => rpc.call('devices.revoke', { id, also, back }), 'Could not remove');
   }
 
   const change = (call: () => Promise<unknown>, failure: string) =>
