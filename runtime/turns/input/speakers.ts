@@ -1,5 +1,4 @@
-import { isExternalId } from '../../../common/chats/external-ids.ts';
-import { humanId, isHumanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
+import { humanId, isHumanId, ownerEntryId } from '../../../common/ids.ts';
 import { mailOriginKey, origins } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
@@ -91,5 +90,5 @@ function behindWake(services: Services, wake: Wake, readSeq: number): string[] {
 
 export function othersIn({ chats }: Pick<Services, 'chats'>, chatId: string): string[] {
   const members = chats.members(chatId).map(({ memberId }) => memberId);
-  return members.filter((id) => id !== humanId && (isPersonId(id) || isExternalId(id)));
+  return members.filter(isColleague);
 }
