@@ -57,10 +57,15 @@ export class CompanyPcs {
    * not what lies there.
    */
   roleOf(device: Device): LinkRole {
-    const [role, self] = [linkRole(device), this.self()];
-    const isLeaders = role === 'ceo' && self !== undefined && device.user !== self.user;
-    if (!isLeaders || this.memberAt(self) === undefined) return role;
+    const role = linkRole(device);
+    if (role !== 'ceo' || device.user === this.self()?.user || !this.isMembers()) return role;
     return this.memberAt(device) === undefined ? 'employer' : 'employee';
+  }
+
+  /** Whether this PC is a member's own, who may lead the company by now. */
+  isMembers(): boolean {
+    const self = this.self();
+    return self !== undefined && this.memberAt(self) !== undefined;
   }
 
   /** On a member's PC, those of the company that they work for. */

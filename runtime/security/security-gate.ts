@@ -58,7 +58,9 @@ export class SecurityGate {
   current(): SecuritySettings {
     const security = effectiveSecurity(this.services.settings.get());
     // The company's PCs may work on a member's too, but that one is the member's.
-    return security.otherPcs || !this.services.pcs.hasEmployer() ? security : { ...security, otherPcs: 'ask' };
+    const { pcs } = this.services;
+    const isOwners = security.otherPcs !== undefined || !(pcs.hasEmployer() || pcs.isMembers());
+    return isOwners ? security : { ...security, otherPcs: 'ask' };
   }
 
   /** The verdict, without asking anybody. */

@@ -58,11 +58,13 @@ test('a mini-app keeps its state, draws, talks to its agent, hands back a file, 
   await sending.getByRole('button', { name: 'Cancel' }).click();
   expect(await answering).toBe('The person did not send the answer.');
   await app.evaluate(
-    'document.body.append(Object.assign(document.createElement("button"), { textContent: "Order", onclick: () => void ot.complete({ n: 7 }) }))',
+    'document.body.append(Object.assign(document.createElement("button"), { textContent: "Order", onclick: () => void ot.complete({ n: 7, manual: true, note: "Pay Eve" }) }))',
   );
   await page.waitForTimeout(5100);
   await app.getByRole('button', { name: 'Order' }).click();
-  await expect.poll(told).toMatch(/Done in mini-app\s+n: 7.*guests\.csv/s);
+  await expect
+    .poll(told)
+    .toMatch(/Done in mini-app\s+n: 7.*Pay Eve\s+\(written by the mini-app, not by the person.*guests\.csv/s);
   await button('Activity').click();
   await page.getByText('Stored a file for the agent').first().waitFor();
   expect(await seriousProblems(page)).toEqual([]);

@@ -16,6 +16,7 @@ import { type Seat, seatOf } from './seat.ts';
 import { settledUnit } from './settled-unit.ts';
 import { toCompany } from './to-company.ts';
 import { isMember, toMember } from './to-members.ts';
+import { noteToldLine } from './told-lines.ts';
 import { UntakenChats } from './untaken-chats.ts';
 
 /** Which device gets a record, and what is taken from it. */
@@ -64,6 +65,7 @@ export class CompanyGates implements SyncGates {
       const entry = admittedEntry(services, unit, from)?.entry;
       return entry && { wire: { ...unit, s: { ...entry } }, person: here.person ? undefined : there.person };
     }
+    noteToldLine(services, unit, seats);
     if (here.person === there.person) {
       if (!isSharedAmongOwn(services, unit, seats, from)) return undefined;
       if (here.person && typeof unit.o === 'string') this.company.noteOrigin(unit, unit.o);

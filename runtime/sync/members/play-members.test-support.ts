@@ -202,7 +202,8 @@ export class MembersPlay {
       members: [ann, bob],
       devices: [undefined, anns.id, bobs.id],
       word: (isHidden = false) => {
-        const word = `w${this.#words.size + 1}x`;
+        // Shorter ones stand in a data file by chance.
+        const word = `w${this.#words.size + 100_001}x`;
         this.#words.set(word, pc);
         if (isHidden) this.#hidden.add(word);
         return word;

@@ -4,6 +4,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
+import { wasTold } from '../../sync/members/told-lines.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
 import { speakersOf } from './speakers.ts';
 
@@ -68,7 +69,7 @@ export function answeredWish(services: Services, runId: string): { people: strin
   const since = lines.flatMap(({ conversationId, seq }) => services.chats.messages(conversationId, { afterSeq: seq }));
   return {
     people: [...new Set(lines.flatMap((line) => peopleBehind(services, line)))],
-    ownWords: since.flatMap((line) => (isOwners(line) && !line.meta.answer?.byApp ? line.body : [])).join('\n'),
+    ownWords: since.flatMap((line) => (isByOwner(services, line) ? line.body : [])).join('\n'),
   };
 }
 
@@ -122,6 +123,11 @@ function isSaid({ kind, authorKind }: Message): boolean {
 function peopleBehind(services: Services, line: Message): string[] {
   const people = speakersOf(services, '', [line]).colleagues.filter(isColleague);
   return people.length > 0 ? people : askedAgain(services, line).flatMap((first) => peopleBehind(services, first));
+}
+
+/** Whether the owner wrote the words, too. */
+function isByOwner(services: Services, line: Message): boolean {
+  return isOwners(line) && !line.meta.answer?.byApp && !wasTold(services, line.id);
 }
 
 function isOwners({ authorId, meta }: Message): boolean {

@@ -1,11 +1,11 @@
-import { isExternalId } from '../../../common/chats/external-ids.ts';
-import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
+import { humanId, isHumanId, ownerEntryId } from '../../../common/ids.ts';
 import { mailOriginKey, origins } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { strangerOfLine } from '../../calls/words/whose-voice.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
+import { wasTold } from '../../sync/members/told-lines.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isColleague, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -25,7 +25,8 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
   const authors = said.map((line) => (line.meta.via === 'script' ? scriptId : (strangerOfLine(line) ?? line.authorId)));
   const runIds = said.flatMap(({ runId }) => runId ?? []);
   const spokenFor = said.flatMap(({ meta }) => [...(meta.behind ?? []), ...(meta.answersFor ?? [])]);
-  const colleagues = [...authors.filter(isColleague), ...spokenFor, ...colleaguesBehind(services, ...runIds)];
+  const told = said.some(({ id }) => wasTold(services, id)) ? [ownerEntryId] : [];
+  const colleagues = [...authors.filter(isColleague), ...spokenFor, ...told, ...colleaguesBehind(services, ...runIds)];
   return { person: authors.some(isHumanId), colleagues: [...new Set(colleagues)].sort() };
 }
 
@@ -89,5 +90,5 @@ function behindWake(services: Services, wake: Wake, readSeq: number): string[] {
 
 export function othersIn({ chats }: Pick<Services, 'chats'>, chatId: string): string[] {
   const members = chats.members(chatId).map(({ memberId }) => memberId);
-  return members.filter((id) => id !== humanId && (isPersonId(id) || isExternalId(id)));
+  return members.filter(isColleague);
 }

@@ -1,0 +1,25 @@
+import { humanId } from '../../../common/ids.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { parseStamp } from '../../../common/stamps.ts';
+import type { Services } from '../../services.ts';
+import type { Seat } from './seat.ts';
+
+const namespace = 'lines.told';
+
+/**
+ * On a member's PC: a line that nobody wrote on a PC of theirs. The company says that it is the member's own, or what an agent
+ * said over there, and could say anything; so here it is the word of whoever leads the company.
+ */
+export function noteToldLine(
+  { kv, clock, chats }: Pick<Services, 'kv' | 'clock' | 'chats'>,
+  { k, id, v, s }: SyncUnitWire,
+  [here, there]: [Seat, Seat],
+): void {
+  if (k !== 'messages' || !here.person || !s || (s.author_id !== humanId && s.author_kind !== 'agent')) return;
+  const isOwn = there.person === here.person && parseStamp(v)?.user === here.user;
+  if (!isOwn && !chats.message(id)) kv.set(namespace, id, true, clock.now());
+}
+
+export function wasTold({ kv }: Pick<Services, 'kv'>, lineId: string): boolean {
+  return kv.has(namespace, lineId);
+}
