@@ -16,7 +16,7 @@ import { holdsChange } from '../sync/members/taken-tasks.ts';
 export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant {
   const fate = fateOnMembersPc(method);
   if (fate !== 'held' && fate !== 'asked' && fate !== 'never') return handler;
-  return async (sent, context) => {
+  return (sent, context) => {
     const { services, scope } = context;
     const params = (sent ?? {}) as JsonObject;
     // Once this PC was removed, what it has of the company is all there is: its person may tidy it up.
@@ -26,8 +26,9 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
     const pcId = companyPcFor(services, params);
     const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, method, params));
     if (!pcId || !isAsked) return handler(sent, context);
-    const answer = await askCompany(services, pcId, method as AskedMethod, params);
-    return method.startsWith('tasks.') && isPlainObject(answer) ? asListedHere(services, answer) : answer;
+    return askCompany(services, pcId, method as AskedMethod, params).then((answer) =>
+      method.startsWith('tasks.') && isPlainObject(answer) ? asListedHere(services, answer) : answer,
+    );
   };
 }
 
