@@ -54,11 +54,14 @@ export class CompanyPcs {
 
   /** On a member's PC, those of the company that they work for. */
   ofCompany(): Device[] {
+    return this.linked().filter((pc) => this.isFirms(pc));
+  }
+
+  isFirms(pc: Device): boolean {
+    if (pc.self || pc.kind !== 'pc') return false;
+    if (linkRole(pc) === 'employer') return true;
     const self = this.self();
-    const isMembers = self !== undefined && this.memberAt(self) !== undefined;
-    return this.linked().filter(
-      (pc) => linkRole(pc) === 'employer' || (isMembers && linkRole(pc) === 'ceo' && !this.memberAt(pc)),
-    );
+    return self !== undefined && !!this.memberAt(self) && linkRole(pc) === 'ceo' && !this.memberAt(pc);
   }
 
   /** On a member's PC: the company lists and names the device, for it is somebody else's. */
