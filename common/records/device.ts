@@ -66,6 +66,8 @@ export interface DeviceView extends Omit<Device, 'publicKey'> {
   asks?: true;
   /** On a member's PC: somebody else's, and only listed here. */
   ofCompany?: true;
+  /** A PC of the firm, and this one that of a person who works there, also once they lead it. */
+  ofFirm?: true;
 }
 
 export function deviceFromRow(row: Row): Device {

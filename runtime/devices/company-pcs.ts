@@ -70,7 +70,11 @@ export class CompanyPcs {
 
   /** On a member's PC, those of the company that they work for. */
   ofCompany(): Device[] {
-    return this.linked().filter((pc) => this.roleOf(pc) === 'employer');
+    return this.linked().filter((pc) => this.isFirms(pc));
+  }
+
+  isFirms(pc: Device): boolean {
+    return !pc.self && pc.kind === 'pc' && this.roleOf(pc) === 'employer';
   }
 
   /** On a member's PC: the company lists and names the device, for it is somebody else's. */

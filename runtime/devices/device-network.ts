@@ -3,13 +3,14 @@ import { OstrelError } from '../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { secondMs } from '../../common/time/durations.ts';
-import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import { guardedAsync } from '../../machine/log/log.ts';
 import { hasBrowser } from '../browser/sessions/browser-program.ts';
 import { bodyWithin } from '../net/outgoing/bytes-within.ts';
 import type { Services } from '../services.ts';
 import { CompanyIsland } from './company/company-island.ts';
 import { companyName } from './company/company-name.ts';
 import { joinedCompany } from './company/joined-company.ts';
+import { createNewcomer } from './company/list-newcomer.ts';
 import { followOpenedWays } from './company/opened-ways.ts';
 import { companySetUp } from './company-set-up.ts';
 import { discoveryTargets } from './discovery/lan-discovery.ts';
@@ -18,7 +19,6 @@ import { addressPrint } from './listener/own-addresses.ts';
 import { PeerListener } from './listener/peer-listener.ts';
 import { PeerRouter } from './listener/peer-router.ts';
 import { PairingService } from './pairing/pairing-service.ts';
-import { welcomeMember } from './pairing/welcome-member.ts';
 import type { AttachPhone } from './phones/phone-hub.ts';
 import { Phones } from './phones/phones.ts';
 import { clearReadNotices } from './push/clear-read-notices.ts';
@@ -68,11 +68,7 @@ export class DeviceNetwork {
           : postPairing(address, message, options),
       discoveryTargets: discoveryTargets(env),
       meeting: (code, signal) => this.meeting.find(code, signal),
-      createPerson: (person) => {
-        const { id, name, title } = services.people.save({ ...person });
-        guarded(services.log, 'a new member was not welcomed', () => welcomeMember(services, { id, name, title }));
-        return id;
-      },
+      createPerson: (person) => createNewcomer(services, person),
       companyName: () => companyName(services),
       joinedCompany: (company, person) => joinedCompany(services, company, person),
       holdListener: () => this.listener.hold(),

@@ -9,7 +9,7 @@ import { systemInfo } from './load/store-state.ts';
 import type { Owned } from './may-change.ts';
 import { activeAgentList, agentList } from './organisation.ts';
 
-type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'joinedAs'>;
+type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'ofFirm'>;
 
 export interface AgentPlace {
   /** Absent for this PC. */
@@ -26,8 +26,8 @@ export function companyPcs(devices: readonly DeviceView[]): DeviceView[] {
 }
 
 /** As against that of a colleague, or of the company that the person works for. */
-export function isOwnPc({ kind, personId, joinedAs }: DeviceView): boolean {
-  return kind === 'pc' && !personId && (joinedAs === undefined || joinedAs === 'ceo');
+export function isOwnPc({ kind, personId, joinedAs, ofFirm }: DeviceView): boolean {
+  return kind === 'pc' && !personId && !ofFirm && (joinedAs === undefined || joinedAs === 'ceo');
 }
 
 /** Where the person can move an agent to now. */
@@ -43,7 +43,7 @@ export function agentPlace({ deviceId }: Pick<Agent, 'deviceId'>, pcs: readonly 
   if (!deviceId || deviceId === thisPc?.id)
     return { name: thisPc?.name || 'This PC', here: true, company: false, online: true };
   const pc = others.find(({ id }) => id === deviceId);
-  const company = (pc ? [pc] : others).some(({ joinedAs }) => joinedAs === 'employee');
+  const company = (pc ? [pc] : others).some(({ ofFirm }) => ofFirm);
   const name = pc?.name || (company ? 'a company PC' : 'another PC');
   return { id: deviceId, name, here: false, company, online: pc?.status === 'online' };
 }

@@ -41,7 +41,7 @@ const taskItems = { both: ['Rename…', 'Give to…', 'Done', 'Drop'], own: ['De
 const pc = { kind: 'pc', status: 'online' };
 const pcs = [
   { ...pc, id: 'anns', self: true },
-  { ...pc, id: 'danas', joinedAs: 'employee' },
+  { ...pc, id: 'danas', ofFirm: true },
 ] as DeviceView[];
 
 afterEach(() => {

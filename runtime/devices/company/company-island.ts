@@ -26,6 +26,7 @@ import {
   standsFor,
 } from './company-rights.ts';
 import { DeviceRemovals } from './device-removals.ts';
+import { recordNewcomer } from './list-newcomer.ts';
 import { companyIdOf, myIdOf } from './nine-digit-code.ts';
 import { settleDeviceRelations } from './relations.ts';
 import { certText, type DeviceCert, deviceRowOf, rowText, type SignedDeviceRow, userRowOf } from './signed-formats.ts';
@@ -256,6 +257,7 @@ export class CompanyIsland {
     const key = pcs.store.get(deviceId)?.publicKey;
     if (!key || !this.#mesh.isOnline(deviceId)) return;
     const device = liveDevice(numbers, key);
+    if (device) guarded(log, 'a newcomer was not listed', () => recordNewcomer(this.services, device));
     // This PC's word for a device that another brought in would outlast that one.
     const row = device && standsFor(numbers, device) ? this.rowFor(key) : undefined;
     const state = { key: this.keys.grant(), rows: row && [row], removed: this.signed.removals };

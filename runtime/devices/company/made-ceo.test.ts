@@ -21,3 +21,18 @@ test('the PC of a member who became a CEO goes on hearing what the company’s p
   expect(anns.services.numbers.userOf(cleo)).toMatchObject({ name: 'Cleo Kim', role: 'ceo' });
   company.stop();
 });
+
+test('who is let in at the PC of a member who became a CEO is one of the company’s people, and none of that member’s own', async () => {
+  const company = new Company(tempFolder());
+  const [home, anns, eves] = [await company.add('Home'), await company.add('Anns'), await company.add('Eves')];
+  const ann = await company.join(anns, home, { newName: 'Ann' });
+  await company.meetAll();
+  rememberSeat(anns.services);
+  home.services.people.save({ id: ann, role: 'ceo' });
+  await company.meetAll();
+  const eve = await company.join(eves, anns, { newName: 'Eve' });
+  await company.meetAll();
+  expect(home.services.people.get(eve)).toMatchObject({ name: 'Eve', role: 'member', status: 'active' });
+  expect(anns.services.people.repo.get(eve)).toBeUndefined();
+  company.stop();
+});

@@ -251,6 +251,7 @@ export class DeviceMesh {
       stats: this.samples.read(device.id, this.services.clock.now()),
       isUnclaimed: isUnclaimed(this.services.numbers, this.services.numbers.deviceByRef(device.id)),
       isOfCompany: this.services.pcs.isOnlyListed(device),
+      isOfFirm: this.services.pcs.isFirms(device),
       userName: device.user === undefined ? undefined : this.services.numbers.user(device.user)?.name,
     });
   }

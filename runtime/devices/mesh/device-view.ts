@@ -16,11 +16,12 @@ interface LiveFacts {
   userName?: string;
   isUnclaimed?: boolean;
   isOfCompany: boolean;
+  isOfFirm: boolean;
 }
 
 /** A device as the page shows it: its row, and how the link to it stands now. */
 export function viewOf(device: Device, live: LiveFacts): DeviceView {
-  const { link, isUnreachable, isUnclaimed, isOfCompany, stats, userName } = live;
+  const { link, isUnreachable, isUnclaimed, isOfCompany, isOfFirm, stats, userName } = live;
   const version = asText(device.caps.version) || undefined;
   return dropUndefined({
     ...withoutPublicKey(device),
@@ -28,6 +29,7 @@ export function viewOf(device: Device, live: LiveFacts): DeviceView {
     userName,
     unclaimed: isUnclaimed || undefined,
     ofCompany: isOfCompany || undefined,
+    ofFirm: isOfFirm || undefined,
     link: stats,
     outdated: link === 'outdated' ? dropUndefined({ version }) : undefined,
   });

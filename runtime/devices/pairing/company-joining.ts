@@ -2,6 +2,7 @@ import { asObject, asText, tryParseJson } from '../../../common/json.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
+import { isMembersPc } from '../../sync/members/companys-part.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { settleDeviceRows } from '../company/relations.ts';
 import { type DeviceInfo, readDeviceInfo } from '../mesh/device-info.ts';
@@ -97,7 +98,9 @@ export class CompanyJoining {
     services.workStop.joined();
     // Before the key: with it alone, this PC would answer for a company that it does not know.
     await numbers.join(lists, me);
-    guarded(log, "this PC's unused Manager came along", () => dropUnusedManager(services));
+    // The company's agents look after nothing that is a member's alone.
+    if (!isMembersPc(services.db))
+      guarded(log, "this PC's unused Manager came along", () => dropUnusedManager(services));
     // All that holds ids has just been told of new ones.
     await nextRound();
     const addressesOf = ({ device, addresses }: (typeof devices)[number]) =>

@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { NewPerson } from '../../../common/records/pairing.ts';
 import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import type { Services } from '../../services.ts';
+import { isMembersPc } from '../../sync/members/companys-part.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { liveDevice } from '../company/company-rights.ts';
 import { relationOf } from '../company/relations.ts';
@@ -25,7 +26,7 @@ export async function linkAcceptedDevice(
   { island, newcomers, createPerson, companyName }: LinkParts,
   { info, user: chosen, newPerson, replace, by, isShort }: AcceptedRequest,
 ): Promise<CompanyAnswer | BrowserAnswer> {
-  const { numbers, pcs, db } = services;
+  const { numbers, people, pcs, db } = services;
   const self = island.self();
   if (!(await island.keys.ready()) || !self) {
     const text = 'This device has no company key or numbers yet – accept on another device of the company.';
@@ -52,7 +53,9 @@ export async function linkAcceptedDevice(
     numbers.setAddedBy([numbers.deviceByRef(deviceId)?.n ?? 0], by ?? self.device);
     if (isNew) newcomers.add(deviceId, known === undefined ? owner.ref : undefined);
     const { personId } = relation;
-    if (personId && personId !== humanId) services.people.joinedWith(personId, { id: deviceId, name: info.name });
+    const isListedOnly = isMembersPc(db) && !people.repo.get(personId ?? '');
+    if (personId && personId !== humanId && !isListedOnly)
+      people.joinedWith(personId, { id: deviceId, name: info.name });
     const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
     return { owner, deviceId, answer, isNew };
   });

@@ -15,7 +15,7 @@ test('on a member’s PC, those of the company and those of the member alone do 
   const pc = { kind: 'pc', status: 'online' };
   deviceList.items.value = [
     { ...pc, id: 'anns', self: true },
-    { ...pc, id: 'danas', name: 'Office', joinedAs: 'employee' },
+    { ...pc, id: 'danas', name: 'Office', ofFirm: true },
   ] as DeviceView[];
   const theirs = { deviceId: 'danas', ofCompany: true };
   agentList.value = [

@@ -54,7 +54,7 @@ export function CompaniesSection() {
 /** On a member's PC, in a browser that lists no companies. */
 function FirmRow() {
   const [busy, run] = useBusyAction();
-  const hasFirm = companyPcs(deviceList.use()).some(({ joinedAs }) => joinedAs === 'employee');
+  const hasFirm = companyPcs(deviceList.use()).some(({ ofFirm }) => ofFirm);
   if (!hasFirm || workState.value?.left) return null;
   return (
     <SettingsRow label="The firm you work for">

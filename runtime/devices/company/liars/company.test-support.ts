@@ -4,6 +4,7 @@ import { mayLink } from '../../mesh/may-link.ts';
 import { CompanyJoining } from '../../pairing/company-joining.ts';
 import { linkAcceptedDevice } from '../../pairing/link-accepted-device.ts';
 import { type PeerMethod, peerRights } from '../company-rights.ts';
+import { createNewcomer } from '../list-newcomer.ts';
 import { HonestPc, type Network } from './honest-pc.test-support.ts';
 import type { KeyHolder } from './key-holder.test-support.ts';
 
@@ -33,7 +34,7 @@ export class Company implements Network {
     const { services, island } = at;
     const { numbers } = services;
     const itself = device instanceof HonestPc ? device.self : device;
-    const createPerson = ({ name }: { name: string }) => services.people.save({ name }).id;
+    const createPerson = (person: { name: string }) => createNewcomer(services, person);
     const parts = { island, newcomers: { add() {}, has: () => false }, createPerson, companyName: () => 'Company' };
     const user = person === undefined ? undefined : numbers.userOf(person)?.n;
     const newPerson = newName ? { name: newName } : undefined;

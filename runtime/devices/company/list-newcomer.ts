@@ -1,0 +1,36 @@
+import { newId } from '../../../common/ids.ts';
+import type { DeviceEntry } from '../../../common/records/numbers.ts';
+import type { NewPerson } from '../../../common/records/pairing.ts';
+import { guarded } from '../../../machine/log/log.ts';
+import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
+import type { Services } from '../../services.ts';
+import { isMembersPc } from '../../sync/members/companys-part.ts';
+import { keepsCompany } from '../../sync/members/seat.ts';
+import { welcomeMember } from '../pairing/welcome-member.ts';
+
+/**
+ * Somebody new, whose device is let in here. On a member's PC, also once that member leads, they are in the company's lists
+ * alone: its own PCs keep the records of people, and this PC's are the member's.
+ */
+export function createNewcomer(services: Services, person: NewPerson): string {
+  const { db, clock, log, numbers, people } = services;
+  if (isMembersPc(db)) {
+    const { name, title, role = 'member' } = person;
+    const [ref, addedAt] = [newId('per', clock.now()), clock.now()];
+    const n = ensureUserNumber(db, ref, 'human', addedAt);
+    numbers.put({ list: 'users', entry: { n, ref, kind: 'human', name, title, role, status: 'active', addedAt } });
+    return ref;
+  }
+  const { id, name, title } = people.save({ ...person });
+  guarded(log, 'a new member was not welcomed', () => welcomeMember(services, { id, name, title }));
+  return id;
+}
+
+/** On the company's own PCs: records the person of a device that a member's PC has let in. */
+export function recordNewcomer({ db, numbers, people }: Services, device: DeviceEntry): void {
+  const [self, user] = [numbers.self()?.device ?? 0, numbers.user(device.user)];
+  // What another of these PCs has recorded comes from there.
+  const isRecordedElsewhere = device.addedBy !== self && keepsCompany(db, device.addedBy ?? 0);
+  if (user?.kind === 'human' && user.status === 'active' && keepsCompany(db, self) && !isRecordedElsewhere)
+    people.adopt(user);
+}
