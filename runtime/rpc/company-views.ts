@@ -1,5 +1,5 @@
 import { OstrelError } from '../../common/errors.ts';
-import { asText, type JsonObject } from '../../common/json.ts';
+import { asObjects, asText, isPlainObject, type JsonObject } from '../../common/json.ts';
 import { type AskedMethod, fateOnMembersPc } from '../../common/methods/members-pc.ts';
 import { isAgentOrScript } from '../../common/rpc.ts';
 import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
@@ -24,9 +24,19 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
     if (isOthers) return handler(sent, context);
     if (fate === 'never') refuseOnView(services, method, params);
     const pcId = companyPcFor(services, params);
-    const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, params));
-    return pcId && isAsked ? askCompany(services, pcId, method as AskedMethod, params) : handler(sent, context);
+    const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, method, params));
+    if (!pcId || !isAsked) return handler(sent, context);
+    return askCompany(services, pcId, method as AskedMethod, params).then((answer) =>
+      method.startsWith('tasks.') && isPlainObject(answer) ? asListedHere(services, answer) : answer,
+    );
   };
+}
+
+/** Each PC counts the changes of a task for itself, and the company does not know it for a view. */
+function asListedHere(services: Services, task: JsonObject): JsonObject {
+  const { rev = 0 } = services.tasks.repo.get(asText(task.id)) ?? {};
+  const steps = asObjects(task.steps).map((step) => asListedHere(services, step));
+  return { ...task, rev, ofCompany: true, ...(steps.length > 0 && { steps }) };
 }
 
 function refuseOnView(services: Services, method: string, params: JsonObject): void {

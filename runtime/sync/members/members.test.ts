@@ -300,12 +300,13 @@ test('a chat that a member starts with the owner or a colleague has them in it, 
 });
 
 test('what a member asks of the company’s records on their PC is done at the company as theirs, or refused by name', async () => {
-  const { company, home, office, anns, ann, say } = await start();
+  const { company, home, office, anns, ann, say, task } = await start();
   const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
   const shared = home.services.chats.create({ title: 'All', agentIds: [mara], people: [ann], createdBy: humanId }).id;
   const body = '```app\n<p>Order</p>\n```';
   const messageId = home.services.chats.send({ conversationId: shared, authorId: mara, authorKind: 'agent', body }).id;
   const { id: given } = home.services.tasks.create({ title: 'Print', createdBy: ann, assigneeId: mara });
+  for (const title of ['Print 10', 'Print 20', 'Print 30']) home.services.tasks.update(given, { title }, humanId);
   await company.meet();
   const ask = (method: string, params: object) => callMethod(anns.services, method, params);
 
@@ -313,7 +314,9 @@ test('what a member asks of the company’s records on their PC is done at the c
   await company.settle();
   await ask('messages.delete', { id: own });
   await ask('blocks.event', { messageId, blockIndex: 0, name: 'ordered', data: { pieces: 12 } });
-  await ask('tasks.update', { id: given, patch: { title: 'Print in colour' } });
+  const changed = await ask('tasks.update', { id: given, patch: { title: 'Print in colour' } });
+  // A page would keep an answer with the company's own count before all that comes later.
+  expect(changed).toMatchObject({ ofCompany: true, rev: anns.services.tasks.require(given).rev });
   await company.settle();
   for (const pc of [home, office, anns]) {
     expect(lines(pc, shared).join()).not.toContain('Never mind');
@@ -321,6 +324,19 @@ test('what a member asks of the company’s records on their PC is done at the c
   }
   const wake = home.services.db.get('SELECT * FROM wakes WHERE note LIKE \'%"pieces":12%\'');
   expect(JSON.stringify(wake)).toContain(ann);
+
+  const hers = task('Fold', ann);
+  await company.settle();
+  for (const title of ['Fold twice', 'Fold it']) {
+    await ask('tasks.update', { id: hers, patch: { title } });
+    if (title === 'Fold twice') await company.settle();
+  }
+  // The company has yet to hear of the last one, and keeps the other.
+  for (const title of ['Fold twice', 'Fold']) {
+    await ask('tasks.undo', { id: hers });
+    await company.settle();
+    expect([home, anns].map((pc) => pc.services.tasks.require(hers).title)).toEqual([title, title]);
+  }
 
   await expect(ask('messages.delete', { id: messageId })).rejects.toThrow('Only your own messages');
   await expect(ask('chats.delete', { id: shared })).rejects.toThrow('which alone changes it');

@@ -7,6 +7,7 @@ import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
+import { changeToUndo } from '../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { saveBlockFiles } from '../../org/chats/files/block-files.ts';
 import type { Services } from '../../services.ts';
@@ -21,12 +22,16 @@ import { pick } from './record-for-member.ts';
 /** The columns whose changes a member's PC hands over, and what the page calls them. */
 export const changeable = columnsThat('tasks', { member: 'change' });
 
-/** On a member's PC: whether what is done with that task goes to the company with it. It does if the member holds the task. */
-export function holdsChange({ tasks }: Services, { id, patch }: JsonObject): boolean {
+/**
+ * On a member's PC: whether what is done with that task goes to the company with it. It does if the member holds the task. The
+ * company keeps its changes, so here only one can be undone that it has not heard of yet.
+ */
+export function holdsChange({ tasks, clock }: Services, method: string, { id, patch, changeId }: JsonObject): boolean {
+  const task = tasks.repo.get(asText(id));
   const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
-  return (
-    isForPerson(tasks.repo.get(asText(id))) && Object.keys(asObject(patch)).every((field) => fields.includes(field))
-  );
+  if (!isForPerson(task)) return false;
+  if (method === 'tasks.undo') return changeToUndo(task, clock.now(), asText(changeId) || undefined) !== undefined;
+  return Object.keys(asObject(patch)).every((field) => fields.includes(field));
 }
 
 /** On a member's PC: whether what is done with the task is done at the company too, and told from there. */
@@ -34,7 +39,7 @@ export function isToldByCompany(services: Services, taskId: string): boolean {
   return originOf(services, 'tasks', taskId) !== undefined && isForPerson(services.tasks.repo.get(taskId));
 }
 
-function isForPerson(task: Task | undefined): boolean {
+function isForPerson(task: Task | undefined): task is Task {
   return task?.assigneeKind === 'human' && task.assigneeId === undefined;
 }
 

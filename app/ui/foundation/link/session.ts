@@ -11,7 +11,7 @@ export function canCall(method: PlainMethod): boolean {
   return isAllowed(method);
 }
 
-/** Of the caller alone. */
+/** The caller's right alone: for reading a list, and for what has no record yet. */
 export function isAllowed(method: Method): boolean {
   return session.value?.allowedMethods.includes(method) ?? false;
 }
