@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { joinAs, twoPcs } from '../devices/two-pcs.ts';
+import { launchRuntime } from '../support/runtime.ts';
 import { openPage } from './browser.ts';
 import { ChatPage } from './chat-page.ts';
 
@@ -58,4 +59,38 @@ test('a colleague at their own PC leaves a chat, starts one with the owner, and 
   await page.getByText('This PC was removed from the company.').waitFor();
   await expect.poll(() => leave.count()).toBe(0);
   expect((await home.call('devices.list')).filter(({ personId }) => personId === ann)).toEqual([]);
+}, 120_000);
+
+test('a chat’s notes follow on a colleague’s own PC, and keep what both sides wrote without a link', async () => {
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
+  const { id: conversationId } = await home.call('chats.create', { title: 'Bread', agentIds: [], people: [ann] });
+  const known = async () => (await anns.call('chats.list')).map(({ id }) => id);
+  await expect.poll(known, linked).toContain(conversationId);
+
+  const page = await openPage(anns, { route: `/chat/${conversationId}` });
+  await page.getByTitle('Chat details').click();
+  await page.getByRole('button', { name: 'Notes' }).click();
+  const notes = page.getByRole('textbox', { name: 'Notes' });
+  await notes.waitFor();
+  await home.call('notes.save', { conversationId, text: 'Flour\n' });
+  await expect.poll(() => notes.inputValue(), linked).toBe('Flour\n');
+
+  await home.stop('SIGKILL');
+  await notes.fill('Flour\nYeast\n');
+  await page.getByText(/cannot be reached right now/).waitFor();
+  const { data, port, env } = home;
+  const alone = await launchRuntime({ data, port, env });
+  await alone.call('notes.save', { conversationId, text: 'Flour, 20 kg\n' });
+  await alone.stop();
+  const back = await launchRuntime({ data, port, env, peer: 'lan' });
+  const held = async () => (await back.call('notes.get', { conversationId })).text;
+  await expect.poll(held, linked).toBe('Flour, 20 kg\nYeast\n');
+  expect(await notes.inputValue()).toBe('Flour, 20 kg\nYeast\n');
+
+  const owners = await openPage(back, { route: `/team/person/${ann}` });
+  await owners.getByRole('button', { name: 'Ann', exact: true }).click();
+  await owners.getByRole('menuitem', { name: 'Devices and chats' }).click();
+  await owners.getByRole('dialog').getByText('PC · Online').waitFor();
 }, 120_000);

@@ -1,5 +1,6 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { PersonChatRow } from '../../../../common/methods/people.ts';
+import type { DeviceView } from '../../../../common/records/device.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
@@ -11,11 +12,15 @@ import { Group, SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { relativeTime } from '../../controls/time-texts.ts';
+import { pcsOfColleague } from '../../data/company-pcs.ts';
+import { deviceList } from '../../data/devices.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo } from '../../foundation/routes/router.ts';
+import { askRemoval } from '../../settings/devices/list/ask-removal.ts';
 import { putPerson } from './change-person.ts';
 import './person-access-dialog.css';
 
+const lossText = 'This device loses access at once.';
 const personActionLabels: Record<string, string> = {
   created: 'Added',
   updated: 'Changed',
@@ -33,6 +38,7 @@ const personActionLabels: Record<string, string> = {
 
 export function PersonAccessDialog({ person, onClose }: { person: Person; onClose(): void }) {
   const { id, name, devices = [], updatedAt } = person;
+  const pcs = pcsOfColleague(id, deviceList.use());
   const chats = useLoad(() => rpc.call('people.chats', { id }), [id, updatedAt, devices.length]);
   const history =
     useLoad(() => rpc.call('people.audit', { id, limit: 20 }), [id, updatedAt, devices.length]).data ?? [];
@@ -57,7 +63,12 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
             <Button onClick={() => removeDevice(id, device)}>Remove</Button>
           </SettingsRow>
         ))}
-        {devices.length === 0 && <EmptyState>No device yet.</EmptyState>}
+        {pcs.map((pc) => (
+          <SettingsRow key={pc.id} label={pc.name} hint={`PC${pc.status === 'online' ? ' · Online' : ''}`}>
+            <Button onClick={() => removePc(pc)}>Remove</Button>
+          </SettingsRow>
+        ))}
+        {devices.length + pcs.length === 0 && <EmptyState>No device yet.</EmptyState>}
       </SettingsGroup>
       <SettingsGroup title="Chats">
         {chats.data?.map((chat) => (
@@ -100,10 +111,18 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
   );
 }
 
+async function removePc(pc: DeviceView): Promise<void> {
+  const { id, name } = pc;
+  const removal = { title: `Remove ${name}?`, body: lossText, confirmLabel: 'Remove', through: name };
+  const also = await askRemoval(removal, [pc], deviceList.items.value);
+  const remove = () => rpc.call('devices.revoke', { id, also }).then(deviceList.reload);
+  if (also) await runOrNotify(remove, 'Could not remove the device');
+}
+
 async function removeDevice(id: string, device: { id: string; name: string }): Promise<void> {
   const sure = await confirmDialog({
     title: `Remove ${device.name}?`,
-    body: 'This device loses access at once.',
+    body: lossText,
     confirmLabel: 'Remove',
     danger: true,
   });

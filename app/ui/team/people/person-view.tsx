@@ -11,6 +11,7 @@ import { Facts } from '../../controls/layout/table.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { MemberChats } from '../../conversation/new-chat/member-chats.tsx';
+import { pcsOfColleague } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { activeAgentList, activeAgentsById, authorName, peopleById, peopleList } from '../../data/organisation.ts';
@@ -86,7 +87,7 @@ export function PersonView({ personId }: { personId: string }) {
 
 function PersonFacts({ person }: { person: Person }) {
   const { id, managerId, owner, devices } = person;
-  deviceList.use();
+  const pcs = pcsOfColleague(id, deviceList.use());
   const reports = [
     ...peopleList.value.filter((other) => other.managerId === id && other.status !== 'revoked' && hasJoined(other)),
     ...activeAgentList.value.filter((agent) => (agent.managerId ?? leaderOf(agent)) === id),
@@ -97,6 +98,6 @@ function PersonFacts({ person }: { person: Person }) {
     facts.push(['Reports to', linked ? <MemberLink id={managerId} /> : <MemberLink id={humanId} fixed />]);
   }
   if (reports.length > 0) facts.push(['Reports', <MemberLinks ids={reports.map((report) => report.id)} />]);
-  if (mayEditPerson(person) && !owner && devices) facts.push(['Devices', devices.length || 'None yet']);
+  if (mayEditPerson(person) && !owner && devices) facts.push(['Devices', devices.length + pcs.length || 'None yet']);
   return facts.length > 0 ? <Facts facts={facts} /> : null;
 }
