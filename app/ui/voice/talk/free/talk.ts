@@ -53,8 +53,8 @@ export class Talk {
     return this.sending === 0 && this.pending.length === 0 && !this.isEnded;
   }
 
-  join({ callId, holder, joined }: StartedCall): void {
-    Object.assign(this, { callId, holder, joined: joined === true });
+  join({ callId, holder, joined, live }: StartedCall): void {
+    Object.assign(this, { callId, holder, joined: joined === true, silencedAt: live?.silencedAt });
   }
 
   sent({ seq, meta }: Message): void {
