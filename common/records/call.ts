@@ -100,6 +100,8 @@ export interface CallStop {
   at: number;
   by: 'word' | 'button' | 'voice';
   work: CallStoppedWork[];
+  /** What the voices took on meanwhile, for whom and by whose word: it begins when the work goes on. */
+  given?: (Pick<CallStoppedWork, 'agentId' | 'wokenBy'> & { text: string })[];
   /** How many sentences they have said since. */
   explained: number;
   /** Nobody let it go on: it stays stopped for good. */

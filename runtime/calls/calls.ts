@@ -29,11 +29,6 @@ export class Calls {
     this.peers = new CallPeers(services, this.log);
     this.rings = new Rings(services, this.log, timers);
     this.live = new LiveParts(services, this.log, timers);
-    this.rings.present = (callId) =>
-      this.live.hub
-        .get(callId)
-        ?.withRole('in')
-        .map(({ agentId }) => agentId);
     this.talker = new TalkerVoice(services);
     this.voices = new VoiceHub(services, timers);
     this.sessions = new RealtimeSessions(services, timers);

@@ -54,6 +54,23 @@ test.each([
   },
 );
 
+test('what an agent says while the link is down is read out once it is back', async () => {
+  const profile = await speakingProfile();
+  const link = await FaultyLink.into(profile);
+  const { runtime, chatId, call, lines } = await callablePage(await LiveService.start({}), 'talker', { profile });
+  say(silence(60));
+  await call();
+  await expect.poll(() => link.answered).toContain('calls.start');
+  await link.cut();
+  for (const { id } of await runtime.call('agents.list'))
+    await runtime.call('agents.update', { id, patch: { status: 'active' } });
+  await runtime.call('messages.send', { conversationId: chatId, body: 'Is it packed?' });
+  await expect.poll(() => lines('text')).toHaveLength(2);
+  expect(link.answered).not.toContain('calls.reading');
+  link.mend();
+  await expect.poll(() => link.answered).toContain('calls.reading');
+});
+
 test('when its provider ends a voice, the free one speaks on in the same call', async () => {
   const provider = await LiveService.start({});
   const { page, call, calls, hangUp, hasMicrophone, lines } = await callablePage(provider, 'gpt-live');

@@ -11,7 +11,8 @@ import type {
 import { wordsOfSource } from '../words/whose-voice.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
-import { heardPart } from './live-line.ts';
+
+const endChars = 60;
 
 /** Takes a voice's events into its call. Once the voice was replaced or closed, it has no say any more. */
 export class AttachedVoice implements VoiceEvents {
@@ -106,4 +107,11 @@ export class AttachedVoice implements VoiceEvents {
   #isEar(): boolean {
     return this.#isLive() && this.key === (this.call.ear ?? mainVoice);
   }
+}
+
+/** What a voice line's `heard` says after somebody spoke over it. */
+function heardPart(text: string, heardChars = text.length): string {
+  if (heardChars >= text.length) return 'all';
+  const part = text.slice(0, heardChars).trim();
+  return part.length > endChars ? part.slice(-endChars).replace(/^\S*\s+/, '') : part;
 }

@@ -12,16 +12,13 @@ import { attendanceAt } from './attendance.ts';
 import { withCaption } from './captions.ts';
 import { VoiceCommands } from './commands/voice-commands.ts';
 import type { CallParts, HubNeeds } from './hub-needs.ts';
-import { LiveCall, mainVoice } from './live-call.ts';
-import type { LiveLine } from './live-line.ts';
+import { LiveCall, mainVoice, type NewLine } from './live-call.ts';
 import { Mouths } from './mouths.ts';
 import { costOf, fromRecord, openState } from './open-state.ts';
 import { PersonTurn } from './person-turn.ts';
 
 const lastWordsMs = 2500;
 const whyChars = 200;
-
-type NewLine = Omit<LiveLine, 'seq' | 'at'>;
 
 interface RoleChange {
   agentId: string;

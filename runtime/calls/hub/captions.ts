@@ -2,7 +2,7 @@ import { captionLinesKept } from '../../../common/calls/call-constants.ts';
 import type { CallCaption } from '../../../common/records/call.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { plainMarkup } from '../../../common/text/plain-text.ts';
-import type { LiveLine } from './live-line.ts';
+import type { LineInCall } from '../words/call-line-text.ts';
 
 const captionChars = 4000;
 
@@ -12,7 +12,7 @@ export function withCaption(captions: readonly CallCaption[], added: CallCaption
   return [...others, added].slice(-captionLinesKept);
 }
 
-export function captionOf({ at, who, name, agentId, text, source }: Omit<LiveLine, 'seq' | 'whose'>): CallCaption {
+export function captionOf({ at, who, name, agentId, text, source }: Omit<LineInCall, 'seq' | 'whose'>): CallCaption {
   const isAgents = who === 'voice' || who === 'agent';
   const from = isAgents ? `${who}:${agentId}` : who === 'person' ? 'person' : (source ?? 'system');
   const shown = isAgents ? firstChars(oneLine(plainMarkup(text).replace(/[*_#>|~`]+/g, ' ')), captionChars) : text;

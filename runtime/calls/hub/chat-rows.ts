@@ -5,12 +5,9 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
 import { voiceChatNote } from '../words/talker/talker-notes.ts';
 import type { CallHub } from './call-hub.ts';
-import { type LiveCall, mainVoice } from './live-call.ts';
-import type { LiveLine } from './live-line.ts';
+import { type LiveCall, mainVoice, type NewLine } from './live-call.ts';
 
 const toSayChars = 600;
-
-type NewLine = Omit<LiveLine, 'seq' | 'at'>;
 
 /** Takes what is written in a call's chat into the call. A row comes once more with each change to it. */
 export class ChatRows {

@@ -2,8 +2,8 @@ import type { CallRecord, CallRole, LiveCallAgent, LiveCallState } from '../../.
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
+import type { LineInCall } from '../words/call-line-text.ts';
 import { captionOf, withCaption } from './captions.ts';
-import type { LiveLine } from './live-line.ts';
 import type { Mouths } from './mouths.ts';
 import type { PersonTurn } from './person-turn.ts';
 
@@ -24,6 +24,9 @@ export interface LiveCallNeeds {
   shown(record: CallRecord, state: LiveCallState): Partial<LiveCallState>;
 }
 
+/** `at`: when it was said, if not just now. */
+export type NewLine = Omit<LineInCall, 'seq' | 'at'> & { at?: number };
+
 export type RecordChange = (record: CallRecord) => CallRecord;
 
 /** A call that this PC holds: its record, its state for all to see, what was said in it, and its voices. */
@@ -41,7 +44,7 @@ export class LiveCall {
   person!: PersonTurn;
   mouths!: Mouths;
   /** The oldest first. */
-  readonly lines: LiveLine[] = [];
+  readonly lines: LineInCall[] = [];
   /** The sentence that the person says now held a stop word. */
   stopWord = false;
   /** What the agent that rang says first. It waits for a voice. */
@@ -108,8 +111,7 @@ export class LiveCall {
     return this.#lastTime;
   }
 
-  /** `at`: when it was said, if not just now. */
-  addLine({ at, ...line }: Omit<LiveLine, 'seq' | 'at'> & { at?: number }): LiveLine {
+  addLine({ at, ...line }: NewLine): LineInCall {
     const added = { ...line, at: this.time(at), seq: this.#nextSeq++ };
     this.lines.push(added);
     if (this.lines.length > linesKept) this.lines.shift();

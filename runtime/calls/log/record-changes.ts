@@ -12,6 +12,12 @@ export function withStop(record: CallRecord, stop: CallStop): CallRecord {
   return withSummary({ ...record, stop }, { stops: [...(record.summary?.stops ?? []), stop.at] });
 }
 
+/** A voice took something on meanwhile. */
+export function withGiven(record: CallRecord, given: NonNullable<CallStop['given']>[number]): CallRecord {
+  const { stop } = record;
+  return stop ? { ...record, stop: { ...stop, given: [...(stop.given ?? []), given] } } : record;
+}
+
 /** Nobody has let it go on. */
 export function withStopLeft(record: CallRecord): CallRecord {
   const { stop } = record;

@@ -31,8 +31,6 @@ interface Followed extends CallRow {
 
 /** Agents ring the person here. Every PC follows the calls' rows, so all of them ring and stop together. */
 export class Rings {
-  /** The agents that are in a running call, where its live state is known. */
-  present?: (callId: string) => readonly string[] | undefined;
   readonly #followed = new Map<string, Followed>();
   /** The rings that this PC began, with the devices that were chosen for them. */
   readonly #begun = new Map<string, readonly RungDevice[] | undefined>();
@@ -154,12 +152,12 @@ export class Rings {
   /** What rings or runs now. */
   live(personId = callPersonId(this.services)): ListedCall[] {
     return [...this.#inState('ringing'), ...this.#inState('running')].map((followed) => {
-      const { id, present = [], ring } = followed.record;
+      const { present = [], ring } = followed.record;
       const called = this.#calledInto(followed);
       if (called) return calledIntoCall(followed, called, alertInPages(this.services, ringOf(called)));
       const isChosen = ring?.alert ?? ring?.devices ?? ring?.urgent;
       const alert = ring && isChosen !== undefined ? alertInPages(this.services, ring) : undefined;
-      return listedCall(this.services, followed, { personId, present: this.present?.(id) ?? present, alert });
+      return listedCall(this.services, followed, { personId, present, alert });
     });
   }
 

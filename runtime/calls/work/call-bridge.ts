@@ -1,7 +1,8 @@
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { noteAnswered } from '../../turns/input/answered-line.ts';
-import { answersIn, colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
+import { answersIn, colleaguesIn, lastingWords, type WhoseWords } from '../../visibility/whose-words.ts';
+import { withGiven } from '../log/record-changes.ts';
 import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
 import { mayFollowCall } from './call-speakers.ts';
 import { type CallMode, callSection, deliveryNote } from './call-texts.ts';
@@ -84,8 +85,12 @@ export class CallBridge {
     const { calls, resume } = this.needs;
     const call = calls.get(callId);
     if (!call) return false;
-    if (call.state.stop) {
-      if (call.record.stop?.explained && colleaguesIn(whose).length === 0) resume(call, text);
+    const { stop } = call.state;
+    if (stop) {
+      const isExplained = call.record.stop?.explained && colleaguesIn(whose).length === 0;
+      const given = { agentId, text: this.services.secrets.redact(text), wokenBy: lastingWords(whose) };
+      if (!isExplained || !stop.agents.includes(agentId)) call.write((record) => withGiven(record, given));
+      if (isExplained) resume(call, text);
       return true;
     }
     if (call.agent(agentId)?.role !== 'in')

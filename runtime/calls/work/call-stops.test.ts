@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { settled } from '../../../tests/support/test-turns.ts';
-import { ownersWords } from '../../visibility/whose-words.ts';
+import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { withExplanation } from '../log/record-changes.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
 import { callWakeKey } from './call-at-work.ts';
@@ -39,6 +39,16 @@ test('stopped work begins nothing new, and goes on with what the person said', a
     /stopped me at .* \(I was running: Ben: working – .*passes on: "prices in euros".*In euros, please.*repeat none of it/s,
   );
   expect(stops.resume(call, 'button')).toEqual([]);
+});
+
+test('what a voice takes on for others while work is stopped begins once that goes on', async () => {
+  const { stops, call, bridge, ida, ann, notes } = await stoppedCall();
+  const asked = { text: 'Find a room', mode: 'next', whose: wordsFor([ann]) } as const;
+  expect(bridge.voiceRead(call.id, ida, asked)).toBe(true);
+  await settled();
+  expect(notes(ida)).toEqual([]);
+  stops.resume(call, 'button');
+  expect(notes(ida)).toEqual([expect.stringMatching(/while the work was stopped: Find a room$/)]);
 });
 
 test.each([

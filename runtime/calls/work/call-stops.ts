@@ -8,7 +8,7 @@ import { asLines } from '../../org/agent-texts/wording.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
-import { lastingWords } from '../../visibility/whose-words.ts';
+import { lastingWords, nobodysWords, storedWords } from '../../visibility/whose-words.ts';
 import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls } from './call-at-work.ts';
@@ -60,7 +60,8 @@ export class CallStops {
     const waiting = this.#waiting(call, stopper);
     if (running.length === 0 && waiting.length === 0) return [];
 
-    const work = new Map(stoppedNow(call)?.work.map((one) => [one.agentId, one]));
+    const before = stoppedNow(call);
+    const work = new Map(before?.work.map((one) => [one.agentId, one]));
     for (const turn of running) {
       const { agentId } = turn;
       const doing = needs.digest.line(agentId, call.agent(agentId)?.name ?? '') ?? '';
@@ -72,7 +73,7 @@ export class CallStops {
       const wokenBy = lastingWords(given?.wokenBy ?? wordsInCall(call));
       if (!work.has(agentId)) work.set(agentId, { agentId, ...nothingYet, wokenBy });
     }
-    const stop = { at: services.clock.now(), by, work: [...work.values()], explained: 0 };
+    const stop = { ...before, at: services.clock.now(), by, work: [...work.values()], explained: 0 };
     call.write((record) => withStop(record, stop));
     this.holds.follow(call.record);
     this.#instruct(call, () => stoppedRules);
@@ -106,6 +107,7 @@ export class CallStops {
         services.wakes.wake({ ...wake, note: asLines([note, unseen, isElsewhere && saidElsewhere]) });
       guarded(services.log, 'call resume wake failed', () => needs.bridge.handOver(call, agentId, queue), { agentId });
     }
+    this.#begin(call, stop);
     this.#settle(call, ({ stop: _, ...record }) => record);
     if (needs.calls.has(call)) this.#instruct(call, (key) => needs.rules(call, key));
     return stop.work.map(({ agentId }) => agentId);
@@ -134,6 +136,18 @@ export class CallStops {
     const own = call.lines.filter(({ who, source }) => who === 'person' && source !== undefined);
     const said = own.slice(-explained).map(({ text }) => text);
     return this.resume(call, 'call ended', said.join(' '));
+  }
+
+  /** What the voices took on while the work was stopped. */
+  #begin(call: CallAtWork, { given = [] }: CallStop): void {
+    const { wakes, log } = this.services;
+    const { conversationId } = call.state;
+    for (const { agentId, text, wokenBy } of given) {
+      const note = `My voice took this on in the live call while the work was stopped: ${text}`;
+      const whose = storedWords(wokenBy) ?? nobodysWords;
+      const wake = { agentId, reason: 'message', conversationId, note, wokenBy: whose } as const;
+      guarded(log, 'call wake failed', () => wakes.wake({ ...wake, coalesceKey: callWakeKey(call.id) }), { agentId });
+    }
   }
 
   #running(call: CallAtWork, { may }: Stopper): LiveActivity[] {

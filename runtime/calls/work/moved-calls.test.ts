@@ -1,11 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
-import { movingCall } from './moving-call.test-support.ts';
+import { movingCall } from '../hub/random-calls/two-pcs.test-support.ts';
 
 /** As the models of a call: Mara has something to do, and says nothing else. */
 function verdictOf(asks: string[]) {
-  return ({ input }: { input: readonly object[] }) => {
-    const text = input.map((item) => ('text' in item ? String(item.text) : '')).join('\n');
+  return (text: string) => {
     if (!text.includes('The call has ended')) return 'All right.';
     asks.push(text);
     return 'Mara: yes – books the room.\nSummary: A room for Friday.';

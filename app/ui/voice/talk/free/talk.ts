@@ -58,8 +58,9 @@ export class Talk {
     return this.sending === 0 && this.pending.length === 0 && !this.isEnded;
   }
 
-  join({ callId, holder, joined, apart }: StartedCall): void {
-    Object.assign(this, { callId, holder, joined: joined === true, isBeside: joined === true && apart !== true });
+  join({ callId, holder, joined, apart, live }: StartedCall): void {
+    const isBeside = joined === true && apart !== true;
+    Object.assign(this, { callId, holder, joined: joined === true, isBeside, silencedAt: live?.silencedAt });
   }
 
   sent({ seq, meta }: Message): void {

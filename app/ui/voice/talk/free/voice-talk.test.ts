@@ -187,6 +187,17 @@ test('"Stop" takes what was still to be said, and a chat that ends its own lines
   expect(said.slice(2)).toEqual(['CLEO: Stopped.']);
 });
 
+test('a "stop" from before this window came into the call silences nothing here', async () => {
+  const { talk, answers, said, line, read, tell } = await talking();
+  answers['calls.start'] = () => ({ callId: 'c1', holder: 'pc1/device:pc', live: { silencedAt: 1 } });
+  await talk.start('a', 'c1');
+  await line('ann', 'One thing first.');
+  await line('ben', 'And this.');
+  tell('calls.state', { conversationId: 'a', callId: 'c1', silencedAt: 1 });
+  await read();
+  expect(said).toEqual(['One thing first.', 'BEN: And this.']);
+});
+
 test('nobody waits for ever for words that nobody hears', async () => {
   const { talk, said, line, pass } = await talking('a');
   void talk.said({ heard: new Promise(() => {}), endedAt: 0 });
