@@ -57,7 +57,7 @@ const browserVoice = `{
 
 test("whoever speaks over the browser's own voice is heard, and silences it", async () => {
   const answer = 'The delivery comes on Thursday morning, with twelve boxes of paper and a tablet.';
-  const { lines, page, callManager } = await talkingPage(answer, 'Anna');
+  const { lines, page, callManager } = await talkingPage(answer, { speaks: false });
   await page.evaluate(browserVoice);
   const isRead = () => page.evaluate(() => speechSynthesis.speaking);
   say(silence(3), voice(1.5), silence(60));

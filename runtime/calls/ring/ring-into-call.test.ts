@@ -38,7 +38,7 @@ test('a new call with an agent and a colleague rings at her PC, where she joins 
   const { callId, conversationId, refused } = await call([mara, ann]);
   expect([refused, people(callId)]).toEqual([undefined, ['ringing']]);
   expect(ringsAt(anns)).toEqual([['ringing', expect.any(String), 'person']]);
-  expect(anns.services.host).toMatchObject({ notices: [{ body: 'The person calls you into a call' }] });
+  expect(anns.services.host).toMatchObject({ notices: [{ body: 'You are called into a call' }] });
 
   const joined = await callMethod(anns.services, 'calls.start', { conversationId, callId, join: true });
   await company.settle();

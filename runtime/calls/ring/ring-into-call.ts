@@ -49,8 +49,17 @@ export async function ringIntoCall(
 
   const until = services.clock.now() + ringMs;
   const caller = agentId === undefined ? undefined : (org.get(agentId)?.name ?? 'An agent');
+  const title = caller ? `${caller} calls you into a call` : 'You are called into a call';
   const called: CalledPerson = {
-    ...{ memberId, name, why, alert, until, devices, by: caller ?? (settings.get().profile.name || 'A colleague') },
+    ...{
+      memberId,
+      name,
+      why: caller ? why : title,
+      alert,
+      until,
+      devices,
+      by: caller ?? (settings.get().profile.name || 'A colleague'),
+    },
     personId: `user:${numbers.userOf(memberId)?.n}`,
     ...(agentId !== undefined && { agentId }),
   };
@@ -58,7 +67,6 @@ export async function ringIntoCall(
   const end = () => calls.log.write(callId, (record) => withoutCalled(record, memberId, until));
   calls.live.hub.needs.timers.set(end, ringMs);
 
-  const title = caller ? `${caller} calls you into a call` : 'You are called into a call';
   const body = caller ? `AI voice (machine-generated)\n${why}` : why;
   const { url } = chatTarget(conversationId);
   const tag = `${ringTag(callId)}:${memberId}`;

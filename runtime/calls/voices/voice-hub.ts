@@ -12,7 +12,7 @@ import { callAgentsOf, voiceAgentOf } from '../words/voice-agent.ts';
 import type { HeldVoice, VoiceLeg } from './held-voice.ts';
 import { HeldVoices } from './held-voices.ts';
 import { requireHolder, requireVoice } from './require-holder.ts';
-import { voiceCandidates } from './voice-candidates.ts';
+import { pickedVoice, voiceCandidates } from './voice-candidates.ts';
 import { VoiceEnds } from './voice-ends.ts';
 import type { VoiceCandidate, VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
@@ -83,7 +83,7 @@ export class VoiceHub {
 
   /** For a call in that chat. */
   engines(chatId: string): OfferedVoices {
-    const offered = offeredVoices(this.candidates(), this.services.settings.get().voice.engine);
+    const offered = offeredVoices(this.candidates(), pickedVoice(this.services));
     return this.#staysFree(chatId) ? { engines: offered.engines, auto: 'talker' } : offered;
   }
 
@@ -199,8 +199,7 @@ export class VoiceHub {
   /** A live voice is no model nearby: agents that work on such ones alone speak by it only when the person chose it. */
   #staysNearby(chatId: string): boolean {
     const { services } = this;
-    const { engine = 'auto' } = services.settings.get().voice;
-    if (engine !== 'auto') return false;
+    if (pickedVoice(services) !== 'auto') return false;
     const call = services.calls.live.hub.ofChat(chatId);
     const bound = call
       ? boundLiveCall(services, call.state)
