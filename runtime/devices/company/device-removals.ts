@@ -140,14 +140,16 @@ export class DeviceRemovals {
 
   /** A PC that was removed asks to link. */
   knocked({ key, by }: DeviceRemoval): void {
-    const { numbers, clock, notifications } = this.services;
+    const { numbers, pcs, clock, notifications } = this.services;
     const remover = by === this.#selfKey ? undefined : ceoDevice(numbers, by);
     const device = numbers.deviceByKey(key);
-    if (!remover || device?.kind !== 'pc' || !isCeo(numbers.user(device.user))) return;
+    if (!remover || device?.kind !== 'pc' || device.user !== numbers.self()?.user || !isCeo(numbers.user(device.user)))
+      return;
     const known = this.#knocks.get(key) ?? { since: clock.now() };
     this.#knocks.set(key, known);
     if (known.again || clock.now() - known.since < knockMs) return;
     known.again = true;
+    pcs.emit(remover.ref);
     notifications.notify({
       kind: 'important',
       title: `Do you still have ${device.name}?`,
