@@ -72,7 +72,7 @@ export class CompanyIsland {
       rows: () => this.signed.rows.map((row) => ({ ...row })),
       isRemoved: (key) => this.isRemoved(key),
       removalsOf: (key) => this.#removals.about(key).map((removal) => ({ ...removal })),
-      disputedBy: (key) => this.#removals.disputedBy(key),
+      disputedBy: (key) => this.#removals.disputed.by(key),
       leaves: (key) => this.#removals.signLeaving(key),
       heardRemovals: (said) => this.#heardRemovals(said),
       admit: (rows, key, deviceId) => this.admit(rows, { publicKey: toBase64Url(key), deviceId, kind: 'pc' }),
@@ -221,7 +221,7 @@ export class CompanyIsland {
   takeBack(deviceId: string, ids: readonly string[]): void {
     const key = this.services.pcs.store.get(deviceId)?.publicKey;
     if (!key || !this.isGone(key)) return;
-    this.#removals.takeBack(key, ids);
+    this.#removals.disputed.takeBack(key, ids);
     this.changed();
   }
 

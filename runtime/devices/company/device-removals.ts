@@ -1,12 +1,11 @@
 import { throwBadRequest } from '../../../common/errors.ts';
-import type { Device } from '../../../common/records/device.ts';
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { ceoDevice, isCeo, isGone, isIn, restsOn } from './company-rights.ts';
+import { ceoDevice, isGone, isIn, restsOn } from './company-rights.ts';
+import { DisputedRemovals, knockMs } from './disputed-removals.ts';
 import { type DeviceRemoval, keptText, removalText } from './signed-formats.ts';
 import type { SignedRows } from './signed-rows.ts';
 
@@ -15,16 +14,12 @@ type Needs = Pick<
   'identity' | 'numbers' | 'pcs' | 'devices' | 'clock' | 'log' | 'notifications' | 'workStop'
 >;
 
-/** One that was told goes at once, though it may have dialled several ways. */
-const knockMs = minuteMs;
-
 /** Takes devices out of the company, and settles what becomes of those that they had brought in. */
 export class DeviceRemovals {
   readonly #selfKey: string;
   /** Of which PCs the person knows that they believe a device that was removed. */
   readonly #told = new Set<string>();
-  /** When removed PCs first asked to link although they had been told: one that believes it goes at once. */
-  readonly #knocks = new Map<string, { since: number; again?: true }>();
+  readonly disputed: DisputedRemovals;
 
   constructor(
     private readonly services: Needs,
@@ -33,6 +28,7 @@ export class DeviceRemovals {
     private readonly removePhone: (deviceId: string) => Promise<void>,
   ) {
     this.#selfKey = toBase64Url(services.identity.publicKey);
+    this.disputed = new DisputedRemovals(services, signed);
   }
 
   /** `check` throws where this PC may not remove a device from the others. */
@@ -114,53 +110,11 @@ export class DeviceRemovals {
     return before !== undefined;
   }
 
-  /**
-   * Which PCs that device had removed and still ask to link: they say the same of it. Nothing here tells which of the two was
-   * stolen, so the person does.
-   */
-  disputedBy(by: string): Device[] {
-    const { pcs } = this.services;
-    const disputed = this.signed.removals.filter((one) => one.by === by && this.#knocks.get(one.key)?.again);
-    return pcs.store
-      .list({ kinds: ['pc'], includeRevoked: true })
-      .filter(({ publicKey }) => disputed.some(({ key }) => key === publicKey));
-  }
-
-  /** The person still has these, and removes the device that had removed them. */
-  takeBack(by: string, ids: readonly string[]): void {
-    const { pcs, devices: mesh } = this.services;
-    for (const { id, publicKey = '' } of this.disputedBy(by).filter((one) => ids.includes(one.id))) {
-      this.signed.dropRemoval(publicKey);
-      this.#knocks.delete(publicKey);
-      pcs.store.patch(id, { status: 'offline', revokedAt: undefined });
-      pcs.emit(id);
-      mesh.linked(id, 'inviter');
-    }
-  }
-
-  /** A PC that was removed asks to link. */
-  knocked({ key, by }: DeviceRemoval): void {
-    const { numbers, clock, notifications } = this.services;
-    const remover = by === this.#selfKey ? undefined : ceoDevice(numbers, by);
-    const device = numbers.deviceByKey(key);
-    if (!remover || device?.kind !== 'pc' || !isCeo(numbers.user(device.user))) return;
-    const known = this.#knocks.get(key) ?? { since: clock.now() };
-    this.#knocks.set(key, known);
-    if (known.again || clock.now() - known.since < knockMs) return;
-    known.again = true;
-    notifications.notify({
-      kind: 'important',
-      title: `Do you still have ${device.name}?`,
-      body: `${remover.name} removed it from the company, but it still asks to link with this PC. If you have ${device.name}, and ${remover.name} is not yours any more, remove ${remover.name} here in Settings › Devices. Otherwise, nothing is to be done.`,
-      route: '#/settings/devices',
-    });
-  }
-
   /** For the device that it names. This PC gives its own word too: whoever removed it may have come after it had left. */
   about(key: string): DeviceRemoval[] {
     const removal = this.signed.removals.find((each) => each.key === key);
     if (!removal) return [];
-    this.knocked(removal);
+    this.disputed.knocked(removal);
     const { at, by } = removal;
     const isConfirmed = by !== this.#selfKey && ceoDevice(this.services.numbers, this.#selfKey);
     const { kept: _, keptSig: __, ...told } = removal;

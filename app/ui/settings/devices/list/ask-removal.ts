@@ -10,16 +10,18 @@ interface Removal {
   title: string;
   body: string;
   confirmLabel: string;
+  /** PCs that it had removed, and that still ask to link: a stolen one removes those that would remove it. */
+  disputed?: DeviceView['disputed'];
 }
 
 const kinds = { pc: 'PC', phone: 'Phone', browser: 'Browser' };
 
 /**
  * Asks before somebody is removed, and which of the devices go with them that theirs had let into the company. Gives
- * those; nothing when cancelled.
+ * those, and which of the disputed ones the person still has; nothing when cancelled.
  */
 export function askRemoval(
-  { through, ...removal }: Removal,
+  { through, disputed = [], ...removal }: Removal,
   theirs: readonly DeviceView[],
   devices: readonly DeviceView[],
 ): Promise<string[] | undefined> {
@@ -28,23 +30,14 @@ export function askRemoval(
     others,
     theirs.flatMap(({ n }) => n ?? []),
   );
-  if (left.length === 0) return confirmWithChecks({ ...removal, danger: true });
-  const checks = left.map(({ id, name, kind, userName, pairedAt }) => {
+  if (left.length + disputed.length === 0) return confirmWithChecks({ ...removal, danger: true });
+  const goesToo = left.map(({ id, name, kind, userName, pairedAt }) => {
     const since = pairedAt === undefined ? undefined : `Joined ${relativeTime(pairedAt)}`;
     return { value: id, label: name, hint: presentTexts([kinds[kind], userName, since]).join(' · ') };
   });
-  return confirmWithChecks({ ...removal, note: `${through} let these in. Tick what goes too:`, checks, danger: true });
-}
-
-/** A stolen PC removes those that would remove it. Gives which of them this PC lets in again; nothing when cancelled. */
-export async function askWhatIsBack({ name, disputed = [] }: DeviceView): Promise<string[] | undefined> {
-  if (disputed.length === 0) return [];
-  return confirmWithChecks({
-    title: `What did ${name} remove?`,
-    body: `${name} removed these PCs from the company, and they still ask to link. Only what you still have may come back.`,
-    note: 'Tick what you have:',
-    checks: disputed.map((one) => ({ value: one.id, label: one.name })),
-    confirmLabel: `Remove ${name}`,
-    danger: true,
+  const comesBack = disputed.map(({ id, name }) => {
+    return { value: id, label: `I still have ${name}`, hint: `${through} removed it. Ticked, it may link again` };
   });
+  const note = left.length > 0 ? `${through} let these in. Tick what goes too:` : undefined;
+  return confirmWithChecks({ ...removal, note, checks: [...goesToo, ...comesBack], danger: true });
 }

@@ -18,7 +18,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { PcActionButton } from '../update/pc-action-button.tsx';
 import { versionText } from '../update/pc-versions.ts';
-import { askRemoval, askWhatIsBack } from './ask-removal.ts';
+import { askRemoval } from './ask-removal.ts';
 import { deviceHint, shownStatus } from './device-texts.ts';
 
 const maxNameChars = 60;
@@ -48,10 +48,12 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
   async function remove(): Promise<void> {
     const leaves = device.asks ? 'You use it right now: it is signed out' : 'It leaves the company on every device';
     const body = `${leaves} at once; joining again needs a code and Accept.`;
-    const removal = { title: `Remove ${name}?`, body, confirmLabel: 'Remove', through: name };
-    const also = await askRemoval(removal, [device], devices);
-    const back = also && (await askWhatIsBack(device));
-    if (back) await change(() => rpc.call('devices.revoke', { id, also, back }), 'Could not remove');
+    const { disputed = [] } = device;
+    const removal = { title: `Remove ${name}?`, body, confirmLabel: 'Remove', through: name, disputed };
+    const ticked = await askRemoval(removal, [device], devices);
+    const back = disputed.flatMap((one) => (ticked?.includes(one.id) ? one.id : []));
+    const also = ticked?.filter((one) => !back.includes(one));
+    if (also) await change(() => rpc.call('devices.revoke', { id, also, back }), 'Could not remove');
   }
 
   const change = (call: () => Promise<unknown>, failure: string) =>
