@@ -1,4 +1,6 @@
+import { toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
@@ -20,6 +22,8 @@ export function noteToldLine(
   if (!isOwn && !chats.message(id)) kv.set(namespace, id, true, clock.now());
 }
 
-export function wasTold({ kv }: Pick<Services, 'kv'>, lineId: string): boolean {
-  return kv.has(namespace, lineId);
+/** Whether one of the lines is such. */
+export function wasTold({ db }: Pick<Services, 'db'>, lines: readonly Pick<Message, 'id'>[]): boolean {
+  const sql = 'SELECT 1 FROM kv WHERE ns = ? AND key IN (SELECT value FROM json_each(?)) LIMIT 1';
+  return lines.length > 0 && db.get(sql, [namespace, toJson(lines.map(({ id }) => id))]) !== undefined;
 }

@@ -127,7 +127,7 @@ function peopleBehind(services: Services, line: Message): string[] {
 
 /** Whether the owner wrote the words, too. */
 function isByOwner(services: Services, line: Message): boolean {
-  return isOwners(line) && !line.meta.answer?.byApp && !wasTold(services, line.id);
+  return isOwners(line) && !line.meta.answer?.byApp && !wasTold(services, [line]);
 }
 
 function isOwners({ authorId, meta }: Message): boolean {

@@ -25,7 +25,7 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
   const authors = said.map((line) => (line.meta.via === 'script' ? scriptId : (strangerOfLine(line) ?? line.authorId)));
   const runIds = said.flatMap(({ runId }) => runId ?? []);
   const spokenFor = said.flatMap(({ meta }) => [...(meta.behind ?? []), ...(meta.answersFor ?? [])]);
-  const told = said.some(({ id }) => wasTold(services, id)) ? [ownerEntryId] : [];
+  const told = wasTold(services, said) ? [ownerEntryId] : [];
   const colleagues = [...authors.filter(isColleague), ...spokenFor, ...told, ...colleaguesBehind(services, ...runIds)];
   return { person: authors.some(isHumanId), colleagues: [...new Set(colleagues)].sort() };
 }
