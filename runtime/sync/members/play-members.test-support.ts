@@ -9,7 +9,8 @@ import { imageOf, wrongChange } from './forging-oracle.test-support.ts';
 import { pageOf } from './page-of-member.test-support.ts';
 import { type Hand, memberSteps, ownerSteps } from './steps-of-people.test-support.ts';
 
-const wordPattern = /\bw\d+x\b/g;
+/** In JSON, the letter of a line break may stand right before it. */
+const wordPattern = /word\d+x/g;
 /** Nobody can say which of two changes was the later one when so little lies between. */
 const closeMs = 50;
 
@@ -206,7 +207,7 @@ export class MembersPlay {
       members: [ann, bob],
       devices: [undefined, anns.id, bobs.id],
       word: (isHidden = false) => {
-        const word = `w${this.#words.size + 1}x`;
+        const word = `word${this.#words.size + 1}x`;
         this.#words.set(word, pc);
         if (isHidden) this.#hidden.add(word);
         return word;
