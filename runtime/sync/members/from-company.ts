@@ -116,7 +116,7 @@ function mergedState({ k, at, s }: SyncUnitWire, here: JsonObject | undefined, f
   if (!s) return k === 'agents' ? { ...here, archived_at: at, device_id: from.id } : null;
   // Of what the member may change too, the later stays.
   const times = { ...(k === 'tasks' && timesOfChangeable(s)), [others]: at };
-  if (k === 'tasks') return keepOwn(k, here, { times, ...here, ...s });
+  if (k === 'tasks') return keepOwn(k, here, { ...here, ...s, times });
   if (k !== 'conversations') return { times, ...here, ...s };
   const members = asObjects(here.members);
   if (!isFarewell(s)) {

@@ -18,7 +18,7 @@ import { FileUnproven, filesOfResult, takeOnceProven } from './proven-files.ts';
 import { stampAnew } from './stamp-anew.ts';
 import { takenChat } from './taken-chats.ts';
 import { takenLine } from './taken-lines.ts';
-import { changedLater, changeTask, takenTask } from './taken-tasks.ts';
+import { changedLater, changeTask, insistOnRest, takenTask } from './taken-tasks.ts';
 
 interface Offer {
   unit: SyncUnitWire & { s: JsonObject };
@@ -109,7 +109,10 @@ function takeChange(services: Services, given: GivenRecords, { unit, from, perso
   if (missing) throw new FileUnproven(missing.id);
   if (Object.keys(state).length > 0) {
     const change = () => datedAt(db, at, () => changeTask(services, unit.id, state, person, had?.status));
-    db.afterCommit(() => stepFor(services, person, change));
+    db.afterCommit(() => {
+      stepFor(services, person, change);
+      insistOnRest(services, unit, state);
+    });
   }
   stampAnew(services, unit, unit.at);
 }

@@ -625,6 +625,28 @@ test('a member has a task for as long as they may read it, and opens none again 
   expect(office.services.tasks.require(given)).toMatchObject({ status: 'done', result: { summary: 'They agree' } });
 });
 
+test('a task that the company and a member finish while apart ends as the company has it, and then it is quiet', async () => {
+  const { company, home, anns, ann, task } = await start();
+  const id = task('Write', ann);
+  await company.meet();
+  for (const pc of company.pcs) if (pc !== anns) anns.cut(pc);
+  for (const { services, name } of [home, anns]) {
+    company.clock.advance(5000);
+    services.tasks.finish(id, { status: 'done', summary: `As ${name} says` }, humanId);
+  }
+  const said: unknown[] = [];
+  company.onSaid = ({ from, to, method, what }) => {
+    // They would never come to rest.
+    if (method === 'sync.units' && said.push(what) > 500) from.cut(to);
+  };
+  await company.meet();
+  for (const { services } of company.pcs.slice(0, 3))
+    expect(services.tasks.require(id).result?.summary).toBe('As home says');
+  said.length = 0;
+  await company.settle();
+  expect(said).toEqual([]);
+});
+
 test('what a member changed reaches the company, whichever of its PCs they meet first and whichever goes off', async () => {
   const { company, home, office, anns, ann, task } = await start();
   const id = task('Write', ann);

@@ -9,7 +9,8 @@ import { imageOf, wrongChange } from './forging-oracle.test-support.ts';
 import { pageOf } from './page-of-member.test-support.ts';
 import { type Hand, memberSteps, ownerSteps } from './steps-of-people.test-support.ts';
 
-const wordPattern = /\bw\d+x\b/g;
+/** In JSON, the letter of a line break may stand right before it. */
+const wordPattern = /word\d+x/g;
 /** Nobody can say which of two changes was the later one when so little lies between. */
 const closeMs = 50;
 
@@ -29,6 +30,8 @@ export class MembersPlay {
   readonly #titles = new Map<string, { word: string; at: number; by?: string }[]>();
   /** Whoever had one of these may not call it anything any more. */
   readonly #passedOn = new Set<string>();
+  /** Bob's PC gave these a title from a time to come, which a PC that has yet to hear of it can't beat. */
+  readonly #namedAhead = new Set<string>();
   /** What the page has shown each member. */
   readonly #shown: Record<string, Set<string>>;
   readonly #random: (below: number) => number;
@@ -91,6 +94,7 @@ export class MembersPlay {
   #olderTitle(): string | undefined {
     const { tasks } = this.parts.home.services;
     for (const [id, titles] of this.#titles) {
+      if (this.#namedAhead.has(id)) continue;
       const task = tasks.get(id);
       const now = titles.find(({ word }) => word === task?.title);
       const mayName = (by?: string) => by === undefined || (by === task?.assigneeId && !this.#passedOn.has(id));
@@ -118,6 +122,7 @@ export class MembersPlay {
     if (!peer) return 'in vain';
     to.services.sync.records.settle();
     const before = imageOf(to.services);
+    if (unit.k === 'tasks' && unit.at > company.clock.now()) this.#namedAhead.add(unit.id);
     await to.services.sync.records.apply(structuredClone({ units: [unit], seen: { '1.1': 9e12 } }), peer);
     const wrong = wrongChange(to.services, before, { person: bob, deviceId: bobs.id });
     if (wrong) this.#blame(`with ${trick} Bob ${wrong}`);
@@ -202,8 +207,8 @@ export class MembersPlay {
       members: [ann, bob],
       devices: [undefined, anns.id, bobs.id],
       word: (isHidden = false) => {
-        // Shorter ones stand in a data file by chance.
-        const word = `w${this.#words.size + 100_001}x`;
+        // A shorter one stands in a data file by chance.
+        const word = `word${this.#words.size + 100_001}x`;
         this.#words.set(word, pc);
         if (isHidden) this.#hidden.add(word);
         return word;

@@ -45,10 +45,12 @@ function isForPerson(task: Task | undefined): task is Task {
 
 const taskParts = RowParts.of('tasks');
 const partOf = (column: string) => taskParts?.nameOf(column) ?? column;
+/** They finish and reopen tasks, too. */
+const changedByThem = [...Object.keys(changeable), 'status'];
 
 /** When the company has changed what the member may change, too. */
 export function timesOfChangeable({ times }: JsonObject): JsonObject {
-  return pick(asObject(times), Object.keys(changeable).map(partOf));
+  return pick(asObject(times), changedByThem.map(partOf));
 }
 
 /**
@@ -62,10 +64,29 @@ export function changedLater(
   const theirs = readTimes(s.times);
   if (!theirs) return undefined;
   const ours = new PartTimes(services, 'tasks').of(id, services.sync.records.units.get('tasks', id)?.at ?? 0);
-  const columns = [...Object.keys(changeable), 'status'].filter((column) => s[column] !== undefined);
+  const columns = changedByThem.filter((column) => s[column] !== undefined);
   const later = columns.filter((column) => timeOf(theirs, partOf(column)) > timeOf(ours, partOf(column)));
   const at = Math.max(0, ...later.map((column) => timeOf(theirs, partOf(column))));
   return { state: pick(s, [...later, ...(later.includes('status') ? ['result'] : [])]), at };
+}
+
+/**
+ * What the company has not done as the member has it stands as it is, and from later on than theirs. Else both PCs would keep
+ * their own, and tell each other for ever.
+ */
+export function insistOnRest(services: Services, { id, s }: SyncUnitWire, wanted: JsonObject): void {
+  const { records } = services.sync;
+  const here = services.db.get('SELECT * FROM tasks WHERE id = ?', [id]);
+  const theirs = readTimes(s?.times);
+  if (!here || !theirs) return;
+  const partTimes = new PartTimes(services, 'tasks');
+  const times = partTimes.of(id, records.units.get('tasks', id)?.at ?? 0);
+  for (const column of Object.keys(wanted)) {
+    const part = partOf(column);
+    if ((here[column] ?? null) !== (wanted[column] ?? null))
+      times[part] = Math.max(timeOf(times, part), timeOf(theirs, part) + 1);
+  }
+  partTimes.note(id, times);
 }
 
 /** A task that the member made for themselves in a chat that they read. */
