@@ -497,7 +497,7 @@ test('a chat that has no name yet is called alike everywhere by the first line i
 });
 
 test('who was out of a chat for a moment gets what was said and changed meanwhile', async () => {
-  const { company, home, office, anns, ann, say, task } = await start();
+  const { company, home, office, anns, ann, say } = await start();
   const settings = { history: 'full' } as const;
   const { id } = home.services.chats.create({
     title: 'Open',
@@ -780,7 +780,7 @@ test('words are whose they are: an agent on a member’s PC speaks for them, and
 });
 
 test('an agent takes its instructions along to a member’s PC, and comes back having read what it read there', async () => {
-  const { company, home, office, anns, ann, say, task } = await start();
+  const { company, home, office, anns, ann, say } = await start();
   const mara = home.services.org.create({ name: 'Mara', instructions: 'Be brief.', createdBy: humanId }).id;
   const ben = home.services.org.create({ name: 'Ben', instructions: 'Ben is for the boss.', createdBy: humanId }).id;
   const agentIds = [mara, ben];
