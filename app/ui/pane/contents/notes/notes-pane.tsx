@@ -1,4 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
+import type { ParamsOf } from '../../../../../common/methods/methods.ts';
+import type { ChatNotes } from '../../../../../common/records/chat-notes.ts';
 import { maxNotesLength } from '../../../../../common/records/chat-notes.ts';
 import { classes } from '../../../controls/classes.ts';
 import { listen } from '../../../controls/listen.ts';
@@ -6,6 +8,7 @@ import { toastError } from '../../../controls/notices/toasts.ts';
 import { shortTime } from '../../../controls/time-texts.ts';
 import { authorName } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { failedWith } from '../../../foundation/link/rpc-error.ts';
 import { canCall, session } from '../../../foundation/link/session.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { HeldModels } from '../held-models.ts';
@@ -49,7 +52,7 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
       () =>
         new NotesAutosave({
           get: () => rpc.call('notes.get', { conversationId }),
-          save: (text, onlyOver) => rpc.call('notes.save', { conversationId, text, onlyOver }),
+          save: (text, onlyOver) => saveNotes({ conversationId, text, onlyOver }),
         }),
     ),
   );
@@ -85,6 +88,16 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
       </footer>
     </>
   );
+}
+
+async function saveNotes({ onlyOver, ...notes }: ParamsOf<'notes.save'>): Promise<ChatNotes> {
+  try {
+    return await rpc.call('notes.save', { ...notes, onlyOver });
+  } catch (error) {
+    // A PC of an older version takes the text alone.
+    if (failedWith(error, 'bad_request')) return rpc.call('notes.save', notes);
+    throw error;
+  }
 }
 
 function leave(notes: NotesAutosave, release: () => void): void {
