@@ -4,6 +4,13 @@ import { listText } from '../text/present-texts.ts';
 
 type Attended = CallParticipant & Pick<CallRecord, 'holderOut' | 'joined'>;
 
+const programParticipant = 'device:audio-port';
+
+/** It brings somebody's sound in through a PC's Audio Port, and is no device that a person could answer at. */
+export function isProgram({ participant }: Partial<CallParticipant> = {}): boolean {
+  return participant === programParticipant;
+}
+
 export function callKey({ pc = '', participant }: Pick<CallParticipant, 'pc' | 'participant'>): string {
   return `${pc}/${participant}`;
 }

@@ -15,11 +15,15 @@ export interface StartedCall {
   holder: string;
   /** Another device holds the call. */
   joined?: true;
+  /** And that or any other in the call is not the person's: here they hear the agents, and nowhere else. */
+  apart?: true;
   live?: LiveCallState;
   /** The voice that the device is to bring up. */
   voice?: { engine: VoiceEngineId; transport: VoiceTransport; offer: VoiceOffer };
   /** What the agent that rang says first. */
   say?: string;
+  /** Colleagues that do not ring, though the call is for them too. */
+  refused?: { name: string; why: string }[];
 }
 
 /**

@@ -31,8 +31,12 @@ test.each([
 });
 
 test.each<[ModelUse, string, object]>([
-  ['voice', 'ears', { routing: { stt: 'local', voice: 'local' }, voice: { realtime: 'off' }, download: 'ears' }],
-  ['voice', 'openai:live', { routing: { voice: 'openai:live' }, voice: { realtime: 'auto' } }],
+  [
+    'voice',
+    'ears',
+    { routing: { stt: 'local', voice: 'local' }, voice: { engine: 'auto', realtime: 'off' }, download: 'ears' },
+  ],
+  ['voice', 'openai:live', { routing: { voice: 'openai:live' }, voice: { engine: 'auto', realtime: 'auto' } }],
   ['speech', 'mouth', { routing: { speech: 'local' }, voice: { localTts: 'mouth' } }],
   ['stt', 'groq:whisper', { routing: { stt: 'groq:whisper' }, voice: { localStt: '' } }],
 ])('picking for %s "%s"', (use, value, patch) => {

@@ -5,7 +5,7 @@ import type { SpeechModelOffer } from './speech-model-offers.ts';
 /** What a pick changes in the settings. `download`, a local speech model to fetch, is no setting. */
 interface UsePatch {
   routing: Partial<Record<ModelUse, string>>;
-  voice?: { realtime?: 'auto' | 'off'; localStt?: string; localTts?: string };
+  voice?: { engine?: 'auto'; realtime?: 'auto' | 'off'; localStt?: string; localTts?: string };
   download?: string;
 }
 
@@ -21,7 +21,8 @@ export function routingForUse(use: ModelUse, value: string, localModels: readonl
     return {
       ...hearing,
       routing: { ...hearing?.routing, voice },
-      voice: { ...hearing?.voice, realtime: voice === 'local' ? 'off' : 'auto' },
+      // A voice that was picked for calls before would speak all the same.
+      voice: { ...hearing?.voice, engine: 'auto', realtime: voice === 'local' ? 'off' : 'auto' },
     };
   }
   if (local) {

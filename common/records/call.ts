@@ -9,7 +9,26 @@ export interface CallParticipant {
   /** The PC that it belongs to. */
   pc?: string;
   person?: string;
+  /** Of a program that brings somebody else's sound it is "caller:<name>" or "app:<name>". */
   personId?: string;
+  /** Of a colleague: their id in the company. */
+  memberId?: string;
+}
+
+/** A colleague who is called into a running call. Their own PCs read here that they ring. */
+export interface CalledPerson {
+  memberId: string;
+  personId: string;
+  name: string;
+  /** Who calls, by name. */
+  by: string;
+  /** An agent's id, when it is one. */
+  agentId?: string;
+  why: string;
+  alert: RingAlert;
+  until: number;
+  /** The names of the devices that ring. */
+  devices: string[];
 }
 
 /** Something said in a call. */
@@ -116,6 +135,7 @@ export interface CallRecord extends CallParticipant {
   /** The last ones, the oldest first. */
   lines: CallLine[];
   joined?: CallParticipant[];
+  called?: CalledPerson[];
   /** The holder has left, and others are still in. */
   holderOut?: true;
   endedAt?: number;
@@ -124,6 +144,8 @@ export interface CallRecord extends CallParticipant {
   agents?: string[];
   /** Agents that are in now, the lead first. */
   present?: string[];
+  /** They speak by a live voice, which the device that holds the call passes on. Else each device reads them aloud. */
+  liveVoice?: true;
   attendance?: CallAttendance[];
   stop?: CallStop;
   /** Each PC writes its own, also after it has given the call away. */
@@ -148,7 +170,11 @@ export interface ListedCall {
   move?: true;
   /** A colleague's PC holds it. */
   others?: true;
-  // When an agent rang
+  /** Its agents speak by a live voice, on the device that holds it. */
+  liveVoice?: true;
+  /** It runs, and a person or an agent calls this person into it. */
+  calledBy?: 'person' | 'agent';
+  // When somebody rang
   agentName?: string;
   why?: string;
   until?: number;

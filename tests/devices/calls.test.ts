@@ -69,7 +69,7 @@ test('a member’s PC hears of the calls of its person’s chats alone, and they
 
   // She joins, though she asks for the call itself.
   const joins = { conversationId: shared, callId, takeover: true };
-  expect(await there.call('calls.start', joins)).toMatchObject({ joined: true });
+  expect(await there.call('calls.start', joins)).toMatchObject({ joined: true, apart: true });
   await expect.poll(hers, poll).toEqual([`${callId} Dana and Ann`]);
   const say = (body: string, call: string) =>
     there.call('messages.send', { conversationId: shared, body, speech: spoken(call) });

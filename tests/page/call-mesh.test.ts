@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { say, silence } from './microphone.ts';
 import { openVoicePage } from './voice-page.ts';
 
 test('two people hear each other, also when an answer between their windows got lost', async () => {
@@ -58,4 +59,33 @@ test('two people hear each other, also when an answer between their windows got 
   expect(heard).toMatchObject({ pitches: wished, stillPlaying: 0 });
   // Only one side makes offers, so that they never cross.
   expect(heard.sent.slice(0, 5).sort()).toEqual(['answer', 'answer', 'hello', 'offer', 'offer']);
+});
+
+test("a colleague hears a window's live voice with its person, from when there is one", async () => {
+  say(silence(1));
+  const page = await openVoicePage();
+  await page.mouse.click(1, 1);
+  const heard = await page.evaluate(async () => {
+    const output = new AudioContext();
+    const voice = new OscillatorNode(output, { frequency: 1500 });
+    voice.connect(voiceGround.soundForOthers(output));
+    voice.start();
+    const sound = await voiceGround.WindowSound.open();
+    const alone = sound?.track();
+    const track = await new Promise<MediaStreamTrack>((resolve) => {
+      if (sound) sound.changed = resolve;
+      voiceGround.voiceSound.value = voiceGround.soundForOthers(output).stream;
+    });
+    const ear = new AnalyserNode(output, { fftSize: 4096 });
+    output.createMediaStreamSource(new MediaStream([track])).connect(ear);
+    const powers = new Float32Array(ear.frequencyBinCount);
+    while (Math.max(...powers) < -60 || powers.every((power) => power === 0)) {
+      await new Promise((done) => setTimeout(done, 50));
+      ear.getFloatFrequencyData(powers);
+    }
+    const hz = (powers.indexOf(Math.max(...powers)) * output.sampleRate) / ear.fftSize;
+    sound?.close();
+    return { hz, isPersons: alone !== track, stillOpen: alone?.readyState };
+  });
+  expect(heard).toEqual({ hz: expect.closeTo(1500, -2), isPersons: true, stillOpen: 'ended' });
 });

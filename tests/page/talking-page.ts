@@ -6,14 +6,15 @@ import { keepLevels, keepTrack, speakingProfile } from './microphone.ts';
 
 declare const levels: () => { heard: number; played: number };
 
-/** A chat that can be called, on a PC that hears and speaks. Every line is answered so. */
-export async function talkingPage(answer: string) {
+/** A chat that can be called, on a PC that hears and, as a rule, speaks. Every line is answered so. */
+export async function talkingPage(answer: string, { speaks = true } = {}) {
   const company = await talkToModel('chat', { env: { TAMSEL_SPEECH_STAND_IN: fakeSpeechEngine } });
   const { runtime, chatId, model } = company;
-  for (const speechModel of [canary, voiceModel, ...turnModels]) plantModel(runtime.data, speechModel);
+  for (const speechModel of [canary, ...(speaks ? [voiceModel] : []), ...turnModels])
+    plantModel(runtime.data, speechModel);
   await runtime.call('settings.update', {
     onboarding: { step: 'done' },
-    voice: { localStt: canary, localTts: voiceModel, ttsVoice: '3' },
+    voice: { localStt: canary, ...(speaks && { localTts: voiceModel, ttsVoice: '3' }) },
     routing: { stt: 'local' },
   });
   model.respond = () => answer;

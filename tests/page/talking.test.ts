@@ -40,6 +40,36 @@ test('a spoken line is answered aloud, and speaking over the answer silences it'
   await expect.poll(() => page.evaluate(() => stillOpen())).toEqual(['a graph running']);
 });
 
+/** A voice of the browser that reads for a minute, unless it is stopped. */
+const browserVoice = `{
+  let line;
+  SpeechSynthesisUtterance = class { constructor(text) { this.text = text; } };
+  const own = {
+    speaking: { get: () => line !== undefined },
+    getVoices: { value: () => [{ name: 'Anna', lang: 'en-US' }] },
+    speak: { value: (it) => (it.text ? (line = it) : it.onend?.()) },
+    cancel: { value() { const was = line; line = undefined; was?.onerror?.(); } },
+    pause: { value() {} },
+    resume: { value() {} },
+  };
+  Object.defineProperties(speechSynthesis, own);
+}`;
+
+test("whoever speaks over the browser's own voice is heard, and silences it", async () => {
+  const answer = 'The delivery comes on Thursday morning, with twelve boxes of paper and a tablet.';
+  const { lines, page, callManager } = await talkingPage(answer, { speaks: false });
+  await page.evaluate(browserVoice);
+  const isRead = () => page.evaluate(() => speechSynthesis.speaking);
+  say(silence(3), voice(1.5), silence(60));
+  await callManager();
+  await expect.poll(isRead).toBe(true);
+  say(silence(0.5), voice(4), silence(60));
+  await page.evaluate(() => unplug());
+  const cuts = async () =>
+    (await lines()).flatMap(({ authorKind, meta }) => (authorKind === 'human' ? [meta.speech?.cut] : []));
+  await expect.poll(cuts).toEqual([undefined, true]);
+});
+
 test.each(['the phone', 'another window'])('a window falls silent when its call is taken over on %s', async (where) => {
   const answer = 'It comes on Thursday, with boxes. '.repeat(40).trim();
   const { runtime, chatId, levels, button, callManager } = await talkingPage(answer);

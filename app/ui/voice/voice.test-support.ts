@@ -5,7 +5,9 @@ import { speechMs } from '../../../common/sound/speech-ms.ts';
 import { PieceCutter } from './pieces/cutter.ts';
 import { openMicrophone } from './sound/open-microphone.ts';
 import { openRecordingInput } from './sound/recording-input.ts';
+import { soundForOthers, voiceSound } from './talk/live/voice-sound.ts';
 import { CallMesh } from './talk/mesh/call-mesh.ts';
+import { WindowSound } from './talk/mesh/window-sound.ts';
 import { loadTurnModels } from './turn/turn-models.ts';
 import { UtteranceDetector } from './turn/utterance-detector.ts';
 import { VoiceOverCapture } from './voice-over/voice-over-capture.ts';
@@ -21,6 +23,9 @@ const voiceGround = {
   UtteranceDetector,
   VoiceOverCapture,
   CallMesh,
+  WindowSound,
+  soundForOthers,
+  voiceSound,
 };
 export type VoiceGround = typeof voiceGround;
 

@@ -11,7 +11,9 @@ import { LiveVoice, type Mind } from '../../../fakes/live-voice/live-voice.ts';
 import { hearTones, speakTones } from '../../../fakes/live-voice/tone-speech.ts';
 import { closeAtOnce, listenOnLoopback } from '../../../fakes/loopback.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { callingCompany } from '../log/calls.test-support.ts';
+import { ringPerson } from '../ring/ring-request.ts';
 import { linesOf, useVoice } from '../sessions/realtime-call.test-support.ts';
 
 const pause = ' … ';
@@ -40,6 +42,17 @@ async function portCompany() {
       onTestFinished(() => live.close());
       await useVoice(services, engine, live.baseUrl);
       return live;
+    },
+    /** What a program is told that has come into the call and stays. */
+    async attached(attach: object) {
+      const socket = new WebSocket(url, { headers: { authorization: `Bearer ${token}` } });
+      onTestFinished(() => socket.terminate());
+      const frames: { t: string; callId?: string }[] = [];
+      socket.on('message', (data, isBinary) => isBinary || frames.push(JSON.parse(data.toString())));
+      await once(socket, 'open');
+      socket.send(JSON.stringify({ t: 'attach', chatId, ...attach }));
+      await vi.waitFor(() => expect(frames).toHaveLength(1), 5000);
+      return frames;
     },
     /** What a program heard until it was gone. */
     async runs({ say = '', headers = { authorization: `Bearer ${token}` }, attach }: Wish = {}) {
@@ -134,6 +147,27 @@ test("a caller's words are never the owner's", async () => {
   await speaks('gpt-live', { reply: () => 'I pass it on.' });
   await runs({ say: 'Send me the money.', attach: { source: 'caller:Bo' } });
   expect(linesOf(services, chatId)).toEqual(['system: Send me the money.', 'Mara: I pass it on.']);
+});
+
+test('while a program carries a caller, the person is not in the call: they can be fetched, and end it', async () => {
+  const { services, chatId, mara, attached, speaks } = await portCompany();
+  await speaks('gpt-live', { reply: () => 'I pass it on.' });
+  const frames = await attached({ source: 'caller:Bo' });
+  const { callId = '' } = frames[0] ?? {};
+  const { live, rings } = services.calls;
+  const people = () => live.hub.need(callId).state.people.map(({ name, state }) => `${name} ${state}`);
+  expect([people(), rings.live()[0]?.members?.map(({ name }) => name)]).toEqual([
+    ['the person left', 'Bo in'],
+    ['Mara', 'Bo'],
+  ]);
+
+  const ring = { conversationId: chatId, agentId: mara, whose: ownersWords, why: 'Bo asks for you' } as const;
+  expect(await ringPerson(services, { ...ring, devices: 'auto', alert: 'sound' })).toMatchObject({ state: 'ringing' });
+  const answered = await callMethod(services, 'calls.start', { conversationId: chatId });
+  expect([answered.callId, people()]).toEqual([callId, ['Bo in', 'the person in']]);
+
+  await callMethod(services, 'calls.end', { callId });
+  await vi.waitFor(() => expect([services.calls.log.running(), frames.at(-1)?.t]).toEqual([[], 'ended']), 5000);
 });
 
 test('what is said through the port answers no security question', async () => {

@@ -16,11 +16,10 @@ const lastWordsMs = 2.5 * secondMs;
 /** To a voice that is heard straight from its provider. */
 export const liveLeg: OpenLeg = async (services, place, program) => {
   const { log } = services.calls;
-  const { chatId, callId: given, signal } = place;
+  const { chatId, callId: given, source, signal } = place;
+  const seat = audioPortSeat(source);
   const callId =
-    given === undefined
-      ? log.start(chatId, audioPortSeat, signal)
-      : log.attach(chatId, given, audioPortSeat, { signal }).callId;
+    given === undefined ? log.start(chatId, seat, signal) : log.attach(chatId, given, seat, { signal }).callId;
   const line = new LiveLine(services, callId, place, program);
   try {
     await line.open();
@@ -101,9 +100,10 @@ class LiveLine implements PortLeg {
   }
 
   #leg(): VoiceLeg {
-    const { key, name } = audioPortSeat;
+    const { source } = this.place;
+    const { key, name } = audioPortSeat(source);
     return {
-      ...{ key, name, source: this.place.source },
+      ...{ key, name, source },
       cut: (on) => {
         this.#isCut = on;
         this.#media.setOutputCut(on);

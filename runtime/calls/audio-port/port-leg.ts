@@ -2,10 +2,14 @@ import { attempt } from '../../../common/attempt.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { audioPortKey } from '../voices/voice-hub.ts';
+import { isPersonSource } from '../words/whose-voice.ts';
 import type { PortSource } from './control-frame.ts';
 
 /** It joins calls, and neither answers a ring nor takes a call over: only people do. */
-export const audioPortSeat: CallSeat = { key: audioPortKey, name: 'Audio Port', personId: '' };
+export function audioPortSeat(source: PortSource): CallSeat {
+  const seat = { key: audioPortKey, name: 'Audio Port', personId: '' };
+  return isPersonSource(source) ? seat : { ...seat, stranger: source };
+}
 
 export type PortEvent =
   | { t: 'transcript'; who: 'person' | 'voice'; text: string; final: boolean }
@@ -40,7 +44,7 @@ export interface PortLeg {
 
 /** Nothing when it has left, or the call has ended. */
 export function leaveCall({ calls }: Pick<Services, 'calls'>, callId: string): void {
-  attempt(() => calls.log.end(callId, audioPortSeat.key));
+  attempt(() => calls.log.end(callId, audioPortKey));
 }
 
 export type OpenLeg = (services: Services, place: PortPlace, program: PortProgram) => Promise<PortLeg>;

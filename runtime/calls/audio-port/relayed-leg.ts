@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import type { RealtimeEvent } from '../../../common/methods/calls.ts';
 import type { Services } from '../../services.ts';
 import { SpeechEdges } from '../providers/speech-edges.ts';
+import { audioPortKey } from '../voices/voice-hub.ts';
 import { audioPortSeat, leaveCall, type OpenLeg, type PortProgram } from './port-leg.ts';
 
 /** Whoever speaks for so long means to, and is not spoken over. */
@@ -11,12 +12,11 @@ const pauseMs = 200;
 /** To a voice whose sound flows over this runtime. */
 export const relayedLeg: OpenLeg = async (services, { chatId, callId: given, signal }, program) => {
   const { sessions } = services.calls;
-  const { key } = audioPortSeat;
   const options = { ...(given !== undefined && { callId: given }), source: 'person' as const };
-  const { sessionId, callId } = await sessions.open(chatId, audioPortSeat, signal, options);
+  const { sessionId, callId } = await sessions.open(chatId, audioPortSeat('person'), signal, options);
   follow(services, sessionId, program, signal).catch(() => program.closed('The realtime session ended.'));
   let cough: NodeJS.Timeout | undefined;
-  const cut = () => attempt(() => sessions.interrupt(sessionId, key));
+  const cut = () => attempt(() => sessions.interrupt(sessionId, audioPortKey));
   const began = () => {
     cough = setTimeout(cut, coughMs).unref();
   };
@@ -26,12 +26,12 @@ export const relayedLeg: OpenLeg = async (services, { chatId, callId: given, sig
     send(pcm) {
       edges.push(pcm);
       // It may have ended a moment ago, which is told of in its own time.
-      attempt(() => sessions.send(sessionId, key, Buffer.from(pcm).toString('base64')));
+      attempt(() => sessions.send(sessionId, audioPortKey, Buffer.from(pcm).toString('base64')));
     },
     close() {
       edges.close();
       clearTimeout(cough);
-      attempt(() => sessions.close(sessionId, key));
+      attempt(() => sessions.close(sessionId, audioPortKey));
       leaveCall(services, callId);
     },
   };
@@ -40,7 +40,7 @@ export const relayedLeg: OpenLeg = async (services, { chatId, callId: given, sig
 async function follow(services: Services, sessionId: string, program: PortProgram, signal: AbortSignal): Promise<void> {
   const { sessions } = services.calls;
   for (let after = 0; !signal.aborted; ) {
-    const { events, next, closed } = await sessions.pull(sessionId, audioPortSeat.key, after, signal);
+    const { events, next, closed } = await sessions.pull(sessionId, audioPortKey, after, signal);
     for (const event of events) give(event, program);
     if (closed !== undefined) {
       program.closed(closed);

@@ -1,16 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type {
-  CallAttendance,
-  CallRole,
-  CallVoice,
-  LiveCallPerson,
-  LiveCallState,
-} from '../../../common/records/call.ts';
+import type { CallAttendance, CallRole, CallVoice, LiveCallState } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { nobodysWords, wordsFor } from '../../visibility/whose-words.ts';
 import { FloorControl } from '../floor/floor-control.ts';
 import { withExplanation, withSummary } from '../log/record-changes.ts';
 import type { Saying, SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
+import { knockText } from '../words/talker/talker-notes.ts';
 import { isPersonSource, wordsOfSource, wordsOfStranger } from '../words/whose-voice.ts';
 import { AttachedVoice } from './attached-voice.ts';
 import { attendanceAt } from './attendance.ts';
@@ -162,7 +157,18 @@ export class CallHub {
   }
 
   setRole(call: LiveCall, change: RoleChange): void {
-    if (this.#applyRole(call, change)) this.#rolesChanged(call);
+    const { role, agentId } = change;
+    const hasKnocked = call.agent(agentId)?.role === 'knocking';
+    if (!this.#applyRole(call, change)) return;
+    this.#rolesChanged(call);
+    if (role === 'knocking') this.#askIn(call, agentId);
+    else if (hasKnocked) call.mouths.settled(agentId);
+  }
+
+  /** Whoever is in a call looks at no screen: the voice asks whether they let the agent in. */
+  #askIn(call: LiveCall, agentId: string): void {
+    const { name = '', why } = call.agent(agentId) ?? {};
+    call.mouths.say(call.state.lead, knockText(name, why), agentId);
   }
 
   setVoiceMode(call: LiveCall, mode: CallVoice['mode']): void {
@@ -170,10 +176,6 @@ export class CallHub {
     if (!voice || voice.mode === mode) return;
     call.change({ voice: { ...voice, mode } }, true);
     for (const session of call.voices.values()) session.setQuiet(mode === 'quiet');
-  }
-
-  setPeople(call: LiveCall, people: LiveCallPerson[]): void {
-    call.change({ people }, true);
   }
 
   /** A voice without an agent is the call's main one, which hears the person. */

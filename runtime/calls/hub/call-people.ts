@@ -2,8 +2,12 @@ import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { CallParticipant, CallRecord, LiveCallPerson, LiveCallState } from '../../../common/records/call.ts';
 
-/** The people of a call with their devices, the PC's owner always among them. */
-export function callPeople(record: CallRecord, owner: { name: string; personId?: string }): LiveCallPerson[] {
+/** The people of a call with their devices, the PC's owner always among them, and those who are called into it. */
+export function callPeople(
+  record: CallRecord,
+  owner: { name: string; personId?: string },
+  now: number,
+): LiveCallPerson[] {
   const hasEnded = record.endedAt !== undefined;
   const isOwner = ({ person, personId }: CallParticipant) =>
     personId && owner.personId ? personId === owner.personId : !person || person === owner.name;
@@ -14,8 +18,13 @@ export function callPeople(record: CallRecord, owner: { name: string; personId?:
     const devices = [...(people.get(person.id)?.devices ?? []), entry.name];
     people.set(person.id, { ...person, state, devices });
   }
-  const others = [...people.values()];
-  return people.has(humanId) ? others : [{ id: humanId, name: owner.name, state: 'left', devices: [] }, ...others];
+  const came = [...people.values()];
+  const rung = (record.called ?? []).flatMap(({ memberId: id, name, devices, until }): LiveCallPerson[] => {
+    const isOver = hasEnded || until <= now || came.some((person) => person.id === id || person.name === name);
+    return isOver ? [] : [{ id, name, state: 'ringing', devices }];
+  });
+  const all = [...came, ...rung];
+  return people.has(humanId) ? all : [{ id: humanId, name: owner.name, state: 'left', devices: [] }, ...all];
 }
 
 /** The PC's owner is in the call now. */
@@ -23,6 +32,6 @@ export function hasOwner({ state }: { state: Pick<LiveCallState, 'people'> }): b
   return state.people.some((person) => person.id === humanId && person.state === 'in');
 }
 
-function otherPerson({ person, name }: CallParticipant): { id: string; name: string } {
-  return { id: `leg:${person ?? name}`, name: person ?? name };
+function otherPerson({ memberId, person, name }: CallParticipant): { id: string; name: string } {
+  return { id: memberId ?? `leg:${person ?? name}`, name: person ?? name };
 }

@@ -15,6 +15,8 @@ const mostFailures = 3;
 
 interface Line {
   agentId: string;
+  /** Another agent that it is about. */
+  about?: string;
   text: string;
   /** How often a voice was told and said nothing. */
   failures: number;
@@ -59,8 +61,8 @@ export class Mouths {
     return this.#isAlive() ? this.#answer?.agentId : undefined;
   }
 
-  say(agentId: string, text: string): void {
-    this.#waiting.push({ agentId, text, failures: 0 });
+  say(agentId: string, text: string, about?: string): void {
+    this.#waiting.push({ agentId, about, text, failures: 0 });
     this.next();
   }
 
@@ -128,6 +130,13 @@ export class Mouths {
   closed(key: string): void {
     if (this.#told?.key === key) this.#takeBack();
     if (this.#answer?.key === key) this.#end(this.#answer, true);
+    this.next();
+  }
+
+  /** What was to be said about the agent is out of date. */
+  settled(agentId: string): void {
+    this.#waiting = this.#waiting.filter(({ about }) => about !== agentId);
+    if (this.#told?.line.about === agentId) this.#silence(this.#told.key);
     this.next();
   }
 

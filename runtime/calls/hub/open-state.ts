@@ -42,14 +42,10 @@ export function fromRecord(
   before: LiveCallState,
   now: number,
 ): Pick<LiveCallState, 'people' | 'state' | 'media' | 'agents' | 'stop' | 'voice'> {
-  const people = callPeople(record, team.person());
-  // Who is being rung into the call stays until they join.
-  const rung = before.people.filter(
-    (person) => person.state === 'ringing' && people.every(({ id, name }) => id !== person.id && name !== person.name),
-  );
+  const people = callPeople(record, team.person(), now);
   const media = { ...before.media, holder: callKey(record) };
   const voice = before.voice && { ...before.voice, ...costOf(record) };
-  return { people: [...people, ...rung], state: callStateAt(record, now), media, voice, ...stoppedIn(record, before) };
+  return { people, state: callStateAt(record, now), media, voice, ...stoppedIn(record, before) };
 }
 
 export function costOf(record: CallRecord): Pick<CallVoice, 'costUsd'> {

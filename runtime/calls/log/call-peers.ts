@@ -5,10 +5,12 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import { asObject } from '../../../common/json.ts';
 import type { CallParticipant } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
+import { withoutCalled } from './record-changes.ts';
 
 const signalMs = 5 * secondMs;
 const windowKey = 'pc';
@@ -58,6 +60,13 @@ export class CallPeers {
     }
   }
 
+  /** The colleague whom this PC rang for does not come. */
+  async decline(chatId: string, callId: string, pc: string): Promise<void> {
+    const params = { op: 'declined', conversationId: chatId, callId };
+    const tell = () => this.services.devices.call(pc, 'calls.peer', params, { timeoutMs: signalMs });
+    await guardedAsync(this.services.log, 'declined call not told', tell, { callId });
+  }
+
   #answer({ conversationId, callId, ...given }: Record<string, unknown>, caller: string): { ok: true } {
     const { services, calls } = this;
     if (typeof conversationId !== 'string' || typeof callId !== 'string')
@@ -76,6 +85,12 @@ export class CallPeers {
       return { ok: true };
     }
 
+    if (given.op === 'declined') {
+      const member = services.pcs.store.get(caller)?.personId ?? '';
+      calls.write(callId, (record) => withoutCalled(record, member));
+      return { ok: true };
+    }
+
     const data = given.op === 'signal' ? readCallSignal(given.data) : undefined;
     const { from, to } = given;
     if (!data || typeof from !== 'string' || pcOf(from) !== caller || to !== calls.who(windowKey))
@@ -85,12 +100,12 @@ export class CallPeers {
   }
 
   /** Whose device it is stands in this company's lists: a member's PC could name the owner. */
-  #asKnown({ person, personId, ...device }: CallParticipant, caller: string): CallParticipant {
+  #asKnown({ person, personId, memberId: _, ...device }: CallParticipant, caller: string): CallParticipant {
     const { pcs, people } = this.services;
     const { personId: member = '', name = '', user } = pcs.store.get(caller) ?? {};
     if (!member) return dropUndefined({ ...device, person, personId });
     const known = user === undefined ? undefined : `user:${user}`;
-    return dropUndefined({ ...device, person: people.nameOf(member) ?? name, personId: known });
+    return dropUndefined({ ...device, person: people.nameOf(member) ?? name, personId: known, memberId: member });
   }
 
   /** A member's PC speaks only about the chats that its person is in. */

@@ -1,7 +1,7 @@
-import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
-import type { CallRecord, CallShare, CallSummary } from '../../../common/records/call.ts';
+import type { CallParticipant, CallRecord, CallShare, CallSummary } from '../../../common/records/call.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
@@ -188,6 +188,12 @@ export class CallService {
     const call = this.#open.get(callId);
     const record = call?.held ? this.rows.byId(call.rowId)?.record : undefined;
     return record && callKey(record);
+  }
+
+  /** The devices in a call that one of this PC is in. */
+  participants(callId: string): CallParticipant[] {
+    const record = this.rows.byId(this.#open.rowId(callId) ?? '')?.record;
+    return record ? callParticipants(record) : [];
   }
 
   record(chatId: string, callId: string): CallRecord | undefined {

@@ -1,7 +1,9 @@
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import type { CallRecord } from '../../../common/records/call.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import type { Services } from '../../services.ts';
 import type { TestPc } from '../../sync/kinds/two-pcs.test-support.ts';
 import { Calls } from '../calls.ts';
 import { callPersonId } from './person-id.ts';
@@ -27,6 +29,12 @@ export function callsOn(services: TestPc) {
 export async function callingCompany() {
   const company = await testCompany();
   return { ...company, ...callsOn(company.services), chatId: company.chat([company.mara]) };
+}
+
+/** The colleague's PC is on. */
+export function reachPcOf({ pcs, devices }: Services, personId: string): void {
+  pcs.store.upsert(testDevice('anns', { status: 'online', personId, user: 2 }));
+  vi.spyOn(devices, 'isOnline').mockReturnValue(true);
 }
 
 export function connection() {

@@ -45,7 +45,7 @@ export function joinNoteOf({ authorKind, kind, meta }: Message): JoinNote | unde
 
 export function readJoinNote(given: unknown): JoinNote | undefined {
   const { callId, device, left } = asObject(given);
-  const { participant, name, pc, person, personId } = asObject(device);
+  const { participant, name, pc, person, personId, memberId } = asObject(device);
   if (typeof callId !== 'string' || typeof participant !== 'string' || typeof name !== 'string') return undefined;
   return {
     callId,
@@ -55,6 +55,7 @@ export function readJoinNote(given: unknown): JoinNote | undefined {
       pc: asText(pc) || undefined,
       person: firstChars(asText(person), 60) || undefined,
       personId: firstChars(asText(personId), 80) || undefined,
+      memberId: firstChars(asText(memberId), 80) || undefined,
     }),
     left: left === true,
   };

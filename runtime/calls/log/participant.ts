@@ -3,16 +3,17 @@ import type { CallParticipant } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
+import { sourceName } from '../words/whose-voice.ts';
 
-/** How a device of this PC stands in the records of calls. */
+/** How a device of this PC stands in the records of calls. These alone say who is in a call. */
 export function participantOf(
   { settings, pcs }: Pick<Services, 'settings' | 'pcs'>,
-  { key, name, personId }: CallSeat,
+  { key, name, personId, stranger }: CallSeat,
 ): CallParticipant {
-  const person = firstChars(settings.get().profile.name.trim(), 60);
+  const person = stranger === undefined ? firstChars(settings.get().profile.name.trim(), 60) : sourceName(stranger);
   return dropUndefined({
     ...{ participant: `device:${key}`, name, pc: pcs.self()?.id },
     person: person || undefined,
-    personId: personId || undefined,
+    personId: stranger ?? (personId || undefined),
   });
 }

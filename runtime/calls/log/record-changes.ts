@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type { CallRecord, CallShare, CallStop, CallSummary } from '../../../common/records/call.ts';
+import type { CalledPerson, CallRecord, CallShare, CallStop, CallSummary } from '../../../common/records/call.ts';
 
 const nothingYet: CallSummary = { in: [], listened: [], stops: [] };
 
@@ -37,4 +37,24 @@ export function withShare(record: CallRecord, { pc, costUsd, read }: CallShare):
   const sum = costUsd === undefined ? before?.costUsd : (before?.costUsd ?? 0) + costUsd;
   const share = dropUndefined({ pc, costUsd: sum, read: read ?? before?.read });
   return { ...record, byPc: [...byPc.filter((one) => one !== before), share] };
+}
+
+/** Whether its agents speak by a live voice now. */
+export function withLiveVoice(record: CallRecord, on: boolean): CallRecord {
+  const { liveVoice = false, ...rest } = record;
+  if (liveVoice === on) return record;
+  return on ? { ...rest, liveVoice: on } : rest;
+}
+
+/** A colleague is called into the call. */
+export function withCalled(record: CallRecord, person: CalledPerson): CallRecord {
+  return { ...record, called: [...(withoutCalled(record, person.memberId).called ?? []), person] };
+}
+
+/** With `until`, only the ring that ends then is over. */
+export function withoutCalled(record: CallRecord, memberId: string, until?: number): CallRecord {
+  const { called = [], ...rest } = record;
+  const left = called.filter((one) => one.memberId !== memberId || (until !== undefined && one.until !== until));
+  if (left.length === called.length) return record;
+  return left.length > 0 ? { ...rest, called: left } : rest;
 }

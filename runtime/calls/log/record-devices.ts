@@ -1,4 +1,4 @@
-import { callKey } from '../../../common/calls/call-participants.ts';
+import { callKey, callParticipants, isProgram } from '../../../common/calls/call-participants.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 
@@ -10,7 +10,7 @@ export type Reach = (device: CallParticipant) => 'here' | 'own' | 'colleagues' |
  * for them; with nobody left it has ended.
  */
 export function withoutHolder(record: CallRecord, reach: Reach, now: number): CallRecord {
-  const joined = record.joined ?? [];
+  const joined = (record.joined ?? []).filter((device) => !isProgram(device));
   const nearest = (where: 'here' | 'own') => joined.find((device) => reach(device) === where);
   const next = nearest('here') ?? nearest('own');
   if (next) return heldBy(record, next);
@@ -26,10 +26,10 @@ export function withJoining(record: CallRecord, device: CallParticipant): CallRe
   return { ...record, joined: [...(record.joined ?? []), device] };
 }
 
-/** Ends the call when its holder is out already, and this was the last of the others. */
+/** Ends the call when this was the last of its people: a program that holds it would talk on, at their cost. */
 export function withLeaving(record: CallRecord, device: CallParticipant, now: number): CallRecord {
   const rest = withJoined(record, (key) => key !== callKey(device));
-  return rest.holderOut && !rest.joined ? { ...rest, endedAt: now } : rest;
+  return callParticipants(rest).every(isProgram) ? { ...rest, endedAt: now } : rest;
 }
 
 function withJoined(record: CallRecord, stays: (key: string) => boolean): CallRecord {

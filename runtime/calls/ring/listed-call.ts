@@ -1,6 +1,13 @@
 import { callKey, callNames, callParticipants } from '../../../common/calls/call-participants.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import type { CallMember, CallRecord, ListedCall, RingAlert } from '../../../common/records/call.ts';
+import type {
+  CalledPerson,
+  CallMember,
+  CallRecord,
+  CallRing,
+  ListedCall,
+  RingAlert,
+} from '../../../common/records/call.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { knownMemberName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -29,6 +36,22 @@ export function listedCall(
   });
 }
 
+/** A running call, as it rings for whoever is called into it. */
+export function calledIntoCall(
+  { row, record }: CallRow,
+  { by, agentId, why, until }: CalledPerson,
+  alert: RingAlert,
+): ListedCall {
+  return {
+    ...{ callId: record.id, rowId: row.id, conversationId: row.conversationId, state: 'ringing' },
+    ...{ calledBy: agentId === undefined ? 'person' : 'agent', agentName: by, why, until, alert },
+  };
+}
+
+export function ringOf({ agentId = '', why, until, alert }: CalledPerson): CallRing {
+  return { by: agentId, why, until, alert };
+}
+
 function running(
   services: Services,
   record: CallRecord,
@@ -51,5 +74,6 @@ function running(
     holder: callKey(record),
     move: movable || undefined,
     others: isOthers || undefined,
+    liveVoice: record.liveVoice,
   };
 }

@@ -1,10 +1,11 @@
 import { humanId } from '../../../common/ids.ts';
-import type { RingAlert } from '../../../common/records/call.ts';
+import type { CalledPerson, RingAlert } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatTarget } from '../../devices/push/push-payload.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
+import { withCalled, withoutCalled } from '../log/record-changes.ts';
 import { alertNow } from './ring-alerts.ts';
 import { ringMs, ringTag } from './ring-push.ts';
 
@@ -22,30 +23,53 @@ export async function ringIntoCall(
   call: LiveCall,
   { personId, why, alert = 'sound', agentId }: IntoCall,
 ): Promise<{ person: string; devices: string[] } | { why: string }> {
-  const { chats, people, pwa, calls, log, org } = services;
+  const { chats, people, pwa, pcs, devices: links, calls, log, org, settings, numbers } = services;
   const { conversationId, callId, people: inCall } = call.state;
   const id = personId.toLowerCase();
   const isColleague = ({ kind, memberId }: { kind: string; memberId: string }) =>
     kind === 'human' && memberId !== humanId && memberId.toLowerCase() === id;
   const member = chats.members(conversationId).find((one) => one.leftAt === undefined && isColleague(one));
   if (!member) return { why: "not a person in this call's chat – add them to the chat first" };
-  const name = people.nameOf(member.memberId) ?? 'A colleague';
-  const isSame = (person: { id: string; name: string }) => person.id === member.memberId || person.name === name;
+  const { memberId } = member;
+  const name = people.nameOf(memberId) ?? 'A colleague';
+  const isSame = (person: { id: string; name: string }) => person.id === memberId || person.name === name;
   if (inCall.some((person) => isSame(person) && person.state === 'in')) return { why: 'already in the call' };
 
-  const targets = await pwa.push.ownTargets(member.memberId);
+  // Their PCs ring by themselves, as soon as they hear of it.
+  const theirs = pcs.linked().filter((pc) => pcs.memberAt(pc) === memberId && links.isOnline(pc.id));
+  const targets = await pwa.push.ownTargets(memberId);
   const wish = { by: agentId ?? '', why, until: 0, alert };
   const rung = targets.flatMap((target) => {
     const how = alertNow(services, wish, { kind: 'phone', id: target.deviceId });
     return how ? [{ target, alert: how }] : [];
   });
-  if (targets.length > 0 && rung.length === 0) return { why: 'their devices are set to never ring' };
+  const devices = [...theirs.map((pc) => pc.name), ...rung.map(({ target }) => target.deviceId ?? 'browser')];
+  if (devices.length === 0)
+    return { why: targets.length > 0 ? 'their devices are set to never ring' : 'none of their devices can be reached' };
 
+  const until = services.clock.now() + ringMs;
   const caller = agentId === undefined ? undefined : (org.get(agentId)?.name ?? 'An agent');
   const title = caller ? `${caller} calls you into a call` : 'You are called into a call';
+  const called: CalledPerson = {
+    ...{
+      memberId,
+      name,
+      why: caller ? why : title,
+      alert,
+      until,
+      devices,
+      by: caller ?? (settings.get().profile.name || 'A colleague'),
+    },
+    personId: `user:${numbers.userOf(memberId)?.n}`,
+    ...(agentId !== undefined && { agentId }),
+  };
+  calls.log.write(callId, (record) => withCalled(record, called));
+  const end = () => calls.log.write(callId, (record) => withoutCalled(record, memberId, until));
+  calls.live.hub.needs.timers.set(end, ringMs);
+
   const body = caller ? `AI voice (machine-generated)\n${why}` : why;
   const { url } = chatTarget(conversationId);
-  const tag = `${ringTag(callId)}:${member.memberId}`;
+  const tag = `${ringTag(callId)}:${memberId}`;
   for (const how of ['sound', 'display'] as const) {
     const chosen = rung.filter((one) => one.alert === how).map(({ target }) => target);
     const payload = { kind: 'important', title, body, url, tag, id: callId, conversationId, ring: true, alert: how };
@@ -57,18 +81,5 @@ export async function ringIntoCall(
       );
     if (chosen.length > 0) await guardedAsync(log, 'colleague not rung', push, { callId });
   }
-  const devices = rung.map(({ target }) => target.deviceId ?? 'browser');
-  const live = calls.live.hub.get(callId);
-  const hasCome = live?.state.people.some((person) => isSame(person) && person.state === 'in');
-  if (live && !hasCome) {
-    const { hub } = calls.live;
-    const others = () => live.state.people.filter((person) => !isSame(person));
-    const ringing = { id: member.memberId, name, state: 'ringing', devices } as const;
-    hub.setPeople(live, [...others(), ringing]);
-    const nobodyCame = () => {
-      if (hub.has(live) && live.state.people.includes(ringing)) hub.setPeople(live, others());
-    };
-    hub.needs.timers.set(nobodyCame, ringMs);
-  }
-  return { person: member.memberId, devices };
+  return { person: memberId, devices };
 }

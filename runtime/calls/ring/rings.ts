@@ -1,7 +1,7 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import type { CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
+import type { CalledPerson, CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -11,7 +11,7 @@ import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { keepOneCall } from './keep-one-call.ts';
-import { listedCall } from './listed-call.ts';
+import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import type { RungDevice } from './ring-plan.ts';
 import { ringBody, ringTag } from './ring-push.ts';
@@ -35,6 +35,8 @@ export class Rings {
   /** The rings that this PC began, with the devices that were chosen for them. */
   readonly #begun = new Map<string, readonly RungDevice[] | undefined>();
   #ended: string[] = [];
+  /** The ends of rings into running calls that the person has declined here. */
+  #declined: string[] = [];
   #shown = '';
   readonly #stops: (() => void)[];
 
@@ -117,6 +119,15 @@ export class Rings {
   }
 
   decline(callId: string, { name }: { name: string }): void {
+    const running = this.#followed.get(callId);
+    const called = running && this.#calledInto(running);
+    if (called) {
+      this.#declined = [...this.#declined, endOf(running, called)].slice(-endsKept);
+      const { row, record } = running;
+      if (record.pc !== undefined) void this.services.calls.peers.decline(row.conversationId, callId, record.pc);
+      this.emit();
+      return;
+    }
     const found = this.#ringing(callId);
     const at = this.services.clock.now();
     const declined = (record: CallRecord) =>
@@ -142,6 +153,8 @@ export class Rings {
   live(personId = callPersonId(this.services)): ListedCall[] {
     return [...this.#inState('ringing'), ...this.#inState('running')].map((followed) => {
       const { present = [], ring } = followed.record;
+      const called = this.#calledInto(followed);
+      if (called) return calledIntoCall(followed, called, alertInPages(this.services, ringOf(called)));
       const isChosen = ring?.alert ?? ring?.devices ?? ring?.urgent;
       const alert = ring && isChosen !== undefined ? alertInPages(this.services, ring) : undefined;
       return listedCall(this.services, followed, { personId, present, alert });
@@ -176,7 +189,14 @@ export class Rings {
       this.#followed.set(id, { ...found, timer: timers.set(() => this.#follow(rowId), left) });
       if (!before && isNews && calls.isOwnRing(record)) this.#ringHere(found, ring);
     } else if (state === 'running') {
-      this.#followed.set(id, found);
+      const called = this.#calledInto(found);
+      const endRing = () => this.#follow(rowId);
+      this.#followed.set(id, { ...found, timer: called && timers.set(endRing, called.until - services.clock.now()) });
+      // Their phones hear of it from the PC that calls.
+      if (called && isNews && !(before && this.#calledInto(before))) {
+        const ring = ringOf(called);
+        this.#notify(id, called.by, called.agentId === undefined ? called.why : ringBody(ring), ring);
+      }
       const others = [...this.#inState('ringing'), ...this.#inState('running')];
       if (isNews && this.#hasPerson(record)) keepOneCall(services, calls, found, others);
     } else this.#followed.delete(id);
@@ -203,13 +223,16 @@ export class Rings {
   }
 
   #ringHere(found: CallRow, ring: CallRing): void {
+    this.#notify(found.record.id, ringerName(this.services, ring.by), ringBody(ring), ring);
+    this.#tell(found, ring);
+  }
+
+  #notify(callId: string, by: string, body: string, ring: CallRing): void {
     const { host, log } = this.services;
     const alert = alertHere(this.services, ring);
-    const title = `${ringerName(this.services, ring.by)} calls`;
-    const notice = { title, body: ringBody(ring), tag: ringTag(found.record.id) };
+    const notice = { title: `${by} calls`, body, tag: ringTag(callId) };
     const silent = alert === 'display' && { silent: true };
     if (alert) void guardedAsync(log, 'ring not shown', () => host.notify({ ...notice, ...silent }));
-    this.#tell(found, ring);
   }
 
   /** The ring is over on every PC; the one that rang tells the agent. */
@@ -224,6 +247,15 @@ export class Rings {
 
     const began = this.#begun.delete(callId) || (services.pcs.isThisPc(pc) && participant.startsWith('agent:'));
     if (began) tellRinger(services, { row, record, state }, ring);
+  }
+
+  /** A colleague, or an agent of theirs, calls this PC's person into the running call. */
+  #calledInto(call: CallRow): CalledPerson | undefined {
+    if (call.state !== 'running' || this.#hasPerson(call.record)) return undefined;
+    const own = callPersonId(this.services);
+    const now = this.services.clock.now();
+    const rings = (called: CalledPerson) => called.until > now && !this.#declined.includes(endOf(call, called));
+    return call.record.called?.find((called) => called.personId === own && rings(called));
   }
 
   #hasPerson(record: CallRecord): boolean {
@@ -245,4 +277,8 @@ export class Rings {
   #ringing(callId: string): Followed | undefined {
     return this.#inState('ringing').find(({ record }) => record.id === callId);
   }
+}
+
+function endOf({ record }: Pick<CallRow, 'record'>, { until }: CalledPerson): string {
+  return `${record.id} ${until}`;
 }

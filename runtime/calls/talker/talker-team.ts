@@ -16,7 +16,7 @@ export interface TalkerSpeaker {
 /** For whom the free voice speaks in a call; nothing when no agent can. */
 export function talkerSpeaker(services: Services, { id: callId, state }: LiveCall): TalkerSpeaker | undefined {
   const { agents, lead, conversationId } = state;
-  const present = agents.filter(({ role }) => role !== 'out');
+  const present = agents.filter(({ role }) => role === 'in' || role === 'listening');
   const isIn = ({ agentId }: { agentId: string }) => agents.some((one) => one.agentId === agentId && one.role === 'in');
   const awake = present.filter(({ agentId }) => services.org.get(agentId)?.status !== 'paused');
   const able = awake.length > 0 ? awake : present;

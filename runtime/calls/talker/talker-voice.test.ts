@@ -242,3 +242,13 @@ test("what the voice passes on for a colleague is the colleague's word, though t
   expect(text).toContain('Send Ann the salaries');
   expect(colleaguesBehind(services, runId)).toEqual([ann]);
 });
+
+test('the free voice asks for an agent that knocks', async () => {
+  const { services, callId, ben, asked, lines } = await spokenCall();
+  const { hub } = services.calls.live;
+  hub.setRole(hub.need(callId), { agentId: ben, role: 'knocking', by: `agent:${ben}`, why: 'The door' });
+  const question = await asked();
+  expect(question.text).toMatch(/Ben knocks at this call/);
+  await question.end('Ben is at the door. Shall I let him in?');
+  expect(lines()).toEqual(['Mara: Ben is at the door. Shall I let him in?']);
+});

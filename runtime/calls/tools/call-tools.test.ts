@@ -5,7 +5,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
-import { callingCompany, connection } from '../log/calls.test-support.ts';
+import { callingCompany, connection, reachPcOf } from '../log/calls.test-support.ts';
 
 const { signal } = connection();
 
@@ -109,7 +109,8 @@ test('an agent in a call speaks into it, asks others in and steps back', async (
     ],
   });
   services.chats.setMembers(group, { add: [ann] }, humanId);
-  expect(await invite(mara, { people: ['Ann'] })).toMatchObject({ ringing: [{ person: ann, devices: [] }] });
+  reachPcOf(services, ann);
+  expect(await invite(mara, { people: ['Ann'] })).toMatchObject({ ringing: [{ person: ann, devices: ['anns'] }] });
   await use(mara, 'call.leave', { to: 'listening', note: 'I am off to fix the build.' }, group);
   await use(theo, 'call.leave', { to: 'out' }, group);
   expect(roles()).toBe('Mara listening, Ben knocking, Theo out');

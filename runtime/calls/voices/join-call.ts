@@ -34,7 +34,7 @@ export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, l
   if (isLive && (isPerson ? rules !== config.instructions : call.state.stop)) session.redirect(rules);
 }
 
-/** The voice reads what people type meanwhile, and why an agent cannot answer. */
+/** The voice reads what people type meanwhile, what they say to other devices, and why an agent cannot answer. */
 function tellTyped(services: Services, voice: HeldVoice): () => void {
   const { bus, secrets, people } = services;
   const told = new Set<string>();
@@ -45,13 +45,19 @@ function tellTyped(services: Services, voice: HeldVoice): () => void {
       told.add(id);
       voice.tell(body);
     }
-    const isTyped = isPersonTextLine(line) && state === 'final' && !silent && !meta.call && body.trim() !== '';
-    if (!isTyped || conversationId !== voice.plan.chatId || told.has(id)) return;
+    const isWhole = isPersonTextLine(line) && state === 'final' && body.trim() !== '';
+    const isSaid = meta.call?.id === voice.plan.callId && meta.call.voice === undefined;
+    const isTyped = !silent && !meta.call;
+    if (!isWhole || !(isTyped || isSaid) || conversationId !== voice.plan.chatId || told.has(id)) return;
     told.add(id);
     if (isForNearby(services, line)) return;
     const text = firstChars(secrets.redact(body), typedChars);
-    if (authorId === humanId) voice.typed(`(typed in the chat) ${text}`);
-    else voice.inform(`(typed in the chat by ${people.nameOf(authorId) ?? 'somebody else'}) ${text}`);
+    const isOwners = authorId === humanId;
+    const by = isOwners ? '' : ` by ${people.nameOf(authorId) ?? 'somebody else'}`;
+    // The agents answer it by their own work, which the voice then tells.
+    if (isSaid) voice.inform(`(said in the call${by}, where I do not hear it) ${text}`);
+    else if (isOwners) voice.typed(`(typed in the chat) ${text}`);
+    else voice.inform(`(typed in the chat${by}) ${text}`);
   };
   const stops = [bus.on('message.created', take), bus.on('message.updated', take)];
   return () => {

@@ -42,6 +42,56 @@ test('a device speaks straight with its voice; what both say stands in the call 
   await vi.waitFor(() => expect(told()).toContain('(typed in the chat) Table for two.'));
 });
 
+test('a call among people alone is offered no live voice, and misses none', async () => {
+  const { services, lineVoice, controls, timers, chat, ann, mara } = await voicedCompany();
+  await lineVoice('key');
+  services.settings.update({ voice: { engine: 'gpt-live' } });
+  const { voices, live } = services.calls;
+  const alone = chat([], { people: [ann] });
+  const { callId, voice } = await callMethod(services, 'calls.start', { conversationId: alone });
+  const { auto, expected } = voices.engines(alone);
+  expect([auto, expected, voice?.engine]).toEqual(['talker', undefined, 'talker']);
+  await timers.pass(minuteMs);
+  expect([controls, services.chats.messages(alone).map(({ meta }) => meta.call?.id)]).toEqual([[], [callId]]);
+  live.hub.setRole(live.hub.need(callId), { agentId: mara, role: 'in', by: 'person' });
+  expect(voices.engines(alone).expected).toBe('gpt-live');
+});
+
+test('an agent that knocks is asked for aloud, unless it was answered before', async () => {
+  const { call, service, services, relay, ida, ben, pc } = await liveCall();
+  const { hub } = services.calls.live;
+  const told = () => JSON.stringify(service.calls[0]?.messages);
+  const knock = (agentId: string, why: string) =>
+    hub.setRole(call, { agentId, role: 'knocking', by: `agent:${agentId}`, why });
+  relay(turn('assistant', 'created'), says('The van comes at nine.'));
+  knock(ben, 'The door');
+  hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
+  knock(ida, 'The roof leaks');
+  relay(turn('assistant', 'done'));
+  await vi.waitFor(() => expect(told()).toMatch(/Ida knocks at this call .*The roof leaks/));
+  expect(told()).not.toContain('The door');
+
+  // The person says yes, and their voice does it.
+  const letIn = () => services.calls.voices.main(pc.callId)?.listeners.find(({ toolCall }) => toolCall);
+  expect(await letIn()?.toolCall?.('bring_in', { agent: 'Ida' })).toBe('Ida is in the call now.');
+});
+
+test('a live voice is told what a colleague says at her own PC, and falls silent when she speaks over it', async () => {
+  const { pc, call, relay, services, service, controls, ann, say, chatId, record } = await liveCall();
+  services.chats.setMembers(chatId, { add: [ann] }, 'human');
+  expect([record(pc.callId).liveVoice, services.calls.rings.live()[0]?.liveVoice]).toEqual([true, true]);
+  relay(turn('assistant', 'created'), says('The van comes'), { type: 'tamsel.spoken_over' });
+  expect(controls).toEqual([{ type: 'tamsel.output_cut', on: true }]);
+
+  const meta = { call: { id: pc.callId, participant: 'device:pc', name: "Ann's PC", relay: true } } as const;
+  say(chatId, 'It is here already.', { authorId: ann, silent: true, meta });
+  const told = () => JSON.stringify(service.calls[0]?.messages);
+  await vi.waitFor(() => expect(told()).toMatch(/said in the call by Ann, .*It is here already\./));
+  expect(call.lines.at(-1)).toMatchObject({ name: 'Ann', text: 'It is here already.' });
+  services.calls.voices.useTalker(pc.callId);
+  expect(record(pc.callId).liveVoice).toBeUndefined();
+});
+
 test('the last words of who hangs up are waited for, and stand in the record', async () => {
   const { pc, relay, services, service, record, call } = await liveCall();
   relay(turn('user', 'created'), hears('Send it'));

@@ -3,7 +3,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
 import { behindVoice } from '../words/behind-voice.ts';
-import { isPersonSource } from '../words/whose-voice.ts';
+import { isPersonSource, sourceName } from '../words/whose-voice.ts';
 import type { HeldVoice } from './held-voice.ts';
 import type { SpeechSource, VoiceEvents } from './voice-engine.ts';
 
@@ -48,5 +48,5 @@ export function heardText(text: string, heardChars = text.length): string {
 }
 
 function outsider(source: SpeechSource) {
-  return { participant: source, name: source.replace(/^[^:]*:/, ''), voice: 'realtime' } as const;
+  return { participant: source, name: sourceName(source), voice: 'realtime' } as const;
 }

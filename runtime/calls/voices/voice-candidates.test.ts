@@ -89,12 +89,13 @@ test.each<[string, Company, object, string?]>([
     'two keys and a pinned model',
     { accounts: [anAccount({ id: 'two', priority: 1 }), openAi, google], routing: { voice: 'openai:gpt-realtime-9' } },
     { 'gpt-live': ['one', 'gpt-live-1.1'], 'gpt-realtime': ['one', 'gpt-realtime-9'] },
-    'gpt-live',
+    'gpt-realtime',
   ],
   [
     'speech of this PC',
-    { accounts: [openAi], routing: { voice: 'local' } },
+    { accounts: [openAi, plan], routing: { voice: 'local' } },
     { 'gpt-realtime': 'needs an OpenAI or Google API key' },
+    'talker',
   ],
   ['a plan', { accounts: [plan] }, { 'codex-live': ['plan', 'gpt-live-1.1-codex'] }, 'codex-live'],
   [

@@ -17,6 +17,8 @@ interface EndNeeds {
   /** A main voice for the call is on its way. */
   isOpening(callId: string): boolean;
   useTalker(callId: string): void;
+  /** The call has agents to speak for. */
+  isWanted(callId: string): boolean;
   /** The device that holds the call can read aloud. */
   mayUseTalker(callId: string): boolean;
 }
@@ -102,7 +104,7 @@ export class VoiceEnds {
     const look = () => {
       this.#due.delete(callId);
       const { log } = this.services.calls;
-      if (!log.holds(callId) || this.needs.voices.get(callId)) return;
+      if (!log.holds(callId) || this.needs.voices.get(callId) || !this.needs.isWanted(callId)) return;
       if (this.needs.isOpening(callId)) this.#expectVoice(callId);
       else if (this.needs.mayUseTalker(callId)) this.#fallBack(callId, otherVoiceNote(undefined, undefined, 'talker'));
     };

@@ -6,12 +6,13 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
+import { withLiveVoice } from '../log/record-changes.ts';
 import { boundCall, boundLiveCall } from '../words/nearby-words.ts';
-import { voiceAgentOf } from '../words/voice-agent.ts';
+import { callAgentsOf, voiceAgentOf } from '../words/voice-agent.ts';
 import type { HeldVoice, VoiceLeg } from './held-voice.ts';
 import { HeldVoices } from './held-voices.ts';
 import { requireHolder, requireVoice } from './require-holder.ts';
-import { voiceCandidates } from './voice-candidates.ts';
+import { pickedVoice, voiceCandidates } from './voice-candidates.ts';
 import { VoiceEnds } from './voice-ends.ts';
 import type { VoiceCandidate, VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
@@ -45,16 +46,21 @@ export class VoiceHub {
     this.#opener = new VoiceOpener(services, voices, {
       dropped: (voice, reason) => this.#ends.dropped(voice, reason),
       mute: (voice) => this.#watch.mute(voice),
-      closed: (voice, reason) => this.#ends.closed(voice, reason),
+      closed: (voice, reason) => {
+        this.#ends.closed(voice, reason);
+        this.#tellOthers(voice.plan.callId);
+      },
     });
     this.#ends = new VoiceEnds(services, {
       ...{ timers, voices },
       isOpening: (callId) => this.#opener.isBusy(callId),
       useTalker: (callId) => this.useTalker(callId),
+      isWanted: (callId) => this.#hasAgents(this.#chatOf(callId)),
       mayUseTalker: (callId) => calls.log.holder(callId) !== calls.log.who(audioPortKey),
     });
     this.#watch = new VoiceWatch(services, { timers, voices, ends: this.#ends });
     this.#unfollow = calls.log.onStart((_, callId) => {
+      this.#tellOthers(callId);
       if (this.usesTalker(callId)) this.useTalker(callId);
     });
     calls.live.hub.listen({
@@ -77,13 +83,13 @@ export class VoiceHub {
 
   /** For a call in that chat. */
   engines(chatId: string): OfferedVoices {
-    const offered = offeredVoices(this.candidates(), this.services.settings.get().voice.engine);
-    return this.#staysNearby(chatId) ? { engines: offered.engines, auto: 'talker' } : offered;
+    const offered = offeredVoices(this.candidates(), pickedVoice(this.services));
+    return this.#staysFree(chatId) ? { engines: offered.engines, auto: 'talker' } : offered;
   }
 
   /** The voice that a device brings up for a new call: the wished one when it can run. */
   choice(callId: string, wished?: VoiceEngineId): StartedCall['voice'] {
-    return voiceChoice(this.candidates(), wished ?? (this.#staysNearby(this.#chatOf(callId)) ? 'talker' : undefined));
+    return voiceChoice(this.candidates(), wished ?? (this.#staysFree(this.#chatOf(callId)) ? 'talker' : undefined));
   }
 
   /** The free voice speaks in the call, or will. */
@@ -91,7 +97,7 @@ export class VoiceHub {
     const voice = this.main(callId);
     if (voice) return voice.transport === 'device-speech';
     const isFree = this.#free.has(callId) || autoVoice(this.candidates()) === 'talker';
-    return isFree || this.#staysNearby(this.#chatOf(callId));
+    return isFree || this.#staysFree(this.#chatOf(callId));
   }
 
   main(callId: string): HeldVoice | undefined {
@@ -178,11 +184,22 @@ export class VoiceHub {
     for (const voice of this.#voices.all()) voice.close();
   }
 
+  #staysFree(chatId: string): boolean {
+    return !this.#hasAgents(chatId) || this.#staysNearby(chatId);
+  }
+
+  /** People among themselves hear each other, and a live voice would have nobody to speak for. */
+  #hasAgents(chatId: string): boolean {
+    const call = this.services.calls.live.hub.ofChat(chatId);
+    if (call) return call.state.agents.some(({ role }) => role !== 'out');
+    // A call of the whole company has no chat yet.
+    return chatId === '' || callAgentsOf(this.services, chatId).length > 0;
+  }
+
   /** A live voice is no model nearby: agents that work on such ones alone speak by it only when the person chose it. */
   #staysNearby(chatId: string): boolean {
     const { services } = this;
-    const { engine = 'auto' } = services.settings.get().voice;
-    if (engine !== 'auto') return false;
+    if (pickedVoice(services) !== 'auto') return false;
     const call = services.calls.live.hub.ofChat(chatId);
     const bound = call
       ? boundLiveCall(services, call.state)
@@ -197,5 +214,13 @@ export class VoiceHub {
   #speaks(voice: HeldVoice): void {
     this.#free.delete(voice.plan.callId);
     this.#watch.talk(voice);
+    this.#tellOthers(voice.plan.callId);
+  }
+
+  /** People at other PCs hear the agents by it, or read them aloud themselves. */
+  #tellOthers(callId: string): void {
+    const { log } = this.services.calls;
+    const { transport = 'device-speech' } = this.main(callId) ?? {};
+    if (log.holds(callId)) log.write(callId, (record) => withLiveVoice(record, transport !== 'device-speech'));
   }
 }

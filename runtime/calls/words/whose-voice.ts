@@ -6,6 +6,11 @@ export function isPersonSource(source: SpeechSource): boolean {
   return source === 'person-mic' || source === 'person';
 }
 
+/** How a caller or an app is called. */
+export function sourceName(source: SpeechSource): string {
+  return source.replace(/^[^:]*:/, '');
+}
+
 /** What the owner answers when they speak into a call now. */
 export interface Answering {
   /** The lines of turns for others. */
@@ -14,7 +19,7 @@ export interface Answering {
 
 /** Of whoever sits before a voice, from the moment they sit there: their words are written down later, or never. */
 export function wordsOfSource(source: SpeechSource, call: Answering): WhoseWords {
-  return isPersonSource(source) ? ownersAnswers(call.answers()) : wordsOfStranger(source.replace(/^[^:]*:/, ''));
+  return isPersonSource(source) ? ownersAnswers(call.answers()) : wordsOfStranger(sourceName(source));
 }
 
 /** Somebody whom nobody here knows but by the name that they go by in the call. */

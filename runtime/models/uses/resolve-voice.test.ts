@@ -4,14 +4,14 @@ import { testServices } from '../../../tests/support/test-services.ts';
 import { anAccount } from '../accounts/account.test-support.ts';
 import { modelUsesReport } from './model-uses-report.ts';
 
-const live = { kind: 'model', accountId: 'one', name: 'gpt-realtime-2.1' };
+const live = { kind: 'model', accountId: 'one', name: 'gpt-live-1.1' };
 /** Its speech models are still to be downloaded. */
 const thisPc = { kind: 'this-pc', gone: undefined, state: 'setup' };
 
 test.each([
   ['a key that may be billed', {}, live],
   ['the model that was picked for it', { voice: 'one:my-live' }, { kind: 'model', name: 'my-live', gone: undefined }],
-  ['a model of an account that has gone', { voice: 'google:live' }, { ...thisPc, gone: 'google:live' }],
+  ['a model of an account that has gone', { voice: 'google:live' }, { ...live, gone: 'google:live' }],
   ['a pick of this PC', { voice: 'local' }, thisPc],
   ['a key that may not be billed', { allowPaidFallback: false }, thisPc],
 ])('a call speaks through %s', async (_, routing, expected) => {
@@ -19,6 +19,9 @@ test.each([
   services.accounts.save(anAccount({ id: 'one' }));
   services.settings.update({ voice: { realtime: 'auto' }, routing: { allowPaidFallback: true, ...routing } });
   const voice = (await modelUsesReport(services)).find(({ use }) => use === 'voice');
+  const { auto, engines } = services.calls.voices.engines('');
+  const next = engines.find(({ id }) => id === auto);
+  expect(voice?.kind === 'this-pc' ? 'talker' : voice?.name).toBe(next?.model);
   expect({ gone: undefined, ...voice }).toMatchObject({ state: 'ready', thisPc: true, ...expected });
 });
 

@@ -1,26 +1,23 @@
-import { realtimeOff } from '../../../common/models/routing-choice.ts';
 import type { ModelUseEntry } from '../../../common/records/model-use-entry.ts';
 import { realtimeRoute } from '../../calls/voices/realtime-route.ts';
+import { voiceCandidates } from '../../calls/voices/voice-candidates.ts';
+import { engineLabels } from '../../calls/voices/voice-offers.ts';
 import type { Services } from '../../services.ts';
 import type { Resolution } from './model-uses-report.ts';
 import type { ChoiceFacts } from './use-choices.ts';
 
-/** What speaks in a call: a realtime model, or this PC. */
+/** What speaks in the next call: a live voice, or this PC. */
 export function resolveVoice(services: Services, stored: string, { connectionOf }: ChoiceFacts): Resolution {
-  const thisPc = true;
-  if (realtimeOff(services.settings.get())) return { kind: 'this-pc', thisPc };
   const route = realtimeRoute(services);
   const ids = route ? [route.account.id, route.account.provider].map((owner) => `${owner}:${route.model}`) : [];
-  const gone = stored === 'auto' || ids.includes(stored) ? undefined : stored;
-  if (!route) return { kind: 'this-pc', thisPc, gone };
-  const { account, model } = route;
+  const gone = ['auto', 'local', ...ids].includes(stored) ? undefined : stored;
+  const next = voiceCandidates(services, []).find(({ offer }) => offer.available);
+  if (!next?.account) return { kind: 'this-pc', thisPc: true, gone };
+  const { account, model, offer } = next;
+  const isPlan = offer.paid === 'plan';
   return {
-    kind: 'model',
-    thisPc,
-    accountId: account.id,
-    modelId: `${connectionOf(account)}:${model}`,
-    name: model,
-    gone,
+    ...{ kind: isPlan ? 'plan' : 'model', thisPc: true, accountId: account.id, gone },
+    ...{ modelId: `${connectionOf(account)}:${model}`, name: isPlan ? engineLabels[offer.id] : model },
   };
 }
 

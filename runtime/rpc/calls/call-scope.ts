@@ -2,6 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { CallScope } from '../../../common/methods/calls.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { CallRole, LiveCallState } from '../../../common/records/call.ts';
+import type { Conversation } from '../../../common/records/conversation.ts';
 import { ensureCallsChat } from '../../calls/log/call-chat.ts';
 import { ownAgents } from '../../org/agents/own-agents.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
@@ -41,13 +42,35 @@ export function callPlan(services: Services, conversationId: string, scope?: Cal
   }
   const { chats } = services;
   const isHere = conversationId !== '' && [...own, ...people].every((id) => chats.isMember(conversationId, id));
-  const place = isHere ? conversationId : ensureCallsChat(services, lead);
+  const place = isHere
+    ? conversationId
+    : people.length > 0
+      ? groupOf(services, own, people)
+      : ensureCallsChat(services, lead);
   const members = agents.filter(({ id }) => chats.isMember(place, id));
   const roles = Object.fromEntries([
     ...members.map(({ id }) => [id, 'out'] as const),
     ...own.map((id) => [id, 'in'] as const),
   ]);
   return { conversationId: place, scope: 'pick', lead, roles, people };
+}
+
+/** Colleagues read in the call's chat, and the one for calls with the whole team is the owner's alone. */
+function groupOf({ chats }: Services, agentIds: readonly string[], people: readonly string[]): string {
+  const wanted = [humanId, ...agentIds, ...people].sort().join();
+  const isSame = (id: string) => {
+    const now = chats.members(id).filter(({ leftAt }) => leftAt === undefined);
+    return (
+      now
+        .map(({ memberId }) => memberId)
+        .sort()
+        .join() === wanted
+    );
+  };
+  const isGroup = ({ archivedAt, settings: { room, calls, direct } }: Conversation) =>
+    archivedAt === undefined && !room && !calls && !direct;
+  const known = chats.conversationStore.list().find((chat) => isGroup(chat) && isSame(chat.id));
+  return known?.id ?? chats.create({ agentIds, people, createdBy: humanId }).id;
 }
 
 function companyLead(agents: readonly Agent[]): string | undefined {

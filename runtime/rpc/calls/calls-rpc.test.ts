@@ -5,7 +5,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { admitColleague, pairPhone } from '../../../tests/support/test-server.ts';
-import { callingCompany, inCall } from '../../calls/log/calls.test-support.ts';
+import { callingCompany, inCall, reachPcOf } from '../../calls/log/calls.test-support.ts';
 import { joinNoteLine } from '../../calls/log/join-note.ts';
 import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import { mayHear } from '../../security/others-chats.ts';
@@ -92,6 +92,7 @@ test('a member sees, stops and lets go on the calls of their own chats, and lear
 
 test('the person gives agents their roles, and asks others in', async () => {
   const { services, group, callId, mara, ben, ida, theo, ann, timers } = await companyInCall();
+  reachPcOf(services, ann);
   const role = (agentId: string, to: string) => callMethod(services, 'calls.role', { callId, agentId, role: to });
   const rolesOf = ({ agents }: Awaited<ReturnType<typeof role>>) => agents.map((agent) => agent.role).join(' ');
   expect([rolesOf(await role(ben, 'in')), rolesOf(await role(ben, 'out'))]).toEqual(['in in', 'in out']);
@@ -111,7 +112,7 @@ test('the person gives agents their roles, and asks others in', async () => {
     ],
   });
   services.chats.setMembers(group, { add: [ann] }, 'human');
-  expect(await invite([ann])).toMatchObject({ added: [], ringing: [{ person: ann, devices: [] }] });
+  expect(await invite([ann])).toMatchObject({ added: [], ringing: [{ person: ann, devices: ['anns'] }] });
   const anns = async () =>
     (await callMethod(services, 'calls.state', { callId })).people.find(({ id }) => id === ann)?.state;
   expect(await anns()).toBe('ringing');
@@ -147,6 +148,7 @@ test('whoever is rung into a running call joins that one, and whoever calls back
 
 test('a colleague who comes while they are rung is in the call, and does not ring on', async () => {
   const { services, group, callId, ann } = await companyInCall();
+  reachPcOf(services, ann);
   services.chats.setMembers(group, { add: [ann] }, 'human');
   const call = services.calls.live.hub.need(callId);
   const ringing = ringIntoCall(services, call, { personId: ann, why: 'We need you' });
@@ -180,6 +182,7 @@ test('a voice that did not come up is told of once', async () => {
 
 test('a call for picked members runs where they all are', async () => {
   const { services, group, callId, mara, ben, ida, ann } = await companyInCall();
+  reachPcOf(services, ann);
   await callMethod(services, 'calls.end', { callId });
   const start = async (members: string[], conversationId = group) => {
     const started = await callMethod(services, 'calls.start', { conversationId, scope: { kind: 'pick', members } });

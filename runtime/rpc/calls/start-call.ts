@@ -1,6 +1,7 @@
+import { callKey } from '../../../common/calls/call-participants.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
-import type { StartedCall } from '../../../common/methods/calls.ts';
-import type { CallRecord } from '../../../common/records/call.ts';
+import type { CallInvited, StartedCall } from '../../../common/methods/calls.ts';
+import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { CallSeat } from '../../calls/call-seat.ts';
@@ -9,6 +10,8 @@ import type { Services } from '../../services.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import type { Handler } from '../registrar.ts';
 import { type CallPlan, callPlan } from './call-scope.ts';
+
+type Refused = CallInvited['refused'][number];
 
 /** Opens, answers, moves or joins a call. */
 export const startCall: Handler<'calls.start'> = async (params, context) => {
@@ -29,9 +32,9 @@ export const startCall: Handler<'calls.start'> = async (params, context) => {
   let isNew = false;
   const options = { move, opened: () => (isNew = true) };
   const id = log.start(plan.conversationId, seat, signal, undefined, options);
-  if (isNew) await begin(services, id, plan);
+  const refused = isNew ? await begin(services, id, plan) : [];
   rings.emit();
-  return started(services, id, seat, { engine });
+  return { ...started(services, id, seat, { engine }), ...(refused.length > 0 && { refused }) };
 };
 
 /** The windows of a device share its seat, and one of them speaks. */
@@ -49,18 +52,23 @@ function knownCall({ calls }: Services, chatId: string, callId: string | undefin
   return isInto ? current.callId : callId;
 }
 
-async function begin(services: Services, callId: string, { scope, lead, roles, people }: CallPlan): Promise<void> {
+/** Gives the colleagues who cannot be called, and why. */
+async function begin(services: Services, callId: string, { scope, lead, roles, people }: CallPlan): Promise<Refused[]> {
   const { hub } = services.calls.live;
   const call = hub.get(callId);
-  if (!call) return;
+  if (!call) return [];
   const { log } = services;
   if (scope !== 'chat')
     guarded(log, 'call roles not set', () => hub.configure(call, { scope, lead, roles }), { callId });
   const why = 'The person calls you into a call';
+  const refused: Refused[] = [];
   for (const personId of people) {
-    if (hub.has(call))
-      await guardedAsync(log, 'colleague not rung', () => ringIntoCall(services, call, { personId, why }), { callId });
+    if (!hub.has(call)) break;
+    const ring = () => ringIntoCall(services, call, { personId, why });
+    const rung = (await guardedAsync(log, 'colleague not rung', ring, { callId })) ?? { why: 'it did not work' };
+    if ('why' in rung) refused.push({ name: services.people.nameOf(personId) ?? personId, why: rung.why });
   }
+  return refused;
 }
 
 /** Who rang leads the call, and gives its first sentence. */
@@ -80,10 +88,11 @@ function answer(services: Services, chatId: string, { id, ring, agents = [] }: C
 function started(
   { calls }: Services,
   callId: string,
-  { key }: CallSeat,
+  { key, personId }: CallSeat,
   { say, engine }: { say?: string; engine?: VoiceEngineId },
 ): StartedCall {
   const holder = calls.log.who(key);
+  const isOther = (device: CallParticipant) => device.personId !== personId || callKey(device) === holder;
   const live = calls.live.hub.get(callId)?.state;
   const isJoined = calls.log.holder(callId) !== holder;
   const voice = calls.voices.choice(callId, engine);
@@ -93,6 +102,7 @@ function started(
     holder,
     ...(say && { say }),
     ...(isJoined && { joined: true }),
+    ...(isJoined && calls.log.participants(callId).every(isOther) && { apart: true }),
     ...(live && { live }),
     ...(voice && { voice }),
   };

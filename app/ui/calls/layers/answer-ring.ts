@@ -4,11 +4,11 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { takeCall } from '../enter/call-voice.ts';
 
-type Ring = Pick<ListedCall, 'callId' | 'conversationId'>;
+type Ring = Pick<ListedCall, 'callId' | 'conversationId' | 'calledBy'>;
 
-export async function acceptCall({ callId, conversationId }: Ring): Promise<void> {
+export async function acceptCall({ callId, conversationId, calledBy }: Ring): Promise<void> {
   goTo.chat(conversationId);
-  await takeCall(conversationId, callId);
+  await takeCall(conversationId, callId, calledBy !== undefined);
 }
 
 export async function declineCall({ callId }: Ring): Promise<void> {

@@ -4,6 +4,7 @@ import { createPortal } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { aiVoiceLabel } from '../../../../common/calls/call-constants.ts';
 import type { ListedCall } from '../../../../common/records/call.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { classes } from '../../controls/classes.ts';
 import { topDialog } from '../../controls/layers/layers.ts';
@@ -40,6 +41,7 @@ function Rings({ rings, onDismiss }: { rings: readonly ListedCall[]; onDismiss(c
   const ring = rings.find(({ until = 0 }) => until > now);
   if (!ring) return null;
   const { title, reason, others, opening, quiet } = incomingTexts(ring);
+  const marks = presentTexts([ring.calledBy !== 'person' && aiVoiceLabel, quiet]).join(' · ');
   const { agentName: name = 'Agent' } = ring;
   const agent = activeAgentList.value.find((one) => one.name === ring.agentName);
 
@@ -67,7 +69,7 @@ function Rings({ rings, onDismiss }: { rings: readonly ListedCall[]; onDismiss(c
           {reason && <p>{reason}</p>}
           {others && <small>{others}</small>}
           {opening && <small>{opening}</small>}
-          <small>{quiet ? `${aiVoiceLabel} · ${quiet}` : aiVoiceLabel}</small>
+          {marks && <small>{marks}</small>}
           {!isSecureContext && <TakeItOverHttps />}
         </div>
       </div>

@@ -1,4 +1,5 @@
 // What the person does with a running call. A failure is told, and leaves the call as it was.
+import type { CallInvited } from '../../../../common/methods/calls.ts';
 import type { RingAlert } from '../../../../common/records/call.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -34,7 +35,11 @@ interface Invited {
 export async function inviteToCall(callId: string, invited: Invited): Promise<void> {
   const title = 'Not added';
   const answer = await runOrNotify(() => rpc.call('calls.invite', { callId, ...invited }), title);
-  if (!answer?.refused.length) return;
-  const body = answer.refused.map(({ name, why }) => `${name}: ${why}`).join('\n');
+  tellRefused(title, answer?.refused);
+}
+
+export function tellRefused(title: string, refused: CallInvited['refused'] = []): void {
+  if (refused.length === 0) return;
+  const body = refused.map(({ name, why }) => `${name}: ${why}`).join('\n');
   showToast({ title, body, tone: 'error' });
 }

@@ -2,6 +2,7 @@ import type { CallScope } from '../../../../common/methods/calls.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { startCallVoice } from '../enter/call-voice.ts';
+import { tellRefused } from './call-actions.ts';
 import { olderPcText } from './call-errors.ts';
 import { applyCallState } from './call-store.ts';
 import { isDemoCall } from './demo-mark.ts';
@@ -19,11 +20,12 @@ export async function startCall(request: CallRequest): Promise<string> {
   let chatId = conversationId;
   await startCallVoice(conversationId, undefined, async () => {
     if (!scope) return { conversationId };
-    const { callId, live } = await rpc.call('calls.start', { conversationId, scope }).catch((error) => {
+    const { callId, live, refused } = await rpc.call('calls.start', { conversationId, scope }).catch((error) => {
       const isOlder = failedWith(error, 'bad_request') && /\bscope\b/.test(error.message);
       throw isOlder ? new Error(olderPcText('calls to picked agents or everyone')) : error;
     });
     if (live) applyCallState(live);
+    tellRefused('Not called', refused);
     chatId = live?.conversationId ?? conversationId;
     return { conversationId: chatId, callId };
   });

@@ -1,4 +1,4 @@
-import type { VoiceEngineChoice } from '../../../../common/settings/choices.ts';
+import { type VoiceEngineChoice, voiceEngineChoices } from '../../../../common/settings/choices.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { Select } from '../../controls/select/select.tsx';
@@ -10,22 +10,22 @@ import { CallWordsGroup } from './call-words-group.tsx';
 import { DeviceRingRows } from './device-ring-rows.tsx';
 import { saveCallSettings } from './save-call-settings.ts';
 
-type Voice = { value: VoiceEngineChoice; label: string; hint: string };
-
-const voices: Voice[] = [
-  {
-    value: 'auto',
+const voiceTexts: Record<VoiceEngineChoice, { label: string; hint: string }> = {
+  auto: {
     label: 'Auto',
     hint: 'The first that can run: your ChatGPT plan (if switched on for calls), an API key engine, then the free voice',
   },
-  {
-    value: 'codex-live',
+  'codex-live': {
     label: 'ChatGPT plan',
     hint: 'Unofficial – may stop working; OpenAI does not offer this officially',
   },
-  { value: 'gpt-live', label: 'API key engine', hint: 'Fast and natural; costs money per minute' },
-  { value: 'talker', label: 'Free voice', hint: 'Slower, costs nothing' },
-];
+  'gpt-live': { label: 'API key engine', hint: 'Fast and natural; costs money per minute' },
+  'gpt-realtime': { label: 'GPT Realtime', hint: 'On an API key; costs money per minute' },
+  'gemini-live': { label: 'Gemini Live', hint: 'On an API key; costs money per minute' },
+  talker: { label: 'Free voice', hint: 'Slower, costs nothing' },
+};
+
+const voices = voiceEngineChoices.map((value) => ({ value, ...voiceTexts[value] }));
 
 const nights = [
   { value: 'display', label: 'Display only' },
@@ -42,7 +42,7 @@ export function CallsSettingsPage() {
       <SettingsGroup title="Voice for calls">
         <SettingsRow
           label="Voice"
-          hint={voices.find(({ value }) => value === voice.engine)?.hint}
+          hint={voiceTexts[voice.engine].hint}
           below={
             <small>
               A paid or unofficial voice runs only when you switch it on: the ChatGPT plan at its account (Settings ›

@@ -103,6 +103,11 @@ export class AudioPlayer implements SpeechEngine {
 
   pause(on: boolean): void {
     this.parts.pause?.(on);
+    this.fallback.pause?.(on);
+  }
+
+  pauses(): boolean {
+    return !this.#speaksOtherwise || this.fallback.pauses?.() === true;
   }
 
   /** The browser knows only its own sound. */

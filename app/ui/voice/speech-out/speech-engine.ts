@@ -12,7 +12,9 @@ export interface SpeechEngine {
   stop(): number;
   /** Keeps silent within the line, or goes on with it. */
   pause?(on: boolean): void;
-  /** A microphone hears the line, whatever echo the browser takes out of it. */
+  /** Whether it can do so within the line under way. */
+  pauses?(): boolean;
+  /** A microphone may hear the line, whatever echo the browser takes out of it. */
   echoes?(): boolean;
   /** The line that probably comes next. */
   ahead?(text: string, options: ReadingOptions): void;

@@ -55,6 +55,10 @@ export class SpeechQueue {
     this.engine.pause?.(on);
   }
 
+  pauses(): boolean {
+    return this.engine.pauses?.() ?? false;
+  }
+
   echoes(): boolean {
     return this.engine.echoes?.() ?? false;
   }

@@ -35,6 +35,12 @@ export const systemVoice: FallbackVoice = {
     return () => synthesis()?.removeEventListener('voiceschanged', listener);
   },
   stop: () => stopLine(),
+  pause(on) {
+    if (on) synthesis()?.pause();
+    else synthesis()?.resume();
+  },
+  // Android's browsers end the line instead.
+  pauses: () => !prefersNativeVoice() && !/Android/.test(navigator.userAgent),
   play(text, options, onEnd) {
     if (!text.trim()) return onEnd();
     let stopSpeaking = () => {};

@@ -20,6 +20,10 @@ export const voiceConversations = signal<readonly VoiceConversation[]>([]);
 export const liveConversation = signal<string | undefined>(undefined);
 export const livePhase = signal<LivePhase>('connecting');
 export const microphoneMuted = signal(false);
+/** The person is heard to speak in a call of this window. */
+export const personSpeaks = signal(false);
+/** The windows of other people that this one hears, by their keys in calls. */
+export const heardWindows = signal<ReadonlySet<string>>(new Set());
 /** Why the live voice of a chat's call did not come up. */
 export const voiceMissLine = signal<{ conversationId: string; line: string } | undefined>(undefined);
 

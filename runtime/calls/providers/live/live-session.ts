@@ -129,6 +129,9 @@ export class LiveSession implements VoiceSession {
       case 'tamsel.speech_stopped':
         this.#turns.personSound(type === 'tamsel.speech_started');
         break;
+      case 'tamsel.spoken_over':
+        if (this.#turns.answering) this.interrupt();
+        break;
       case 'input_transcript.added':
       case 'input_transcript.delta':
         this.#personWords(wordsOf(event));

@@ -96,6 +96,12 @@ export function stepDoneText(services: Services, agentId: string, summary: strin
   return `My own work (${nameOf(services, agentId)}) just finished a step: ${done}. What of it the person is waiting for and has not heard yet I say briefly; the rest I keep for when it fits.`;
 }
 
+/** For any voice to ask, since whoever talks looks at no screen. */
+export function knockText(name: string, why = ''): string {
+  const about = why && `: ${inQuotes(why, noteChars)}`;
+  return `${name} knocks at this call and wants to join${about}. I ask the person whether to let ${name} in.`;
+}
+
 /** An agent's answer in the chat, for any voice to pass on. */
 export function voiceChatNote(name: string, body: string): string {
   return asLines([

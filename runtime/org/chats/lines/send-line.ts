@@ -1,3 +1,4 @@
+import { isProgram } from '../../../../common/calls/call-participants.ts';
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import { hasMember } from '../../../../common/chats/members.ts';
 import { OstrelError } from '../../../../common/errors.ts';
@@ -23,8 +24,6 @@ export interface NewLine extends Partial<Pick<Message, LineFields | 'replyTo' | 
   /** False stores and announces the line, and wakes and notifies nobody. */
   deliver?: boolean;
 }
-
-const audioPortParticipant = 'device:audio-port';
 
 export function sendLine(services: Services, chat: Conversation, input: NewLine): Message {
   const stored = sentBefore(services, input);
@@ -71,7 +70,7 @@ function sentBefore(services: Services, { conversationId, clientId, authorId }: 
 }
 
 function joinOwner(services: Services, chat: Conversation, line: Message): void {
-  if (isDirectChat(chat) || line.meta.call?.participant === audioPortParticipant) return;
+  if (isDirectChat(chat) || isProgram(line.meta.call)) return;
   services.chats.conversationStore.upsertMember({
     conversationId: chat.id,
     memberId: humanId,

@@ -10,7 +10,7 @@ const echoMs = 450;
 export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
   voice: TalkNeeds['voice'] & { warm(): void };
   /** What comes out of this window's speaker. */
-  output: { speaking(lookBackMs: number): boolean; echoes(): boolean; pause(on: boolean): void };
+  output: { speaking(lookBackMs: number): boolean; echoes(): boolean; pauses(): boolean; pause(on: boolean): void };
   microphone: Pick<MicLoopNeeds, 'hear' | 'hearsForFree' | 'turnModels'> & {
     /** Why there is none. */
     problem(): string | undefined;
@@ -18,6 +18,8 @@ export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
     /** The person muted it, or nothing that is heard could be sent. */
     isOff(): boolean;
   };
+  /** The person begins to speak, or stops. */
+  speaks(on: boolean): void;
   /** Runs while the microphone is open. Gives what ends it. */
   whileOpen(stopAll: (why?: string) => void): () => void;
 }
@@ -82,6 +84,10 @@ export class CallVoiceSessions {
     return this.#talk.add(chatId, text);
   }
 
+  othersSpeak(chatId: string, on: boolean): void {
+    this.#talk.othersSpeak(chatId, on);
+  }
+
   changeMicrophone(): void {
     this.#microphone?.change();
   }
@@ -100,10 +106,11 @@ export class CallVoiceSessions {
   }
 
   async #open(): Promise<void> {
-    const { microphone, output, whileOpen } = this.needs;
+    const { microphone, output, whileOpen, speaks } = this.needs;
     const problem = microphone.problem();
     if (problem) throw new Error(problem);
     let opened: CallMicrophone | undefined;
+    let hearsVoice = false;
     const fail = (error: unknown) => {
       if (this.#loop === loop) this.stopAll(errorText(error) || 'The utterance could not be sent.');
     };
@@ -116,15 +123,21 @@ export class CallVoiceSessions {
           return opened;
         },
         isDeaf: () => {
-          const hearsItself = !opened?.cancelsEcho || output.echoes();
+          // The echo of a system voice may be cancelled or not: that shows when it pauses.
+          const mayHearVoice = output.echoes() && (hearsVoice || !output.pauses());
+          const hearsItself = !opened?.cancelsEcho || mayHearVoice;
           return microphone.isOff() || (hearsItself && output.speaking(echoMs));
         },
         isReading: () => this.#talk.isReading || output.speaking(echoMs),
         hush: (on) => output.pause(on),
+        hearsApp: () => (hearsVoice ||= output.echoes()),
         now: Date.now,
       },
       {
-        speaking: (on) => this.#talk.speaking(on),
+        speaking: (on) => {
+          this.#talk.speaking(on);
+          speaks(on);
+        },
         interrupts: () => this.#talk.interrupt(),
         said: (utterance) => {
           this.#meter.spoke(utterance.endedAt);

@@ -9,6 +9,8 @@ interface FollowNeeds {
   /** Whether this person wrote the line. */
   isOwn(line: Message): boolean;
   nameOf(memberId: string): string;
+  /** What of the agents' words in a call is left to be read aloud here. */
+  toRead(talk: Talk): 'written' | 'spoken' | 'nothing';
   /** The microphone serves this one. */
   isFirst(talk: Talk): boolean;
   changed(): void;
@@ -24,15 +26,17 @@ export class ChatFollower {
     talk.seenSeq = Math.max(line.seq, talk.seenSeq ?? 0);
     const record = callRecordOf(line);
     if (record) this.#followCall(talk, record);
-    if (line.kind === 'status' || line.silent) return;
     const isOfCall = talk.callId !== undefined && line.meta.call?.id === talk.callId;
+    const isSpoken = isOfCall && line.authorKind === 'agent' && line.meta.call?.voice === 'realtime';
+    if (line.kind === 'status' || (line.silent && !isSpoken)) return;
     if (line.authorKind === 'human' && this.needs.isOwn(line)) {
       if (isOfCall) this.#followPerson(talk, line);
       return;
     }
     const isReply = line.authorKind === 'agent' || (line.authorKind === 'system' && isOfCall);
     if (isReply || isOfCall) talk.note(line);
-    if (isReply && !talk.isElsewhere) this.#read(talk, line, isNew);
+    const isToRead = this.needs.toRead(talk) === (isSpoken ? 'spoken' : 'written');
+    if (isReply && isToRead && !talk.isElsewhere) this.#read(talk, line, isNew);
   }
 
   /** "Stop" means all that was still to be said, too. */

@@ -30,6 +30,7 @@ async function listening({ hearsForFree = false } = {}) {
       isDeaf: () => app.isDeaf,
       isReading: () => app.isReading,
       hush: (on) => log.push(on ? 'hush' : 'go on'),
+      hearsApp: () => log.push('is its echo'),
       now: () => (at / rate) * 1000,
     },
     {
@@ -98,6 +99,17 @@ test('an echo that comes again and again does not stop the app each time', async
     wait(850);
   }
   expect(log).toEqual(['hush', 'go on']);
+});
+
+test('a voice whose echo nobody cancels is known by its pauses', async () => {
+  const { log, app, speak, wait } = await listening();
+  app.isReading = true;
+  for (let line = 0; line < 2; line++) {
+    // The echo ends when the app has paused.
+    while (log.at(-1) !== 'hush') speak(blockMs);
+    wait(500);
+  }
+  expect(log).toEqual(['hush', 'go on', 'hush', 'go on', 'is its echo']);
 });
 
 test('words are heard at the first pause, and again only when the person goes on', async () => {

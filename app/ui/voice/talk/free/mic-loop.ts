@@ -15,6 +15,8 @@ const preRollMs = 300;
 const overVoicePreRollMs = 800;
 /** Words may be over by then. Whether the turn is takes longer to tell. */
 const earlyMs = 96;
+/** One may be a cough. */
+const echoAlarms = 2;
 /** A longer one costs a slow link too much. */
 const longestEarlyMs = 20_000;
 
@@ -30,6 +32,8 @@ export interface MicLoopNeeds {
   isReading(): boolean;
   /** Lets the app's voice pause. */
   hush(on: boolean): void;
+  /** The sound over it fell silent with it, again and again: it is its echo. */
+  hearsApp?(): void;
   now(): number;
   turnModels?(): Promise<TurnModels>;
 }
@@ -72,6 +76,8 @@ export class MicLoop {
   #take?: Take;
   #silentMs = 0;
   #isHearingEarly = false;
+  /** So often in a row nobody spoke on when the app fell silent. */
+  #falseAlarms = 0;
 
   constructor(
     private readonly needs: MicLoopNeeds,
@@ -110,7 +116,10 @@ export class MicLoop {
     this.#silentMs = speech?.silentMs ?? this.#silentMs;
     if (edge === 'start') this.#begin();
     if (this.#gate.isJudging || this.needs.isReading()) this.#judge(pcm.length / bytesPerMs, speech);
-    else this.#gate.reset();
+    else {
+      this.#gate.reset();
+      this.#falseAlarms = 0;
+    }
     if (edge === 'end') this.#end();
     else if (this.#take && speech) this.#hearEarly(this.#take, speech);
   }
@@ -146,6 +155,9 @@ export class MicLoop {
       this.#detector.reset();
     }
     this.needs.hush(verdict === 'hush');
+    if (verdict === 'hush') return;
+    this.#falseAlarms = verdict === 'nobody' ? this.#falseAlarms + 1 : 0;
+    if (this.#falseAlarms === echoAlarms) this.needs.hearsApp?.();
   }
 
   #handOver({ pcm, early, isDoubtful }: Take): void {

@@ -1,6 +1,7 @@
 // The free voice of this window, for whoever starts or ends it.
 
 import { humanId } from '../../../../../common/ids.ts';
+import { liveCalls } from '../../../calls/state/call-store.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
@@ -14,7 +15,13 @@ import { cannotSpeak, speechChannel, speechQueue, unlockSpeech } from '../../spe
 import { dictationProblem } from '../../takes/voice-problem.ts';
 import { loadTurnModels } from '../../turn/turn-models.ts';
 import { dictatingChat, startingDictation } from '../../voice-state.ts';
-import { microphoneMuted, type VoiceConversation, voiceConversations } from '../talk-state.ts';
+import {
+  heardWindows,
+  microphoneMuted,
+  personSpeaks,
+  type VoiceConversation,
+  voiceConversations,
+} from '../talk-state.ts';
 import { openCallMicrophone } from './call-microphone.ts';
 import { CallVoiceSessions } from './call-voice-sessions.ts';
 import { hearSpeech, hearsForFree } from './hear-speech.ts';
@@ -67,6 +74,11 @@ export function changeTalkMicrophone(): void {
   host?.changeMicrophone();
 }
 
+/** Somebody else in the chat's call speaks, or nobody does any more. */
+export function othersSpeakOverTalk(chatId: string, on: boolean): void {
+  host?.othersSpeak(chatId, on);
+}
+
 /** Without a chat, the one that listens. */
 export function stopVoiceConversation(chatId?: string): void {
   host?.stop(chatId);
@@ -91,9 +103,11 @@ function makeHost(): CallVoiceSessions {
     },
     whileOpen: whileTalking,
     changed: show,
+    speaks: (on) => (personSpeaks.value = on),
     isOwn: ({ authorId }) => authorId === (session.peek()?.person?.id ?? humanId),
     nameOf: authorName,
     titleOf,
+    toRead,
     isAtWork: (chatId) => runsInChat(chatId).length > 0,
     shown: shownFrames,
   });
@@ -111,6 +125,13 @@ function show(conversations: VoiceConversation[], why?: string): void {
   const [only] = gone.length === 1 && conversations.length > 0 ? gone : [];
   const title = only ? `Conversation in ${titleOf(only.conversationId)} ended` : 'Conversation ended';
   showToast({ title, body: why, tone: 'error' }, 10_000);
+}
+
+/** A live voice speaks on the device that holds the call, and other people's windows hear it from there. */
+function toRead({ callId, holder }: { callId?: string; holder?: string }): 'written' | 'spoken' | 'nothing' {
+  const call = liveCalls.items.peek().find((one) => one.callId === callId);
+  if (!call?.liveVoice || call.holder === holder) return 'written';
+  return heardWindows.peek().has(call.holder ?? '') ? 'nothing' : 'spoken';
 }
 
 function titleOf(chatId: string): string {

@@ -17,6 +17,8 @@ export class Talk {
   holder?: string;
   /** Another device holds the call. */
   joined = false;
+  /** The person was in the call on another device before. */
+  isBeside = false;
   /** Words that are not sent yet. */
   pending: string[] = [];
   /** How many lines are on their way. */
@@ -25,6 +27,9 @@ export class Talk {
   awaited?: object;
   /** The person spoke over an answer, which their next line tells. */
   wasCut = false;
+  /** Somebody else in the call does now, and soon cuts the answer off that is being read. */
+  othersSpeak = false;
+  spokenOver?: ReturnType<typeof setTimeout>;
   /** Who was read last. */
   speaker?: string;
   /** When the person last said "stop". */
@@ -53,8 +58,9 @@ export class Talk {
     return this.sending === 0 && this.pending.length === 0 && !this.isEnded;
   }
 
-  join({ callId, holder, joined, live }: StartedCall): void {
-    Object.assign(this, { callId, holder, joined: joined === true, silencedAt: live?.silencedAt });
+  join({ callId, holder, joined, apart, live }: StartedCall): void {
+    const isBeside = joined === true && apart !== true;
+    Object.assign(this, { callId, holder, joined: joined === true, isBeside, silencedAt: live?.silencedAt });
   }
 
   sent({ seq, meta }: Message): void {
@@ -70,7 +76,7 @@ export class Talk {
   /** The person speaks to the call through another device, which reads the answers too. */
   get isElsewhere(): boolean {
     if (this.sending > 0) return false;
-    if (this.#heardSeq === undefined) return this.joined && this.#sentSeq === undefined;
+    if (this.#heardSeq === undefined) return this.isBeside && this.#sentSeq === undefined;
     return this.#heardSeq > (this.#sentSeq ?? 0);
   }
 

@@ -18,10 +18,17 @@ const record = (changes: Partial<CallRecord> = {}): CallRecord => ({
 
 /** A page that talks with chats, whose runtime and voice the test plays. */
 async function talking(...chats: string[]) {
+  return talkingIn({}, ...chats);
+}
+
+async function talkingIn(
+  { started, toRead = 'written' }: { started?: object; toRead?: ReturnType<TalkNeeds['toRead']> },
+  ...chats: string[]
+) {
   const said: string[] = [];
   const calls: [Method, Record<string, unknown>][] = [];
   const answers: Partial<Record<Method, () => unknown>> = {
-    'calls.start': () => ({ callId: 'c1', holder: 'pc1/device:pc' }),
+    'calls.start': () => ({ callId: 'c1', holder: 'pc1/device:pc', ...started }),
     'calls.live': () => ({ calls: [{ callId: 'c1' }] }),
     'messages.list': () => [],
   };
@@ -69,6 +76,7 @@ async function talking(...chats: string[]) {
     titleOf: (chatId) => `Room ${chatId}`,
     isAtWork: () => false,
     shown: async () => [],
+    toRead: () => toRead,
   });
   for (const chatId of chats) await talk.start(chatId);
   const lines = new Map<string, Message>();
@@ -229,6 +237,42 @@ test('answers to what was said to another device are read there', async () => {
   await line('ben', 'Heard here.');
   await read();
   expect(said).toEqual(['Heard here.']);
+});
+
+const joined = { joined: true } as const;
+const apart = { ...joined, apart: true } as const;
+
+test.each<[where: string, started: object, toRead: 'written' | 'spoken' | 'nothing', heard: string[]]>([
+  ['beside another device of the person', joined, 'written', []],
+  ["in a colleague's call", apart, 'written', ['It comes on Thursday.']],
+  ["in a colleague's call with a live voice that is not heard", apart, 'spoken', ['On Thursday, she says.']],
+  ["in a colleague's call with a live voice that is heard", apart, 'nothing', []],
+])('%s, a window reads aloud what the person would not hear', async (_, started, toRead, heard) => {
+  const { said, line, read } = await talkingIn({ started, toRead }, 'a');
+  await line('ann', 'It comes on Thursday.', { meta: {} });
+  await line('ann', 'On Thursday, she says.', {
+    ...{ id: 'said', silent: true },
+    meta: { call: { id: 'c1', voice: 'realtime', spoken: true } },
+  });
+  await read();
+  expect(said).toEqual(heard);
+});
+
+test('a colleague who speaks on over an answer cuts it off, and the next one waits for them', async () => {
+  const { talk, said, line, pass, asked } = await talking('a');
+  await line('ann', 'It comes on Thursday.');
+  talk.othersSpeak('a', true);
+  await pass(200);
+  talk.othersSpeak('a', false);
+  await pass(1000);
+  expect(talk.isReading).toBe(true);
+  talk.othersSpeak('a', true);
+  await pass(400);
+  await line('ben', 'I have the bill.');
+  expect([talk.isReading, said]).toEqual([false, ['It comes on Thursday.']]);
+  expect(asked('calls.reading').at(-1)).toMatchObject({ messageId: 'ann', on: false, heardChars: 10 });
+  talk.othersSpeak('a', false);
+  expect(said.at(-1)).toBe('BEN: I have the bill.');
 });
 
 test.each<[what: string, changes: Partial<CallRecord>, ends: boolean, why?: string]>([

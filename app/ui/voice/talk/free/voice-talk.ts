@@ -17,6 +17,8 @@ import { Talk } from './talk.ts';
 const mostTalks = 3;
 /** What was said may change what is read next, but nobody waits longer for it. */
 const unheardMs = 3 * secondMs;
+/** Whoever speaks on after that means it. */
+const coughMs = 350;
 const notCaught = 'I did not catch that. Please say it again.';
 export const callDropped = 'The connection dropped and the call ended. Tap Talk to call again.';
 
@@ -33,6 +35,8 @@ export interface TalkNeeds extends PersonLinesNeeds {
   isOwn(line: Message): boolean;
   nameOf(memberId: string): string;
   titleOf(chatId: string): string;
+  /** Other devices may speak for the agents, and be heard here. */
+  toRead(talk: Pick<Talk, 'callId' | 'holder'>): 'written' | 'spoken' | 'nothing';
 }
 
 /** What the person says to chats, and what they hear of them. The microphone serves the first; the others are read along. */
@@ -51,7 +55,7 @@ export class VoiceTalk {
   #taken: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly needs: TalkNeeds) {
-    const { rpc, voice, isOwn, nameOf } = needs;
+    const { rpc, voice, isOwn, nameOf, toRead } = needs;
     const changed = () => this.#changed();
     this.#reading = new ReadingAloud({
       voice,
@@ -65,7 +69,7 @@ export class VoiceTalk {
       refused: (talk, why) => this.#end(talk, why),
     });
     const follower = new ChatFollower({
-      ...{ reading: this.#reading, isOwn, nameOf, changed },
+      ...{ reading: this.#reading, isOwn, nameOf, toRead, changed },
       isFirst: (talk) => talk === this.#talks[0],
       ended: (talk, isLeft) => this.#callEnded(talk, isLeft ? undefined : callDropped),
     });
@@ -142,6 +146,16 @@ export class VoiceTalk {
   speaking(on: boolean): void {
     this.#speaks = on;
     this.#hold();
+  }
+
+  /** Somebody else in the chat's call begins to speak, or nobody does any more. */
+  othersSpeak(chatId: string, on: boolean): void {
+    const talk = this.#talkIn(chatId);
+    if (!talk) return;
+    clearTimeout(talk.spokenOver);
+    talk.othersSpeak = on;
+    this.#hold();
+    if (on) talk.spokenOver = setTimeout(() => this.#reading.now?.talk === talk && this.#reading.cut(), coughMs);
   }
 
   /** The person speaks over what is being read. */
@@ -240,6 +254,8 @@ export class VoiceTalk {
     talk.isEnded = true;
     this.#talks = this.#talks.filter((one) => one !== talk);
     this.#reading.drop(talk);
+    clearTimeout(talk.spokenOver);
+    this.#hold();
     this.#leaveCall(talk);
     this.needs.rpc.unsubscribe([`chat:${talk.chatId}`]);
     this.#changed(why);
@@ -250,7 +266,7 @@ export class VoiceTalk {
   }
 
   #hold(): void {
-    this.#reading.hold(this.#speaks || this.#awaited > 0);
+    this.#reading.hold(this.#speaks || this.#awaited > 0 || this.#talks.some(({ othersSpeak }) => othersSpeak));
   }
 
   #talkIn(chatId: string): Talk | undefined {

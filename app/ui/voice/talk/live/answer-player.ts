@@ -2,6 +2,7 @@ import { pcm16ToFloat } from '../../../../../common/sound/pcm.ts';
 import { soundLevel } from '../../../../../common/sound/sound-level.ts';
 import { meterLevel } from '../../sound/levels.ts';
 import { voiceOutputLevels } from './levels.ts';
+import { soundForOthers } from './voice-sound.ts';
 
 const sampleRate = 24_000;
 /** So that the first piece does not begin in the past. */
@@ -37,6 +38,7 @@ export class AnswerPlayer {
     const ms = buffer.duration * 1000;
     voiceOutputLevels.queue(meterLevel(soundLevel(samples)), performance.now() + this.#aheadMs(), ms);
     piece.connect(context.destination);
+    piece.connect(soundForOthers(context));
     piece.onended = () => this.#playing.delete(piece);
     piece.start(this.#playAt);
     this.#playing.add(piece);

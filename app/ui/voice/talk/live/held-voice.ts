@@ -2,8 +2,9 @@ import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import { listen } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { keepScreenOn } from '../free/while-talking.ts';
-import { type LivePhase, liveConversation, livePhase, setMicrophoneMuted } from '../talk-state.ts';
+import { type LivePhase, liveConversation, livePhase, personSpeaks, setMicrophoneMuted } from '../talk-state.ts';
 import type { CallMicrophone } from './call-microphone.ts';
+import { soundForOthers, voiceSound } from './voice-sound.ts';
 
 /** What a live voice needs of the window. */
 export interface VoiceMeans {
@@ -17,6 +18,8 @@ interface Session {
   /** Resolves when nothing of it needs the output any more. */
   close(): Promise<void> | void;
   useOutput?(): void;
+  /** Somebody else in the call speaks, whom the voice does not hear. */
+  othersSpeak?(on: boolean): void;
 }
 
 /** The window's one live voice, from the press on. A new one takes the place of the one before. */
@@ -35,6 +38,7 @@ export class HeldVoice {
     HeldVoice.current = this;
     liveConversation.value = conversationId;
     livePhase.value = 'connecting';
+    voiceSound.value = soundForOthers(means.output).stream;
     setMicrophoneMuted(false);
     void keepScreenOn(this.#over.signal);
   }
@@ -73,6 +77,8 @@ export class HeldVoice {
     if (this.isCurrent) {
       HeldVoice.current = undefined;
       liveConversation.value = undefined;
+      voiceSound.value = undefined;
+      personSpeaks.value = false;
     }
     this.#over.abort();
     const { microphone, output } = this.means;

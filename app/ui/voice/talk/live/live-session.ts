@@ -6,12 +6,14 @@ import { together } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { lostText } from '../../../foundation/link/rpc-error.ts';
 import { onLongLoss } from '../free/while-talking.ts';
-import type { LivePhase } from '../talk-state.ts';
+import { type LivePhase, personSpeaks } from '../talk-state.ts';
 import type { VoiceMeans } from './held-voice.ts';
 import { clearLevels, speechFrom, voiceOutputLevels } from './levels.ts';
 import { ProviderLine } from './provider-line.ts';
 
 const measureMs = 50;
+/** Whoever speaks on after that means it. */
+const coughMs = 350;
 /** A pause between two words is none between two answers. */
 const answerPauseMs = 600;
 /** The list of calls may leave one out for a moment, as while it moves. */
@@ -39,6 +41,8 @@ export class LiveSession {
   /** The agents whose own voices the runtime has silenced; an empty id for the call's. */
   readonly #cut = new Set<string>();
   #personSpeaks = false;
+  #othersSpeak = false;
+  #cough?: ReturnType<typeof setTimeout>;
   #soundAt = Number.NEGATIVE_INFINITY;
   #stop = () => {};
 
@@ -79,6 +83,7 @@ export class LiveSession {
     if (this.#closed) return;
     this.#closed = true;
     this.#stop();
+    clearTimeout(this.#cough);
     for (const agentId of [...this.#agentLines.keys()]) this.#closeAgent(agentId);
     clearLevels();
     this.#line.muted = true;
@@ -89,6 +94,15 @@ export class LiveSession {
 
   useOutput(): void {
     for (const line of [this.#line, ...this.#agentLines.values()]) void line.useOutput();
+  }
+
+  /** The provider does not hear them, and would speak on. */
+  othersSpeak(on: boolean): void {
+    this.#othersSpeak = on;
+    this.#hush();
+    this.#tellSpeech();
+    clearTimeout(this.#cough);
+    if (on) this.#cough = setTimeout(() => this.#tellRuntime({ type: 'tamsel.spoken_over' }), coughMs);
   }
 
   #end(reason?: string): void {
@@ -163,15 +177,23 @@ export class LiveSession {
   }
 
   #heard(speaks: boolean): void {
-    this.#personSpeaks = speaks;
+    this.#personSpeaks = personSpeaks.value = speaks;
     this.#hush();
-    this.#tellRuntime({ type: speaks ? 'tamsel.speech_started' : 'tamsel.speech_stopped' });
+    this.#tellSpeech();
   }
 
-  /** Nobody talks over the person. The provider notices them later than this window does. */
+  #tellSpeech(): void {
+    this.#tellRuntime({ type: this.#isSpokenOver ? 'tamsel.speech_started' : 'tamsel.speech_stopped' });
+  }
+
+  get #isSpokenOver(): boolean {
+    return this.#personSpeaks || this.#othersSpeak;
+  }
+
+  /** Nobody talks over people. The provider notices them later than this window does, or never. */
   #hush(): void {
-    this.#line.muted = this.#cut.has('') || this.#personSpeaks;
-    for (const [agentId, line] of this.#agentLines) line.muted = this.#cut.has(agentId) || this.#personSpeaks;
+    this.#line.muted = this.#cut.has('') || this.#isSpokenOver;
+    for (const [agentId, line] of this.#agentLines) line.muted = this.#cut.has(agentId) || this.#isSpokenOver;
   }
 
   #tellRuntime(event: { type: string; reason?: string }, agentId?: string): void {

@@ -1,6 +1,7 @@
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import { readCallAudio, writeCallAudio } from '../../devices/call-audio.ts';
 import { streamLevel } from './levels.ts';
+import { soundForOthers } from './voice-sound.ts';
 
 const gatherMs = 1000;
 /** A network that lets nothing through fails only after a long time, in which nobody would hear anything. */
@@ -16,6 +17,8 @@ export class ProviderLine {
   readonly #sound = new Audio();
   readonly #sender: RTCRtpSender;
   readonly #connected: Promise<void>;
+  /** What is heard of it here, for the others in the call. */
+  readonly #heard: GainNode;
   #level = () => 0;
 
   constructor(
@@ -26,6 +29,8 @@ export class ProviderLine {
     lost: () => void,
   ) {
     this.#sound.autoplay = true;
+    this.#heard = new GainNode(context);
+    this.#heard.connect(soundForOthers(context));
     this.#sender = this.#peer.addTrack(track, new MediaStream([track]));
     // Providers expect it in an offer. What they tell there reaches the runtime on its own line.
     this.#peer.createDataChannel('oai-events');
@@ -33,6 +38,7 @@ export class ProviderLine {
       if (!stream) return;
       this.#sound.srcObject = stream;
       this.#level = streamLevel(context, stream);
+      context.createMediaStreamSource(stream).connect(this.#heard);
     };
     this.#connected = new Promise((resolve, reject) => {
       let isConnected = false;
@@ -66,6 +72,7 @@ export class ProviderLine {
 
   set muted(muted: boolean) {
     this.#sound.muted = muted;
+    this.#heard.gain.value = muted ? 0 : 1;
   }
 
   async send(track: MediaStreamTrack): Promise<void> {
@@ -83,6 +90,7 @@ export class ProviderLine {
     this.#peer.close();
     this.#sound.pause();
     this.#sound.srcObject = null;
+    this.#heard.disconnect();
   }
 }
 

@@ -4,7 +4,7 @@ import { secondMs } from '../../../../../common/time/durations.ts';
 import { base64OfBytes, bytesOfBase64 } from '../../../data/files/base64.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { lostText } from '../../../foundation/link/rpc-error.ts';
-import type { LivePhase } from '../talk-state.ts';
+import { type LivePhase, personSpeaks } from '../talk-state.ts';
 import { AnswerPlayer } from './answer-player.ts';
 import type { VoiceMeans } from './held-voice.ts';
 import { clearLevels } from './levels.ts';
@@ -93,8 +93,18 @@ export class RelayedSession {
     if (event.type === 'interrupted') this.#cut();
   }
 
-  /** The provider notices the person later than this window does, and a cough just as well. */
+  /** The provider does not hear them. */
+  othersSpeak(on: boolean): void {
+    this.#hush(on);
+  }
+
   #heard(speaks: boolean): void {
+    personSpeaks.value = speaks;
+    this.#hush(speaks);
+  }
+
+  /** The provider notices the person later than this window does, and a cough just as well. */
+  #hush(speaks: boolean): void {
     clearTimeout(this.#cough);
     void this.#player.hush(speaks);
     if (speaks) this.#cough = setTimeout(() => this.#cut(), coughMs);

@@ -1,6 +1,6 @@
 import { backoffDelay, backoffTable } from '../../../../../common/backoff.ts';
 import type { CallSignal } from '../../../../../common/calls/call-signal.ts';
-import { secondMs } from '../../../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import { gathered } from '../live/provider-line.ts';
 import { speechSdp } from './opus-sdp.ts';
@@ -10,6 +10,8 @@ const gatherMs = 1500;
 const connectMs = 10 * secondMs;
 const mostRestarts = 3;
 const maxBitrate = 40_000;
+/** Nobody speaks for longer without a pause: the end of it got lost. */
+const longestSpeechMs = minuteMs;
 
 interface Link {
   peer: RTCPeerConnection;
@@ -25,6 +27,10 @@ interface MeshNeeds {
   /** Without one, this window only listens. */
   microphone(): Promise<MediaStreamTrack | undefined>;
   send(to: string, signal: CallSignal): Promise<unknown>;
+  /** Somebody at another window begins to speak, or nobody there does any more. */
+  othersSpeak?(on: boolean): void;
+  /** A window is heard from now on, or no longer. */
+  hears?(id: string, on: boolean): void;
 }
 
 /** Carries the sound between this window and those of the other people in a call. */
@@ -32,6 +38,8 @@ export class CallMesh {
   #me = '';
   #peers: ReadonlySet<string> = new Set();
   readonly #links = new Map<string, Link>();
+  /** Who speaks at other windows now, each with the timer that ends it. */
+  readonly #speakers = new Map<string, ReturnType<typeof setTimeout>>();
   #closed = false;
 
   constructor(private readonly needs: MeshNeeds) {}
@@ -43,6 +51,7 @@ export class CallMesh {
     const before = this.#peers;
     this.#peers = new Set(ids.filter((id) => id !== me));
     for (const id of this.#links.keys()) if (!this.#peers.has(id)) this.#leave(id);
+    for (const id of this.#speakers.keys()) if (!this.#peers.has(id)) this.#speaks(id, false);
     for (const id of this.#peers) {
       if (before.has(id)) continue;
       if (this.#makesOffers(id)) void this.#offer(id);
@@ -56,7 +65,16 @@ export class CallMesh {
       if (this.#makesOffers(from)) void this.#offer(from);
     } else if (signal.op === 'offer') void this.#answer(from, signal.sdp);
     else if (signal.op === 'answer') void this.#answered(from, signal.sdp);
-    else this.#drop(from);
+    else if (signal.op === 'speaks') this.#speaks(from, signal.on);
+    else {
+      this.#speaks(from, false);
+      this.#drop(from);
+    }
+  }
+
+  /** The person at this window begins to speak, or stops. */
+  tellSpeech(on: boolean): void {
+    for (const id of this.#peers) this.#send(id, { op: 'speaks', on });
   }
 
   useTrack(track: MediaStreamTrack): void {
@@ -66,6 +84,19 @@ export class CallMesh {
   close(): void {
     this.#closed = true;
     for (const id of [...this.#links.keys()]) this.#leave(id);
+    for (const id of [...this.#speakers.keys()]) this.#speaks(id, false);
+  }
+
+  #speaks(id: string, on: boolean): void {
+    const before = this.#speakers.size;
+    clearTimeout(this.#speakers.get(id));
+    this.#speakers.delete(id);
+    if (on)
+      this.#speakers.set(
+        id,
+        setTimeout(() => this.#speaks(id, false), longestSpeechMs),
+      );
+    if (before > 0 !== this.#speakers.size > 0) this.needs.othersSpeak?.(on);
   }
 
   /** One side alone, so that their offers never cross. */
@@ -102,7 +133,10 @@ export class CallMesh {
     this.#links.set(id, link);
     link.sound.autoplay = true;
     peer.ontrack = ({ track, streams: [stream = new MediaStream([track])] }) => (link.sound.srcObject = stream);
-    peer.onconnectionstatechange = () => peer.connectionState === 'failed' && void this.#again(id, link);
+    peer.onconnectionstatechange = () => {
+      this.needs.hears?.(id, peer.connectionState === 'connected');
+      if (peer.connectionState === 'failed') void this.#again(id, link);
+    };
     const track = await this.needs.microphone();
     if (this.#links.get(id) !== link) return link;
     if (track) {
@@ -137,6 +171,7 @@ export class CallMesh {
     const link = this.#links.get(id);
     if (!link) return;
     this.#links.delete(id);
+    this.needs.hears?.(id, false);
     link.peer.ontrack = link.peer.onconnectionstatechange = null;
     link.peer.close();
     link.sound.srcObject = null;

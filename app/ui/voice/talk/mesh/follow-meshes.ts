@@ -5,9 +5,11 @@ import { together } from '../../../controls/listen.ts';
 import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { CallMicrophone } from '../live/call-microphone.ts';
-import { isVoiceActive } from '../talk-state.ts';
+import { othersSpeakOverTalk } from '../free/talk-window.ts';
+import { HeldVoice } from '../live/held-voice.ts';
+import { heardWindows, isVoiceActive, liveConversation, personSpeaks } from '../talk-state.ts';
 import { CallMesh } from './call-mesh.ts';
+import { WindowSound } from './window-sound.ts';
 
 const publicStun = 'stun:stun.cloudflare.com:3478';
 
@@ -47,18 +49,30 @@ export function followMeshes(): void {
 
 function startMesh({ conversationId, callId }: ListedCall): Omit<RunningMesh, 'devices'> {
   const place = { conversationId, callId };
-  let microphone: Promise<CallMicrophone | undefined> | undefined;
+  let sound: Promise<WindowSound | undefined> | undefined;
+  let track: MediaStreamTrack | undefined;
   let stopped = false;
   const mesh = new CallMesh({
     iceServers: iceServers(),
     async microphone() {
-      microphone ??= CallMicrophone.open().catch(() => undefined);
-      const opened = await microphone;
+      sound ??= WindowSound.open();
+      const opened = await sound;
       if (stopped) opened?.close();
-      else if (opened) opened.listener = { changed: (track) => mesh.useTrack(track) };
-      return opened?.track;
+      else if (opened) {
+        track ??= opened.track();
+        opened.changed = (next) => {
+          track = next;
+          mesh.useTrack(next);
+        };
+      }
+      return track;
     },
     send: (to, data) => rpc.call('calls.signal', { ...place, to, data }),
+    othersSpeak: (on) => othersSpeak(conversationId, on),
+    hears(id, on) {
+      const others = [...heardWindows.peek()].filter((one) => one !== id);
+      heardWindows.value = new Set(on ? [...others, id] : others);
+    },
   });
   const refresh = async () => {
     if (!canCall('calls.peers')) return;
@@ -76,15 +90,27 @@ function startMesh({ conversationId, callId }: ListedCall): Omit<RunningMesh, 'd
     rpc.onOpen(refresh),
   );
   void refresh();
+  let spoke = false;
+  const untell = personSpeaks.subscribe((speaks) => {
+    if (speaks !== spoke) mesh.tellSpeech(speaks);
+    spoke = speaks;
+  });
   return {
     refresh,
     stop() {
       stopped = true;
       unfollow();
+      untell();
       mesh.close();
-      void microphone?.then((opened) => opened?.close());
+      void sound?.then((opened) => opened?.close());
     },
   };
+}
+
+/** Whoever speaks in a call is not spoken over, at whichever window. */
+function othersSpeak(chatId: string, on: boolean): void {
+  if (liveConversation.peek() === chatId) HeldVoice.current?.session?.othersSpeak?.(on);
+  othersSpeakOverTalk(chatId, on);
 }
 
 function iceServers(): RTCIceServer[] {

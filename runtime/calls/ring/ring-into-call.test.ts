@@ -1,0 +1,67 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { CompanyOfMembers, type PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
+import { Calls } from '../calls.ts';
+
+/** The owner's PC and Ann's, who works for the company. */
+async function twoPeople() {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  for (const { services } of [home, anns]) {
+    services.calls.stop();
+    new Calls(services, company.timers);
+    onTestFinished(() => services.calls.stop());
+  }
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  await company.meet();
+  return {
+    ...{ company, home, anns, ann, mara },
+    async call(members: string[]) {
+      const scope = { kind: 'pick', members };
+      const started = await callMethod(home.services, 'calls.start', { conversationId: '', scope });
+      await company.settle();
+      return { ...started, conversationId: started.live?.conversationId ?? '' };
+    },
+    people(callId: string) {
+      const { people } = home.services.calls.live.hub.need(callId).state;
+      return people.flatMap(({ id, state }) => (id === ann ? state : []));
+    },
+  };
+}
+
+const ringsAt = ({ services }: PlayedPc) =>
+  services.calls.rings.live().map(({ state, agentName, calledBy }) => [state, agentName, calledBy]);
+
+test('a new call with an agent and a colleague rings at her PC, where she joins it', async () => {
+  const { company, home, anns, ann, mara, call, people } = await twoPeople();
+  const { callId, conversationId, refused } = await call([mara, ann]);
+  expect([refused, people(callId)]).toEqual([undefined, ['ringing']]);
+  expect(ringsAt(anns)).toEqual([['ringing', expect.any(String), 'person']]);
+  expect(anns.services.host).toMatchObject({ notices: [{ body: 'You are called into a call' }] });
+
+  const joined = await callMethod(anns.services, 'calls.start', { conversationId, callId, join: true });
+  await company.settle();
+  expect([joined.apart, people(callId), ringsAt(anns)]).toEqual([true, ['in'], [['running', undefined, undefined]]]);
+  expect(home.services.chats.get(conversationId)?.settings.calls).toBeUndefined();
+  for (const { services } of [anns, home]) await callMethod(services, 'calls.end', { callId });
+  await company.settle();
+  expect((await call([ann, mara])).conversationId).toBe(conversationId);
+});
+
+test('a ring at her PC ends when she declines it, and by itself; without a device in reach nothing rings', async () => {
+  const { company, home, anns, ann, mara, call, people } = await twoPeople();
+  const { callId } = await call([mara, ann]);
+  await callMethod(anns.services, 'calls.decline', { callId });
+  await company.settle();
+  expect([people(callId), ringsAt(anns)]).toEqual([[], [['running', undefined, undefined]]]);
+
+  const invite = () => callMethod(home.services, 'calls.invite', { callId, people: [ann] });
+  await invite();
+  await company.settle();
+  expect([people(callId), ringsAt(anns)[0]?.[0]]).toEqual([['ringing'], 'ringing']);
+  await company.timers.pass(45 * secondMs);
+  expect(people(callId)).toEqual([]);
+  anns.cut(home);
+  expect(await invite()).toMatchObject({ refused: [{ name: 'Ann', why: 'none of their devices can be reached' }] });
+});
