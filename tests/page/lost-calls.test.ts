@@ -63,7 +63,7 @@ test('what an agent says while the link is down is read out once it is back', as
   await expect.poll(() => link.answered).toContain('calls.start');
   await link.cut();
   for (const { id } of await runtime.call('agents.list'))
-    await runtime.call('agents.update', { id, patch: { status: 'active' } });
+    await runtime.call('agents.update', { id, patch: { status: 'idle' } });
   await runtime.call('messages.send', { conversationId: chatId, body: 'Is it packed?' });
   await expect.poll(() => lines('text')).toHaveLength(2);
   expect(link.answered).not.toContain('calls.reading');

@@ -2,7 +2,7 @@ import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
@@ -104,12 +104,9 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
     case 'bring_in': {
       const agentId = findCallAgent(services, call, read('agent', nameChars));
       if (!agentId) return 'Only an agent of this chat can come in.';
-      // It has knocked, and the voice has asked them.
-      const isLetIn = call.agent(agentId)?.role === 'knocking' && colleaguesIn(whose).length === 0;
-      const by = isLetIn ? 'person' : 'gate';
-      const reason = whyNotInCall(services, call.state.conversationId, agentId, { by });
+      const reason = whyNotInCall(services, call.state.conversationId, agentId, { by: 'gate' });
       if (reason) return `${nameOf(agentId)} cannot come in: ${reason}.`;
-      hub.setRole(call, { agentId, role: 'in', by, why: read('why', whyChars) || undefined });
+      hub.setRole(call, { agentId, role: 'in', by: 'gate', why: read('why', whyChars) || undefined });
       return `${nameOf(agentId)} is in the call now.`;
     }
     default:

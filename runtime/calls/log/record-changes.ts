@@ -18,10 +18,11 @@ export function withGiven(record: CallRecord, given: NonNullable<CallStop['given
   return stop ? { ...record, stop: { ...stop, given: [...(stop.given ?? []), given] } } : record;
 }
 
-/** Nobody has let it go on. */
+/** Nobody has let it go on. What was asked for meanwhile stands in the chat, and here no longer. */
 export function withStopLeft(record: CallRecord): CallRecord {
-  const { stop } = record;
-  return stop ? { ...record, stop: { ...stop, left: true } } : record;
+  if (!record.stop) return record;
+  const { given: _, ...stop } = record.stop;
+  return { ...record, stop: { ...stop, left: true } };
 }
 
 /** They have said something since. */

@@ -71,9 +71,14 @@ test('an agent that knocks is asked for aloud, unless it was answered before', a
   await vi.waitFor(() => expect(told()).toMatch(/Ida knocks at this call .*The roof leaks/));
   expect(told()).not.toContain('The door');
 
-  // The person says yes, and their voice does it.
-  const letIn = () => services.calls.voices.main(pc.callId)?.listeners.find(({ toolCall }) => toolCall);
-  expect(await letIn()?.toolCall?.('bring_in', { agent: 'Ida' })).toBe('Ida is in the call now.');
+  // The voice lets in whoever reads the chat. Others would read it from then on, which takes the person's press.
+  hub.setRole(call, { agentId: ben, role: 'knocking', by: `agent:${ben}`, why: 'The door' });
+  const voice = services.calls.voices.main(pc.callId)?.listeners.find(({ toolCall }) => toolCall);
+  const letIn = (agent: string) => voice?.toolCall?.('bring_in', { agent });
+  expect([await letIn('Ben'), await letIn('Ida')]).toEqual([
+    'Ben is in the call now.',
+    'Ida cannot come in: not in this chat – ask the person to add it.',
+  ]);
 });
 
 test('a live voice is told what a colleague says at her own PC, and falls silent when she speaks over it', async () => {

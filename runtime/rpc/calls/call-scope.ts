@@ -56,7 +56,7 @@ export function callPlan(services: Services, conversationId: string, scope?: Cal
 }
 
 /** Colleagues read in the call's chat, and the one for calls with the whole team is the owner's alone. */
-function groupOf({ chats }: Services, agentIds: readonly string[], people: readonly string[]): string {
+function groupOf({ chats, tasks }: Services, agentIds: readonly string[], people: readonly string[]): string {
   const wanted = [humanId, ...agentIds, ...people].sort().join();
   const isSame = (id: string) => {
     const now = chats.members(id).filter(({ leftAt }) => leftAt === undefined);
@@ -67,8 +67,8 @@ function groupOf({ chats }: Services, agentIds: readonly string[], people: reado
         .join() === wanted
     );
   };
-  const isGroup = ({ archivedAt, settings: { room, calls, direct } }: Conversation) =>
-    archivedAt === undefined && !room && !calls && !direct;
+  const isGroup = ({ id, archivedAt, settings: { room, calls, direct, hiddenFromList } }: Conversation) =>
+    archivedAt === undefined && !(room || calls || direct || hiddenFromList) && !tasks.get(id);
   const known = chats.conversationStore.list().find((chat) => isGroup(chat) && isSame(chat.id));
   return known?.id ?? chats.create({ agentIds, people, createdBy: humanId }).id;
 }

@@ -96,13 +96,24 @@ export class LiveSession {
     for (const line of [this.#line, ...this.#agentLines.values()]) void line.useOutput();
   }
 
-  /** The provider does not hear them, and would speak on. */
+  /**
+   * The provider does not hear them, and would speak on. Only the answer of now makes way: their window tells late when
+   * they have ended, and the next one may be for them.
+   */
   othersSpeak(on: boolean): void {
+    clearTimeout(this.#cough);
+    this.#makeWay(on);
+    if (!on) return;
+    this.#cough = setTimeout(() => {
+      this.#tellRuntime({ type: 'tamsel.spoken_over' });
+      // By then the runtime has silenced it.
+      this.#cough = setTimeout(() => this.#makeWay(false), coughMs);
+    }, coughMs);
+  }
+
+  #makeWay(on: boolean): void {
     this.#othersSpeak = on;
     this.#hush();
-    this.#tellSpeech();
-    clearTimeout(this.#cough);
-    if (on) this.#cough = setTimeout(() => this.#tellRuntime({ type: 'tamsel.spoken_over' }), coughMs);
   }
 
   #end(reason?: string): void {
@@ -179,21 +190,14 @@ export class LiveSession {
   #heard(speaks: boolean): void {
     this.#personSpeaks = personSpeaks.value = speaks;
     this.#hush();
-    this.#tellSpeech();
-  }
-
-  #tellSpeech(): void {
-    this.#tellRuntime({ type: this.#isSpokenOver ? 'tamsel.speech_started' : 'tamsel.speech_stopped' });
-  }
-
-  get #isSpokenOver(): boolean {
-    return this.#personSpeaks || this.#othersSpeak;
+    this.#tellRuntime({ type: speaks ? 'tamsel.speech_started' : 'tamsel.speech_stopped' });
   }
 
   /** Nobody talks over people. The provider notices them later than this window does, or never. */
   #hush(): void {
-    this.#line.muted = this.#cut.has('') || this.#isSpokenOver;
-    for (const [agentId, line] of this.#agentLines) line.muted = this.#cut.has(agentId) || this.#isSpokenOver;
+    const isSpokenOver = this.#personSpeaks || this.#othersSpeak;
+    this.#line.muted = this.#cut.has('') || isSpokenOver;
+    for (const [agentId, line] of this.#agentLines) line.muted = this.#cut.has(agentId) || isSpokenOver;
   }
 
   #tellRuntime(event: { type: string; reason?: string }, agentId?: string): void {
