@@ -195,6 +195,10 @@ export class Frame {
     const { name, wid } = event;
     const view = this.#views.get(wid);
     if (name === 'ButtonPress' && view) return this.#press(event);
+    if (name === 'UnmapNotify' && view) {
+      view.showAgain();
+      if (wid === this.#active && this.#isInFront) this.#focusActive();
+    }
     if ((name === 'FocusIn' || name === 'FocusOut') && view && movesFocus(event)) {
       view.setFocused(name === 'FocusIn');
       view.takePresses((this.#isOnHandle && wid === this.#first) || !view.hasFocus);

@@ -17,7 +17,7 @@ export class View {
   /** `home` is where it goes in the end, if it is to outlive the frame. */
   static nest(desk: Desk, frame: number, window: number, home = 0): View {
     const clip = desk.client.AllocID();
-    desk.do('CreateWindow', clip, frame, 0, 0, 1, 1, 0, 0, 0, 0, {});
+    desk.do('CreateWindow', clip, frame, 0, 0, 1, 1, 0, 0, 0, 0, { eventMask: x11.eventMask.SubstructureNotify });
     desk.do('ReparentWindow', window, clip, 0, 0);
     desk.do('ChangeWindowAttributes', window, { eventMask: x11.eventMask.FocusChange | x11.eventMask.StructureNotify });
     for (const id of [window, clip]) desk.do('MapWindow', id);
@@ -46,6 +46,11 @@ export class View {
     desk.do('ReparentWindow', window, home, 0, 0);
     desk.do('DestroyWindow', clip);
     this.setFocused(false);
+  }
+
+  /** On a busy PC the window manager may have had the window first, and hides it as it lets it go. */
+  showAgain(): void {
+    this.desk.do('MapWindow', this.ids.window);
   }
 
   setFocused(has: boolean): void {

@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { isRunning, playApp } from './play-app.ts';
 import { playScreen } from './play-screen.ts';
@@ -62,6 +63,19 @@ test('the window outlives its page and its runtime, closes to the tray and comes
   expect(await app.ended).toBe(0);
   await expect.poll(() => everything.filter(isRunning)).toEqual([]);
   expect(app.heard).toContainEqual(['quit', 'person']);
+});
+
+test('the page stays in sight when a window manager that had its window first hides it while letting go', async () => {
+  const { screen, say } = await openChat();
+  await say('before');
+  const page = ['--classname', '^text_html'];
+  const inSight = () => attempt(() => screen.hands('search', '--onlyvisible', ...page));
+  const window = inSight();
+  expect(window).toBeTruthy();
+  screen.hands('search', ...page, 'windowunmap');
+  await expect.poll(inSight).toBe(window);
+  screen.hands('key', 'ctrl+a');
+  await say('after');
 });
 
 test('what was typed into a file and not saved outlasts a closed window and a quit', async () => {
