@@ -10,7 +10,6 @@ export class View {
   #place: Place = { x: 0, y: 0, width: 1, height: 1 };
   #bars = 0;
   #takesPresses = false;
-  readonly #stop: () => void;
   hasFocus = false;
   onFocus?: (has: boolean) => void;
 
@@ -19,7 +18,7 @@ export class View {
     const clip = desk.client.AllocID();
     desk.do('CreateWindow', clip, frame, 0, 0, 1, 1, 0, 0, 0, 0, { eventMask: x11.eventMask.SubstructureNotify });
     desk.do('ReparentWindow', window, clip, 0, 0);
-    desk.do('ChangeWindowAttributes', window, { eventMask: x11.eventMask.FocusChange | x11.eventMask.StructureNotify });
+    desk.do('ChangeWindowAttributes', window, { eventMask: x11.eventMask.FocusChange });
     for (const id of [window, clip]) desk.do('MapWindow', id);
     const view = new View(desk, { window, clip, home });
     view.takePresses(true);
@@ -29,16 +28,10 @@ export class View {
   private constructor(
     private readonly desk: Desk,
     private readonly ids: { window: number; clip: number; home: number },
-  ) {
-    // A window manager that was quicker with the new window takes it out of sight as it lets go of it.
-    this.#stop = desk.onEvent(({ name, wid }) => {
-      if (name === 'UnmapNotify' && wid === ids.window) desk.do('MapWindow', wid);
-    });
-  }
+  ) {}
 
   leave(): void {
     const { desk } = this;
-    this.#stop();
     const { window, clip, home } = this.ids;
     if (!home) return;
     this.takePresses(false);

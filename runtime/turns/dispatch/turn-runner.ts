@@ -15,7 +15,10 @@ export class TurnRunner {
   /** The turns that run, each with its end. */
   readonly live = new Map<Turn, Promise<void>>();
   readonly routes: RouteChooser;
-  readonly sleep = new SleepWatch(() => this.services.sync.moves.woke());
+  readonly sleep = new SleepWatch(() => {
+    // A turn may outlast its company.
+    if (this.services.db.isOpen) this.services.sync.moves.woke();
+  });
   /** How many turns may run a coding agent's process at the same time. */
   readonly capacity: number;
   /** How often ids have moved: a turn that was being prepared then may be another agent's now. */
