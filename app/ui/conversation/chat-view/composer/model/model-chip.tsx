@@ -4,9 +4,9 @@ import { lazyView } from '../../../../controls/lazy.tsx';
 import { effortLabel } from '../../../../controls/value-texts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { useOtherPlace } from '../../../../data/company-pcs.ts';
-import { mayCall } from '../../../../data/may-change.ts';
 import { modelName } from '../../../../data/models.ts';
 import { allAgentsById } from '../../../../data/organisation.ts';
+import { isAllowed } from '../../../../foundation/link/session.ts';
 import { chatModelOf } from './chat-model.ts';
 
 const LazyModelMenu = lazyView(async () => (await import('./model-menu.tsx')).ModelMenu);
@@ -25,8 +25,8 @@ export function ModelChip({ chat, agentId, returnFocusTo }: ModelChipProps) {
   const label = `${chosen ? modelName(chosen) : 'Auto'}${effort ? ` ${effortLabel(effort)}` : ''}`;
   // How an agent of the company thinks is chosen there.
   const isChosenThere = useOtherPlace(allAgentsById.value.get(agentId) ?? {})?.company === true;
-  if (!mayCall(chat, 'chats.update settings.models') || isChosenThere)
-    return <span class="model-chip ellipsis">{label}</span>;
+  // The choice is the person's own in any chat; `mayCall` would bring its tables into the first screen's script.
+  if (!isAllowed('chats.update') || isChosenThere) return <span class="model-chip ellipsis">{label}</span>;
   return (
     <>
       <Chip caret class="model-chip" title="Model" {...button}>
