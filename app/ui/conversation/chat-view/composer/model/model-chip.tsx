@@ -25,7 +25,7 @@ export function ModelChip({ chat, agentId, returnFocusTo }: ModelChipProps) {
   const label = `${chosen ? modelName(chosen) : 'Auto'}${effort ? ` ${effortLabel(effort)}` : ''}`;
   // How an agent of the company thinks is chosen there.
   const isChosenThere = useOtherPlace(allAgentsById.value.get(agentId) ?? {})?.company === true;
-  // Of a company's chat, too, the suggestion is the member's own. The table that says so would weigh on the first screen.
+  // The choice is the person's own in any chat; `mayCall` would bring its tables into the first screen's script.
   if (!isAllowed('chats.update') || isChosenThere) return <span class="model-chip ellipsis">{label}</span>;
   return (
     <>
