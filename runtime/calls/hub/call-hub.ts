@@ -419,9 +419,8 @@ export class CallHub {
     // Of a call that begins, they are there from its first word.
     const now = call.record.attendance ? call.time() : call.record.startedAt;
     const attendance = attendanceAt(call.record.attendance, agents, now);
-    const isSame = JSON.stringify([present, attendance]);
-    if (isSame !== JSON.stringify([call.record.present, call.record.attendance]))
-      call.write((record) => ({ ...record, present, attendance }));
+    const written = JSON.stringify([call.record.present, call.record.attendance]);
+    if (JSON.stringify([present, attendance]) !== written) call.write((record) => ({ ...record, present, attendance }));
   }
 
   #writeSummary(call: LiveCall): void {

@@ -72,7 +72,10 @@ export class LiveParts {
     calls.listen({ ended: (call) => question.close(call) });
     const rows = new ChatRows(calls, (id) => services.people.nameOf(id));
     calls.listen({
-      opening: (call) => rows.readAgain(call, this.#linesSince(call)),
+      opening: (call) => {
+        // It ran before, on another PC.
+        if (call.record.present) rows.readAgain(call, this.#linesSince(call));
+      },
       opened: (call) => this.stops.takeUp(call),
     });
     const take = (line: Message) => {
