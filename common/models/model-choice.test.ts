@@ -31,7 +31,11 @@ test.each([
 });
 
 test.each<[ModelUse, string, object]>([
-  ['voice', 'ears', { routing: { stt: 'local', voice: 'local' }, voice: { engine: 'auto', realtime: 'off' }, download: 'ears' }],
+  [
+    'voice',
+    'ears',
+    { routing: { stt: 'local', voice: 'local' }, voice: { engine: 'auto', realtime: 'off' }, download: 'ears' },
+  ],
   ['voice', 'openai:live', { routing: { voice: 'openai:live' }, voice: { engine: 'auto', realtime: 'auto' } }],
   ['speech', 'mouth', { routing: { speech: 'local' }, voice: { localTts: 'mouth' } }],
   ['stt', 'groq:whisper', { routing: { stt: 'groq:whisper' }, voice: { localStt: '' } }],
