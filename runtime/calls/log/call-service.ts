@@ -141,10 +141,11 @@ export class CallService {
     if (state !== 'running') throw new OstrelError('conflict', 'The call is not running.', { details: { callId } });
     const device = participantOf(this.services, seat);
     const key = callKey(device);
+    // The record says so only once the PC that holds the call has heard of it.
+    const hasJoined = this.isIn(callId, seat.key) || isCallParticipant(record, key);
     const call = this.#open.sit(found, seat, signal);
     if (callKey(record) === key) this.rows.update(row.id, ({ holderOut, ...rest }) => rest);
-    else if (!isCallParticipant(record, key))
-      sendJoinNote(this.services, chatId, record, { callId, device, left: false });
+    else if (!hasJoined) sendJoinNote(this.services, chatId, record, { callId, device, left: false });
     this.#open.settle(call);
     return key;
   }
