@@ -171,10 +171,12 @@ test('a phone rings as it may, and not as the PC does', async () => {
   expect(event).toMatchObject({ calls: [{ alert: 'display' }] });
 });
 
-test('a voice that did not come up is told of once', async () => {
+test('a voice that did not come up is told of once, and never by a device beside it', async () => {
   const { services, group: conversationId, callId } = await companyInCall();
-  const miss = () =>
-    callMethod(services, 'calls.voiceMiss', { conversationId, callId, engine: 'gpt-live', why: 'no line' });
+  const miss = (scope?: CallerScope) =>
+    callMethod(services, 'calls.voiceMiss', { conversationId, callId, engine: 'gpt-live', why: 'no line' }, scope);
+  await callMethod(services, 'calls.start', { conversationId, callId, join: true }, callers.phone);
+  expect(await miss(callers.phone)).toEqual({ line: '' });
   const line = "GPT-Live didn't connect: realtime voice is off in Settings › Models – using the free voice.";
   expect([await miss(), await miss()]).toEqual([{ line }, { line }]);
   expect(services.chats.messages(conversationId).filter(({ body }) => body === line)).toHaveLength(1);

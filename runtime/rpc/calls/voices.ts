@@ -25,6 +25,9 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
   const { services } = context;
   const { voices, log } = services.calls;
   const { key, name } = callSeatOf(context);
+  const isHeldHere = log.holder(callId) === log.who(key);
+  // Beside the device that has the call's voice, none is missed.
+  if (callId && !isHeldHere) return { line: '' };
   const failed = { chatId: services.chats.require(conversationId).id, callId, engine };
   const known = lastVoiceFailure(services, failed);
   const offer = voices.candidates().find((one) => one.offer.id === engine)?.offer;
@@ -35,7 +38,7 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
   const note = { type: 'note', text: line, ...(callId && { details: { callId } }) };
   if (!isSaid) services.chats.status(conversationId, note);
   // The free voice speaks now.
-  if (log.holder(callId) === log.who(key) && !voices.main(callId)) voices.useTalker(callId);
+  if (isHeldHere && !voices.main(callId)) voices.useTalker(callId);
   return { line };
 };
 

@@ -8,7 +8,7 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { isCallRoom } from '../recent/call-chats.ts';
 import { callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
-import { chatCallable, joinOrStartCall, startCallVoice, takeCall } from './call-voice.ts';
+import { answerCall, chatCallable, joinOrStartCall, startCallVoice } from './call-voice.ts';
 import { EndVoiceButton } from './end-voice-button.tsx';
 
 const LazyCallSheet = lazyView(async () => (await import('../sheet/call-sheet.tsx')).CallSheet);
@@ -21,14 +21,15 @@ export function CallCell({ chat }: { chat: Chat }) {
   useCallRequest(chat, run);
   const call = liveCallIn(chat.id);
   const rings = call?.state === 'ringing';
-  if (!chatCallable(chat)) return null;
+  // Whatever became of the call: whoever speaks can end that.
   if (isVoiceActive(chat.id)) return <EndVoiceButton chat={chat} />;
+  if (!chatCallable(chat)) return null;
 
   const isLive = call && (!rings || (call.until ?? 0) > Date.now());
   const opensSheet = !isLive && !isCallRoom(chat);
   const label = opensSheet ? 'Call' : isLive && rings ? 'Answer' : 'Join';
   const enter = () => {
-    if (isLive && rings) return takeCall(chat.id, call.callId);
+    if (isLive && rings) return answerCall(call);
     return joinOrStartCall(chat.id, isLive ? call.callId : undefined);
   };
   return (

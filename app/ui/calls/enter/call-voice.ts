@@ -1,6 +1,7 @@
 import { callMovedReason } from '../../../../common/calls/call-constants.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
+import type { ListedCall } from '../../../../common/records/call.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
@@ -38,6 +39,8 @@ export interface CallPlace {
   conversationId: string;
   callId?: string;
 }
+
+export type Ring = Pick<ListedCall, 'callId' | 'conversationId' | 'calledBy'>;
 
 export function chatCallable(chat: Chat): boolean {
   const mayTalk = !limitedApp && !chat.settings.system && canTalk() && canCall('calls.start');
@@ -86,6 +89,11 @@ export async function moveCallHere(conversationId: string, callId: string): Prom
     return { conversationId, callId };
   };
   await runOrNotify(() => startCallVoice(conversationId, callId, enter), 'Call not moved');
+}
+
+/** Whoever is rung into a running call joins those who speak there. */
+export function answerCall({ conversationId, callId, calledBy }: Ring): Promise<void> {
+  return takeCall(conversationId, callId, calledBy !== undefined);
 }
 
 /** Answers a call that rings, or joins one. */

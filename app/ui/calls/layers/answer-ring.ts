@@ -1,14 +1,11 @@
-import type { ListedCall } from '../../../../common/records/call.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo } from '../../foundation/routes/router.ts';
-import { takeCall } from '../enter/call-voice.ts';
+import { answerCall, type Ring } from '../enter/call-voice.ts';
 
-type Ring = Pick<ListedCall, 'callId' | 'conversationId' | 'calledBy'>;
-
-export async function acceptCall({ callId, conversationId, calledBy }: Ring): Promise<void> {
-  goTo.chat(conversationId);
-  await takeCall(conversationId, callId, calledBy !== undefined);
+export async function acceptCall(ring: Ring): Promise<void> {
+  goTo.chat(ring.conversationId);
+  await answerCall(ring);
 }
 
 export async function declineCall({ callId }: Ring): Promise<void> {

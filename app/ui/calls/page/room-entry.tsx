@@ -20,7 +20,7 @@ export function RoomEntry({ chat }: { chat: Chat }) {
     openCall(chat.id);
   }
 
-  const join = () => runOrNotify(() => joinOrStartCall(chat.id, call?.callId), 'Call not started');
+  const join = () => runOrNotify(() => joinOrStartCall(chat.id, live?.callId), 'Call not started');
 
   return (
     <CallRow

@@ -42,5 +42,5 @@ export async function reportVoiceMiss(conversationId: string, missed: VoiceMiss,
   const why = missed.why.replace(/\s+/g, ' ').slice(0, 300);
   const told = rpc.call('calls.voiceMiss', { conversationId, engine, why, ...(callId && { callId }) });
   const { line } = await told.catch(() => ({ line: liveVoiceLine(engine, 'talker') }));
-  voiceMissLine.value = { conversationId, line };
+  voiceMissLine.value = line ? { conversationId, line } : undefined;
 }
