@@ -1,7 +1,7 @@
 import '../call-marks.css';
 import './incoming-call.css';
 import { createPortal } from 'preact';
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { aiVoiceLabel } from '../../../../common/calls/call-constants.ts';
 import type { ListedCall } from '../../../../common/records/call.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
@@ -14,27 +14,22 @@ import { activeAgentList } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { dictationProblem } from '../../voice/takes/voice-problem.ts';
-import { isVoiceActive } from '../../voice/talk/talk-state.ts';
+import { answerRing, openRings } from '../rings/open-rings.ts';
 import { RoundButton } from '../round-button.tsx';
 import { CallAvatar } from '../sheet/call-avatar.tsx';
-import { liveCalls } from '../state/call-store.ts';
 import { acceptCall, answerByText, declineCall } from './answer-ring.ts';
 
-/** An agent rings. Of several, the first that was not answered here. */
+/** Somebody rings. Of several, the first that was not answered here. */
 export function IncomingCall() {
-  const [dismissed, setDismissed] = useState<readonly string[]>([]);
-  const ringing = liveCalls.items.value.filter(
-    ({ state, callId, conversationId }) =>
-      state === 'ringing' && !dismissed.includes(callId) && !isVoiceActive(conversationId),
-  );
-  if (ringing.length === 0) return null;
+  const rings = openRings.value;
+  if (rings.length === 0) return null;
   const dialog = topDialog.value?.element;
-  const card = <Rings key={dialog} rings={ringing} onDismiss={(id) => setDismissed([...dismissed, id])} />;
+  const card = <Rings key={dialog} rings={rings} />;
   // All else is inert while a dialog is open.
   return dialog ? createPortal(card, dialog) : card;
 }
 
-function Rings({ rings, onDismiss }: { rings: readonly ListedCall[]; onDismiss(callId: string): void }) {
+function Rings({ rings }: { rings: readonly ListedCall[] }) {
   const now = useNow(secondMs);
   const card = useRef<HTMLElement>(null);
   useLayoutEffect(() => (card.current ? showInTopLayer(card.current) : undefined), []);
@@ -46,7 +41,7 @@ function Rings({ rings, onDismiss }: { rings: readonly ListedCall[]; onDismiss(c
   const agent = activeAgentList.value.find((one) => one.name === ring.agentName);
 
   const answer = (how: (ring: ListedCall) => Promise<void>) => () => {
-    onDismiss(ring.callId);
+    answerRing(ring);
     void how(ring);
   };
   return (

@@ -17,26 +17,31 @@ import { followMeshes } from '../../voice/talk/mesh/follow-meshes.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { moveCallHere, takeCall } from '../enter/call-voice.ts';
 import { liveCalls } from '../state/call-store.ts';
+import { openRings } from './open-rings.ts';
 import { startRingTone, stopRingTone } from './ring-tone.ts';
 
 /** Sounds an agent's ring, tells of calls on other devices, and joins the windows of those who talk in one. */
 export function startRings(): void {
   if (limitedApp) return;
-  addNoticeProvider(() => callsElsewhere('running').map(noticeOf));
+  addNoticeProvider(() => callsElsewhere().map(noticeOf));
   effect(soundRing);
   followMeshes();
 }
 
-/** Those that can be taken: without a link nobody can say whether they still ring. */
-function callsElsewhere(wanted: ListedCall['state']): ListedCall[] {
-  if (!rpc.isOpen || !canCall('calls.start')) return [];
+/** Without a link nobody can say what still rings or runs. */
+function canTakeCalls(): boolean {
+  return rpc.isOpen && canCall('calls.start');
+}
+
+function callsElsewhere(): ListedCall[] {
+  if (!canTakeCalls()) return [];
   return liveCalls.items.value.filter(
-    ({ state, conversationId }) => state === wanted && !isVoiceActive(conversationId),
+    ({ state, conversationId }) => state === 'running' && !isVoiceActive(conversationId),
   );
 }
 
 function soundRing(): void {
-  if (callsElsewhere('ringing').some(({ alert = 'sound' }) => alert === 'sound')) startRingTone();
+  if (canTakeCalls() && openRings.value.some(({ alert = 'sound' }) => alert === 'sound')) startRingTone();
   else stopRingTone();
 }
 
