@@ -50,6 +50,8 @@ export function followRecentCalls(): void {
   if (follows) return;
   follows = true;
   liveCalls.hold();
+  // One may have rung in vain while the link was down, which the list of now does not show.
+  rpc.onOpen(() => void reloadRecentCalls());
   let known: string | undefined;
   effect(() => {
     const key = liveCalls.items.value.map(({ callId, state }) => `${callId}:${state}`).join();
