@@ -73,6 +73,10 @@ test.each([
     const [{ callId = '', conversationId = '', holder = '' } = {}] = (await home.call('calls.live')).calls;
     const people = async () => (await home.call('calls.state', { callId })).people.map(({ state }) => state);
     await expect.poll(people, poll).toEqual(['in', 'in']);
+    // Wherever she goes, it stays in reach.
+    await hers.goBack();
+    await hers.getByRole('button', { name: 'Back to the call' }).click();
+    await hers.getByRole('region', { name: /^Call with / }).waitFor();
 
     await hers.evaluate(hearNothing);
     say(silence(0.5), voice(1), silence(60));

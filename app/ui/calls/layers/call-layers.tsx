@@ -5,11 +5,17 @@ import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import type { LiveCallState } from '../../../../common/records/call.ts';
 import { together } from '../../controls/listen.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
+import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { closeCover, missedCalls } from '../../foundation/page-signals.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { talkingChat } from '../../voice/host/window-voice.ts';
 import { isVoiceActive, liveConversation, voiceConversations } from '../../voice/talk/talk-state.ts';
 import { endCallVoice } from '../enter/call-voice.ts';
+import { phaseIn } from '../enter/phase-in.ts';
 import { InCallView } from '../in-call/in-call-view.tsx';
+import { callClock } from '../labels/call-phase.ts';
 import { followRecentCalls, unseenMissedCount } from '../recent/recent-calls.ts';
 import { watchCallShares } from '../share/watch-call-shares.ts';
 import { callStateList, openCallView } from '../state/call-store.ts';
@@ -38,15 +44,18 @@ export function CallLayers() {
   }, [callId]);
 
   const isOpen = callId !== undefined && openCallView.value === callId;
+  const pill = call ? !isOpen && <PillOf call={call} /> : leftChat.value && <PillOfChat chatId={leftChat.value} />;
   return compactLayout.value ? (
     <>
-      {call && (isOpen ? <PhoneCall call={call} /> : <PillRow call={call} />)}
+      {call && isOpen && <PhoneCall call={call} />}
+      {pill && <div class="call-pill-row">{pill}</div>}
       <IncomingCall />
     </>
   ) : (
     <CallBar hasPanel={isOpen}>
       <IncomingCall />
-      {call && (isOpen ? <Panel call={call} /> : <PillOf call={call} />)}
+      {call && isOpen && <Panel call={call} />}
+      {pill}
     </CallBar>
   );
 }
@@ -82,16 +91,21 @@ function PhoneCall({ call }: { call: LiveCallState }) {
   );
 }
 
-function PillRow({ call }: { call: LiveCallState }) {
+function PillOf({ call }: { call: LiveCallState }) {
   return (
-    <div class="call-pill-row">
-      <PillOf call={call} />
-    </div>
+    <CallPill
+      conversationId={call.conversationId}
+      words={(now) => callClock(call, now)}
+      stopped={call.stop !== undefined}
+      onOpen={() => (openCallView.value = call.callId)}
+    />
   );
 }
 
-function PillOf({ call }: { call: LiveCallState }) {
-  return <CallPill call={call} onOpen={() => (openCallView.value = call.callId)} />;
+function PillOfChat({ chatId }: { chatId: string }) {
+  const chat = chatsById.get(chatId);
+  const title = chat ? chatTitle(chat) : 'Call';
+  return <CallPill conversationId={chatId} words={() => title} onOpen={() => goTo.chat(chatId)} />;
 }
 
 /** Of the calls that this window's voice is in, the one whose view or pill it shows. */
@@ -102,4 +116,11 @@ const shownCall = computed(() => {
   const inChat = (chatId?: string) => calls.find(({ conversationId }) => conversationId === chatId);
   const heard = voiceConversations.value.find(({ listening }) => listening)?.conversationId;
   return inChat(liveConversation.value) ?? inChat(heard) ?? calls[0];
+});
+
+/** Of a call that another PC holds, this one knows no state. Its chat has a card for it, and whoever left that the pill. */
+const leftChat = computed(() => {
+  const chatId = talkingChat.value;
+  if (!chatId || shownCall.value || chatId === currentChatId.value) return undefined;
+  return phaseIn(chatId) === 'connecting' ? undefined : chatId;
 });

@@ -1,6 +1,5 @@
 import '../call-marks.css';
 import './call-pill.css';
-import type { LiveCallState } from '../../../../common/records/call.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { IconButton } from '../../controls/button.tsx';
@@ -11,28 +10,34 @@ import { chatsById } from '../../data/chats/chat-store.ts';
 import { sharedView } from '../../voice/snapshots/shared-view.ts';
 import { microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
 import { endCallVoice } from '../enter/call-voice.ts';
-import { callClock, shareLabel } from '../labels/call-phase.ts';
+import { shareLabel } from '../labels/call-phase.ts';
+
+interface CallPillProps {
+  conversationId: string;
+  words(now: number): string;
+  /** The agents' work, by the person. */
+  stopped?: boolean;
+  onOpen(): void;
+}
 
 /** The way back to a call that is not open. */
-export function CallPill({ call, onOpen }: { call: LiveCallState; onOpen(): void }) {
+export function CallPill({ conversationId, words, stopped = false, onOpen }: CallPillProps) {
   const now = useNow(secondMs);
-  const { conversationId, stop } = call;
   const muted = microphoneMuted.value;
   const view = sharedView.value;
   const shown = view?.conversationId === conversationId ? view.kind : undefined;
   const chat = chatsById.get(conversationId);
   const unread = chat?.settings.room && chat.unread > 0 ? chat.unread : 0;
-  const label = presentTexts(['Back to the call', stop && '(work stopped)', shown && `(sharing your ${shown})`]).join(
-    ' ',
-  );
+  const marks = [stopped && '(work stopped)', shown && `(sharing your ${shown})`];
+  const label = presentTexts(['Back to the call', ...marks]).join(' ');
   return (
-    <div class={classes('call-pill', stop && 'stopped')}>
+    <div class={classes('call-pill', stopped && 'stopped')}>
       <button type="button" aria-label={label} onClick={onOpen}>
         <i class="live-mark" />
-        <span class="ellipsis">{callClock(call, now)}</span>
+        <span class="ellipsis">{words(now)}</span>
         {shown && <Icon name={shown === 'screen' ? 'monitor' : 'camera'} size={14} title={shareLabel(shown).what} />}
         {unread > 0 && <span class="count">{unread} unread</span>}
-        {stop && (
+        {stopped && (
           <span class="line">
             <Icon name="stop" size={14} />
             Stopped

@@ -15,7 +15,7 @@ import { agentRecords } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { callListLine, callRowLine, callStateWhen, callSummaryText } from '../labels/call-record.ts';
-import { openCallView } from '../state/call-store.ts';
+import { callInChat, openCallView } from '../state/call-store.ts';
 import { CallTranscript } from './call-transcript.tsx';
 
 const nameOf = (agentId: string) => agentRecords.get(agentId)?.name;
@@ -32,7 +32,9 @@ function RecordItem({ record, chatId }: { record: CallRecord; chatId: string }) 
   const lost = !rpc.isOpen;
   const callState = callStateAt(record, now);
   const isLive = !lost && (callState === 'running' || callState === 'ringing');
-  const leadsBack = !lost && callState === 'running' && isVoiceActive(chatId);
+  // Of a call that another PC holds, there is no view here.
+  const hasView = isVoiceActive(chatId) && callInChat(chatId)?.callId === record.id;
+  const leadsBack = !lost && callState === 'running' && hasView;
   const { state, when } = callStateWhen(record, now, lost);
   const summary = callSummaryText(record, now);
   const chat = chatsById.get(chatId);

@@ -5,7 +5,8 @@ import { chatTitle } from '../../data/chats/chat-title.ts';
 import { liveConversation, voiceConversations } from '../talk/talk-state.ts';
 import { recordingActive, startingDictation, takesRunning } from '../voice-state.ts';
 
-const talkingChat = computed(() => {
+/** The chat that the person speaks to. */
+export const talkingChat = computed(() => {
   const talks = voiceConversations.value;
   return liveConversation.value ?? (talks.find(({ listening }) => listening) ?? talks[0])?.conversationId;
 });
