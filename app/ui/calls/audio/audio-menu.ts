@@ -3,9 +3,10 @@ import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { type CallAudio, canChooseSpeaker } from '../../voice/devices/call-audio.ts';
+import { setCallOutput } from '../../voice/devices/call-speaker.ts';
 import type { Device } from '../../voice/devices/device-chooser.ts';
 import { canShare, sharedView, toggleShare, type ViewKind } from '../../voice/snapshots/shared-view.ts';
-import { setCallInput, setCallOutput } from '../../voice/talk/live/live-voice.ts';
+import { setCallInput } from '../../voice/talk/set-call-input.ts';
 import { audioRoutes, routeLabel, setAudioRoute } from './audio-routes.ts';
 
 interface AudioMenu {

@@ -12,6 +12,12 @@ export type PlayPcm = (samples: Float32Array, sampleRate: number, onEnd: () => v
 let output: AudioContext | undefined;
 let pause: { over: Promise<void>; end(): void } | undefined;
 
+/** The graph that plays it all. */
+export function speechOutput(): AudioContext {
+  output ??= new AudioContext();
+  return output;
+}
+
 /** Pages may start sound only from a press: whoever speaks later calls this in one. */
 export async function unlockAudio(): Promise<void> {
   await openOutput().catch(() => {});
@@ -57,10 +63,10 @@ export const playPcm: PlayPcm = async (samples, sampleRate, onEnd) => {
 };
 
 async function openOutput(): Promise<AudioContext> {
-  output ??= new AudioContext();
+  const context = speechOutput();
   do {
     await pause?.over;
-    if (output.state !== 'running') await waitAtMost(resumeMs, output.resume());
+    if (context.state !== 'running') await waitAtMost(resumeMs, context.resume());
   } while (pause);
-  return output;
+  return context;
 }

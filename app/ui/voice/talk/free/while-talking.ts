@@ -1,6 +1,8 @@
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { desktopBridge, phoneHostPort } from '../../../foundation/hosts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
+import { speechOutput } from '../../speech-out/audio-output.ts';
 import { callDropped } from './voice-talk.ts';
 
 /** The runtime gives the call up by then. */
@@ -17,6 +19,7 @@ export function whileTalking(stopAll: (why?: string) => void): () => void {
   // A browser in the background stops the microphone without a word.
   const onHide = () => document.hidden && stopAll();
   if (!desktopBridge && !phoneHostPort) document.addEventListener('visibilitychange', onHide, { signal: over.signal });
+  over.signal.addEventListener('abort', playOnCallSpeaker(speechOutput()));
   void keepScreenOn(over.signal);
   return () => over.abort();
 }

@@ -28,6 +28,7 @@ interface Listener {
 
 /** The microphone of a live voice. It is opened before the call, so that none begins which hears nobody. */
 export class CallMicrophone {
+  static readonly #all = new Set<CallMicrophone>();
   listener?: Listener;
   #capture?: Capture;
   #closed = false;
@@ -35,7 +36,9 @@ export class CallMicrophone {
   readonly #detector = new UtteranceDetector({ silenceMs });
   readonly #unfollow = effect(() => this.#mute(isMuted()));
 
-  private constructor() {}
+  private constructor() {
+    CallMicrophone.#all.add(this);
+  }
 
   static async open(): Promise<CallMicrophone> {
     const microphone = new CallMicrophone();
@@ -46,6 +49,11 @@ export class CallMicrophone {
       microphone.close();
       throw error;
     }
+  }
+
+  /** All that are open go on with the device that the person has chosen now. */
+  static async changeAll(): Promise<void> {
+    await Promise.all([...CallMicrophone.#all].map((microphone) => microphone.change()));
   }
 
   get track(): MediaStreamTrack | undefined {
@@ -67,6 +75,7 @@ export class CallMicrophone {
 
   close(): void {
     this.#closed = true;
+    CallMicrophone.#all.delete(this);
     this.#unfollow();
     this.#capture?.close();
     micLevelMeter.clear();

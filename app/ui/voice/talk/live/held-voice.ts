@@ -1,6 +1,7 @@
 import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import { listen } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
 import { keepScreenOn } from '../free/while-talking.ts';
 import { type LivePhase, liveConversation, livePhase, personSpeaks, setMicrophoneMuted } from '../talk-state.ts';
 import type { CallMicrophone } from './call-microphone.ts';
@@ -17,7 +18,6 @@ export interface VoiceMeans {
 interface Session {
   /** Resolves when nothing of it needs the output any more. */
   close(): Promise<void> | void;
-  useOutput?(): void;
   /** Somebody else in the call speaks, whom the voice does not hear. */
   othersSpeak?(on: boolean): void;
 }
@@ -41,6 +41,7 @@ export class HeldVoice {
     voiceSound.value = soundForOthers(means.output).stream;
     setMicrophoneMuted(false);
     void keepScreenOn(this.#over.signal);
+    this.#over.signal.addEventListener('abort', playOnCallSpeaker(means.output));
   }
 
   get isCurrent(): boolean {

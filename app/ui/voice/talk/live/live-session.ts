@@ -92,10 +92,6 @@ export class LiveSession {
     this.#line.close();
   }
 
-  useOutput(): void {
-    for (const line of [this.#line, ...this.#agentLines.values()]) void line.useOutput();
-  }
-
   /**
    * The provider does not hear them, and would speak on. Only the answer of now makes way: their window tells late when
    * they have ended, and the next one may be for them.

@@ -1,8 +1,6 @@
 import { errorText } from '../../../../../common/errors.ts';
 import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { writeCallAudio } from '../../devices/call-audio.ts';
-import { changeTalkMicrophone } from '../free/talk-window.ts';
 import { HeldVoice, type VoiceMeans } from './held-voice.ts';
 import { LiveSession } from './live-session.ts';
 import { RelayedSession } from './relayed-session.ts';
@@ -28,18 +26,6 @@ export class LiveFailed extends Error {
 /** Ends this window's live voice, and its part in the call. */
 export function stopVoiceSession(): void {
   HeldVoice.current?.stop();
-}
-
-/** Without an id, the system's microphone. */
-export async function setCallInput(input = ''): Promise<void> {
-  writeCallAudio({ input });
-  changeTalkMicrophone();
-  await HeldVoice.current?.means.microphone.change();
-}
-
-export function setCallOutput(output = ''): void {
-  writeCallAudio({ output });
-  HeldVoice.current?.session?.useOutput?.();
 }
 
 /** A voice that this window hears straight from its provider. */

@@ -1,5 +1,5 @@
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
-import { readCallAudio, writeCallAudio } from '../../devices/call-audio.ts';
+import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
 import { streamLevel } from './levels.ts';
 import { soundForOthers } from './voice-sound.ts';
 
@@ -15,6 +15,7 @@ export type Exchange = (sdp: string) => Promise<{ sdp: string }>;
 export class ProviderLine {
   readonly #peer = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
   readonly #sound = new Audio();
+  readonly #leaveSpeaker = playOnCallSpeaker(this.#sound);
   readonly #sender: RTCRtpSender;
   readonly #connected: Promise<void>;
   /** What is heard of it here, for the others in the call. */
@@ -58,7 +59,6 @@ export class ProviderLine {
 
   async connect(exchange: Exchange): Promise<void> {
     const peer = this.#peer;
-    void this.useOutput();
     await peer.setLocalDescription();
     await waitAtMost(gatherMs, gathered(peer));
     const { sdp } = await exchange(peer.localDescription?.sdp ?? '');
@@ -79,15 +79,10 @@ export class ProviderLine {
     await this.#sender.replaceTrack(track);
   }
 
-  /** Plays on the device that the person has chosen for calls. */
-  async useOutput(): Promise<void> {
-    const { output } = readCallAudio();
-    await this.#sound.setSinkId?.(output ?? '').catch(() => output && writeCallAudio({ output: '' }));
-  }
-
   close(): void {
     this.#peer.ontrack = this.#peer.onconnectionstatechange = null;
     this.#peer.close();
+    this.#leaveSpeaker();
     this.#sound.pause();
     this.#sound.srcObject = null;
     this.#heard.disconnect();

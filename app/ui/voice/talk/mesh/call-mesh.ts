@@ -2,6 +2,7 @@ import { backoffDelay, backoffTable } from '../../../../../common/backoff.ts';
 import type { CallSignal } from '../../../../../common/calls/call-signal.ts';
 import { minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
+import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
 import { gathered } from '../live/provider-line.ts';
 import { speechSdp } from './opus-sdp.ts';
 
@@ -16,6 +17,7 @@ const longestSpeechMs = minuteMs;
 interface Link {
   peer: RTCPeerConnection;
   sound: HTMLAudioElement;
+  leaveSpeaker(): void;
   sender?: RTCRtpSender;
   /** This side made the offer. */
   offers: boolean;
@@ -129,7 +131,8 @@ export class CallMesh {
   async #open(id: string, offers: boolean, restarts = 0): Promise<Link> {
     this.#drop(id);
     const peer = new RTCPeerConnection({ iceServers: this.needs.iceServers, bundlePolicy: 'max-bundle' });
-    const link: Link = { peer, sound: new Audio(), offers, restarts };
+    const sound = new Audio();
+    const link: Link = { peer, sound, leaveSpeaker: playOnCallSpeaker(sound), offers, restarts };
     this.#links.set(id, link);
     link.sound.autoplay = true;
     peer.ontrack = ({ track, streams: [stream = new MediaStream([track])] }) => (link.sound.srcObject = stream);
@@ -175,6 +178,7 @@ export class CallMesh {
     link.peer.ontrack = link.peer.onconnectionstatechange = null;
     link.peer.close();
     link.sound.srcObject = null;
+    link.leaveSpeaker();
   }
 
   #send(to: string, signal: CallSignal): void {
