@@ -152,9 +152,9 @@ async function speak(place: CallPlace, means: VoiceMeans): Promise<void> {
   try {
     await start(conversationId, { ...means, callId, ended });
   } catch (error) {
-    const begun = error instanceof LiveFailed ? error.callId : callId;
+    const { callId: begun, joined } = error instanceof LiveFailed ? error : { callId, joined: false };
     const why = errorText(error) || 'the live voice did not connect';
-    await speakFree({ conversationId, callId: begun }, { engine, why });
+    await speakFree({ conversationId, callId: begun }, joined ? undefined : { engine, why });
   }
 }
 
