@@ -27,9 +27,9 @@ export function CallCell({ chat }: { chat: Chat }) {
   const isLive = call && (!rings || (call.until ?? 0) > Date.now());
   const opensSheet = !isLive && !isCallRoom(chat);
   const label = opensSheet ? 'Call' : isLive && rings ? 'Answer' : 'Join';
-  const enter = () => {
-    if (isLive && rings) return takeCall(chat.id, call.callId);
-    return joinOrStartCall(chat.id, isLive ? call.callId : undefined);
+  const enter = async () => {
+    if (isLive && rings) await takeCall(chat.id, call.callId);
+    else await joinOrStartCall(chat.id, isLive ? call.callId : undefined);
   };
   return (
     <>

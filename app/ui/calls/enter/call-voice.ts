@@ -88,10 +88,13 @@ export async function moveCallHere(conversationId: string, callId: string): Prom
   await runOrNotify(() => startCallVoice(conversationId, callId, enter), 'Call not moved');
 }
 
-/** Answers a call that rings, or joins one. */
-export async function takeCall(conversationId: string, callId: string, join = false): Promise<void> {
-  const enter = join ? joinCall : startCallVoice;
-  await runOrNotify(() => enter(conversationId, callId), join ? 'Call not joined' : 'Call not taken');
+/** Answers a call that rings, or joins one. False when it failed, which the person was told. */
+export async function takeCall(conversationId: string, callId: string, join = false): Promise<boolean> {
+  const enter = async () => {
+    await (join ? joinCall : startCallVoice)(conversationId, callId);
+    return true;
+  };
+  return (await runOrNotify(enter, join ? 'Call not joined' : 'Call not taken')) === true;
 }
 
 export async function joinOrStartCall(conversationId: string, callId?: string): Promise<void> {

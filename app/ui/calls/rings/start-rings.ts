@@ -16,27 +16,31 @@ import { goTo } from '../../foundation/routes/router.ts';
 import { followMeshes } from '../../voice/talk/mesh/follow-meshes.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { moveCallHere, takeCall } from '../enter/call-voice.ts';
+import { ringsHere } from '../layers/answer-ring.ts';
 import { liveCalls } from '../state/call-store.ts';
 import { startRingTone, stopRingTone } from './ring-tone.ts';
 
 /** Sounds an agent's ring, tells of calls on other devices, and joins the windows of those who talk in one. */
 export function startRings(): void {
   if (limitedApp) return;
-  addNoticeProvider(() => callsElsewhere('running').map(noticeOf));
+  addNoticeProvider(() => (canTake() ? callsElsewhere().map(noticeOf) : []));
   effect(soundRing);
   followMeshes();
 }
 
-/** Those that can be taken: without a link nobody can say whether they still ring. */
-function callsElsewhere(wanted: ListedCall['state']): ListedCall[] {
-  if (!rpc.isOpen || !canCall('calls.start')) return [];
+/** Without a link nobody can say whether a call still rings or runs. */
+function canTake(): boolean {
+  return rpc.isOpen && canCall('calls.start');
+}
+
+function callsElsewhere(): ListedCall[] {
   return liveCalls.items.value.filter(
-    ({ state, conversationId }) => state === wanted && !isVoiceActive(conversationId),
+    ({ state, conversationId }) => state === 'running' && !isVoiceActive(conversationId),
   );
 }
 
 function soundRing(): void {
-  if (callsElsewhere('ringing').some(({ alert = 'sound' }) => alert === 'sound')) startRingTone();
+  if (canTake() && ringsHere.value.some(({ alert = 'sound' }) => alert === 'sound')) startRingTone();
   else stopRingTone();
 }
 
