@@ -1,4 +1,4 @@
-import type { CallRecord } from '../records/call.ts';
+import type { CallLine, CallRecord } from '../records/call.ts';
 import type { Message } from '../records/message.ts';
 
 type Line = Pick<Message, 'kind' | 'meta'>;
@@ -16,4 +16,9 @@ export function isCallNoteRow(line: Line): boolean {
 
 export function callRecordOf(line: Line): CallRecord | undefined {
   return isCallRecord(line) ? (line.meta.call as CallRecord) : undefined;
+}
+
+/** The other lines tell who came and went, and how the voices fared. */
+export function isSaid({ from }: Pick<CallLine, 'from'>): boolean {
+  return !from.startsWith('system:');
 }

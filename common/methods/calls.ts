@@ -57,6 +57,8 @@ export interface RecentCall {
   ring?: { until: number; answeredAt?: number; declined?: { at: number; name: string } };
   /** While it runs. */
   devices?: string[];
+  /** It ran when the PC that holds it was last in reach. */
+  lost?: true;
 }
 
 export interface CallInvited {

@@ -121,6 +121,18 @@ test('another window of the same PC takes the voice over, and the first one fall
   await second.getByText('GPT-Live').waitFor();
 });
 
+test('a window beside the device that has the voice takes part without it, and reports no failure', async () => {
+  const profile = await speakingProfile();
+  const link = await FaultyLink.into(profile);
+  const { page, call, hasMicrophone } = await callablePage(await LiveService.start({}), 'gpt-live', { profile });
+  const joined = { callId: 'call_elsewhere', holder: 'laptop/device:pc', joined: true };
+  link.answer = ({ method }) => (method === 'calls.start' ? joined : undefined);
+  say(silence(60));
+  await call();
+  await page.getByText('Listening').first().waitFor();
+  expect([await hasMicrophone(), link.sent('calls.voiceMiss')]).toEqual([true, []]);
+});
+
 test('without a microphone no call begins', async () => {
   const refuseMicrophone = `navigator.mediaDevices.getUserMedia = async () => {
     throw new DOMException('Permission denied', 'NotAllowedError');

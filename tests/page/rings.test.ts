@@ -1,8 +1,18 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openPage } from './browser.ts';
-import { firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { keepTrack, say, silence, speakingProfile } from './microphone.ts';
+
+/** The next opening of the microphone fails. */
+const refuseOnce = `{
+  const { mediaDevices } = navigator;
+  const open = mediaDevices.getUserMedia;
+  mediaDevices.getUserMedia = async () => {
+    mediaDevices.getUserMedia = open;
+    throw new DOMException('Permission denied', 'NotAllowedError');
+  };
+}`;
 
 const pad = (hour: number) => String(hour % 24).padStart(2, '0');
 
@@ -32,10 +42,28 @@ test("an agent's ring sounds in every window, until one of them takes it", async
     await expect.poll(() => page.evaluate('stillOpen()')).toEqual(['a graph running']);
   }
   const [first, second] = windows as [Page, Page];
-  await card(first).getByRole('button', { name: 'Accept' }).click();
+  await first.evaluate(refuseOnce);
+  const accept = card(first).getByRole('button', { name: 'Accept' });
+  await accept.click();
+  await first.getByText('Access was not allowed.').first().waitFor();
+  // It still rings.
+  await accept.click();
   await first.getByRole('button', { name: 'End voice' }).waitFor();
   await card(second).waitFor({ state: 'detached' });
   await expect.poll(() => second.evaluate('stillOpen()')).toEqual([]);
 
   await second.getByText(/^Call on /).waitFor();
+});
+
+test('what was missed while the link was down counts as missed once it is back', async () => {
+  const { runtime, chatId, page, link } = await openFirstChat();
+  await expect.poll(() => link.answered).toContain('calls.recent');
+  await link.cut();
+  const live = async () => (await runtime.call('calls.live')).calls.length;
+  await runtime.call('messages.send', { conversationId: chatId, body: '[[tool:chat.call {"why":"The printer"}]]' });
+  await expect.poll(live).toBe(1);
+  await runtime.call('work.stop');
+  await expect.poll(live).toBe(0);
+  link.mend();
+  await page.getByRole('button', { name: 'Calls, 1' }).waitFor();
 });

@@ -22,8 +22,11 @@ export function heldBy(record: CallRecord, device: CallParticipant): CallRecord 
   return withJoined({ ...rest, ...device }, (key) => key !== callKey(device));
 }
 
+/** Whoever was called into the call and comes rings no more, also not once they have left again. */
 export function withJoining(record: CallRecord, device: CallParticipant): CallRecord {
-  return { ...record, joined: [...(record.joined ?? []), device] };
+  const called = record.called?.filter(({ personId }) => personId !== device.personId);
+  const joined = [...(record.joined ?? []), device];
+  return dropUndefined({ ...record, joined, called: called?.length ? called : undefined });
 }
 
 /** Ends the call when this was the last of its people: a program that holds it would talk on, at their cost. */

@@ -1,4 +1,5 @@
 import { callKey, callNames, callParticipants } from '../../../common/calls/call-participants.ts';
+import { isSaid } from '../../../common/chats/call-lines.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type {
   CalledPerson,
@@ -23,8 +24,7 @@ export function listedCall(
   const { ring, lines } = record;
   const nameOf = (id: string) => knownMemberName(services, id) ?? 'Agent';
   const isRinging = state === 'ringing';
-  // Who came and went stands in `members`.
-  const last = lines.findLast(({ from }) => !from.startsWith('system:'));
+  const last = lines.findLast(isSaid);
   return dropUndefined({
     ...{ callId: record.id, rowId: row.id, conversationId: row.conversationId },
     state: isRinging ? 'ringing' : 'running',

@@ -44,7 +44,11 @@ test('a new call with an agent and a colleague rings at her PC, where she joins 
   await company.settle();
   expect([joined.apart, people(callId), ringsAt(anns)]).toEqual([true, ['in'], [['running', undefined, undefined]]]);
   expect(home.services.chats.get(conversationId)?.settings.calls).toBeUndefined();
-  for (const { services } of [anns, home]) await callMethod(services, 'calls.end', { callId });
+  await callMethod(anns.services, 'calls.end', { callId });
+  await company.settle();
+  // Her ring would last for some time yet.
+  expect([people(callId), ringsAt(anns)]).toEqual([[], [['running', undefined, undefined]]]);
+  await callMethod(home.services, 'calls.end', { callId });
   await company.settle();
   expect((await call([ann, mara])).conversationId).toBe(conversationId);
 });

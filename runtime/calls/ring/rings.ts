@@ -118,6 +118,11 @@ export class Rings {
     return undefined;
   }
 
+  /** The call runs on a PC in reach. */
+  runs(callId: string): boolean {
+    return this.#inState('running').some(({ record }) => record.id === callId);
+  }
+
   decline(callId: string, { name }: { name: string }): void {
     const running = this.#followed.get(callId);
     const called = running && this.#calledInto(running);

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { callMethods } from '../../../common/methods/calls.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -211,4 +211,19 @@ test('a call for picked members runs where they all are', async () => {
     callMethod(services, 'calls.start', { conversationId: group, scope: { kind: 'pick', members: [] } }),
   ).rejects.toThrow('pick: members, 1–40 ids');
   expect(services.chats.isMember(group, mara)).toBe(true);
+});
+
+test('a call whose PC is out of reach is listed as lost, and what a colleague missed there not at all', async () => {
+  const { services, calls, chatId, mara, ann } = await callingCompany();
+  reachPcOf(services, ann);
+  const now = services.clock.now();
+  const device = { participant: 'device:pc', name: "Ann's PC", pc: 'anns', personId: 'user:2' };
+  const record = { ...device, startedAt: now, lines: [] };
+  calls.rows.post(chatId, 'Call from Ann', { ...record, id: 'call_run' });
+  calls.rows.post(chatId, 'Mara calls', { ...record, id: 'call_ring', ring: { by: mara, why: 'The van', until: now } });
+  const listed = async () =>
+    (await callMethod(services, 'calls.recent', {})).calls.map(({ callId, lost }) => [callId, lost]);
+  expect(await listed()).toEqual([['call_run', undefined]]);
+  vi.mocked(services.devices.isOnline).mockReturnValue(false);
+  expect(await listed()).toEqual([['call_run', true]]);
 });

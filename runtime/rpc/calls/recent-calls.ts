@@ -22,7 +22,7 @@ export const listRecentCalls: Handler<'calls.recent'> = ({ limit = 30 }, context
 function recentCall(services: Services, row: Message): RecentCall | undefined {
   const record = callRecordOf(row);
   const chat = services.chats.get(row.conversationId);
-  if (!record || !chat || isOwnersRing(services, record)) return undefined;
+  if (!record || !chat || isOthersRing(services, record)) return undefined;
   const { id: callId, startedAt, endedAt, summary, agents = [], present = [], ring } = record;
   const nameOf = (id: string) => services.org.get(id)?.name ?? id;
   const state = callStateAt(record, services.clock.now());
@@ -34,10 +34,14 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
     outcome: verdicts.length > 0 ? cutText(verdicts.join(' · '), 200) : undefined,
     ring: shown,
     devices: state === 'running' ? callParticipants(record).map(({ name }) => name) : undefined,
+    lost: (state === 'running' && !services.calls.rings.runs(callId)) || undefined,
   });
 }
 
-/** On a member's PC: it rang for the company's owner alone, and is no missed call of the member's. */
-function isOwnersRing({ pcs, calls }: Services, record: CallRecord): boolean {
-  return record.ring !== undefined && !record.ring.answeredAt && pcs.hasEmployer() && !calls.log.isOwnRing(record);
+/** It rang for somebody else, at the PC where the agent works, and is no missed call of this PC's person. */
+function isOthersRing({ pcs, calls }: Services, record: CallRecord): boolean {
+  if (!record.ring || record.ring.answeredAt || calls.log.isOwnRing(record)) return false;
+  // One of the person's own that is gone by now has rung for them all the same.
+  const pc = pcs.store.get(record.pc ?? '');
+  return pcs.hasEmployer() || (pc !== undefined && pcs.memberAt(pc) !== undefined);
 }

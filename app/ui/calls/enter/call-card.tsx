@@ -4,6 +4,7 @@ import { createPortal } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { aiVoiceLabel } from '../../../../common/calls/call-constants.ts';
 import { callNames, callParticipants } from '../../../../common/calls/call-participants.ts';
+import { isSaid } from '../../../../common/chats/call-lines.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
@@ -38,7 +39,7 @@ export function CallCard({ chat, column, onHangUp }: CallCardProps) {
   const name = agentId ? authorName(agentId) : chatTitle(chat);
   const phase = phaseIn(chat.id);
   const muted = microphoneMuted.value;
-  const line = lastLineOf(call?.lines.at(-1));
+  const line = lastLineOf(call?.lines.findLast(isSaid));
   const people = call && new Set(callParticipants(call).map(({ person, participant }) => person ?? participant));
   const { hint, silent } = talkNotes(chat.id);
   const status = presentTexts([

@@ -8,7 +8,7 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { isCallRoom } from '../recent/call-chats.ts';
 import { callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
-import { answerCall, chatCallable, joinOrStartCall, startCallVoice } from './call-voice.ts';
+import { chatCallable, joinOrStartCall, startCallVoice, takeCall } from './call-voice.ts';
 import { EndVoiceButton } from './end-voice-button.tsx';
 
 const LazyCallSheet = lazyView(async () => (await import('../sheet/call-sheet.tsx')).CallSheet);
@@ -28,9 +28,9 @@ export function CallCell({ chat }: { chat: Chat }) {
   const isLive = call && (!rings || (call.until ?? 0) > Date.now());
   const opensSheet = !isLive && !isCallRoom(chat);
   const label = opensSheet ? 'Call' : isLive && rings ? 'Answer' : 'Join';
-  const enter = () => {
-    if (isLive && rings) return answerCall(call);
-    return joinOrStartCall(chat.id, isLive ? call.callId : undefined);
+  const enter = async () => {
+    if (isLive && rings) await takeCall(chat.id, call.callId, call.calledBy !== undefined);
+    else await joinOrStartCall(chat.id, isLive ? call.callId : undefined);
   };
   return (
     <>

@@ -91,15 +91,13 @@ export async function moveCallHere(conversationId: string, callId: string): Prom
   await runOrNotify(() => startCallVoice(conversationId, callId, enter), 'Call not moved');
 }
 
-/** Whoever is rung into a running call joins those who speak there. */
-export function answerCall({ conversationId, callId, calledBy }: Ring): Promise<void> {
-  return takeCall(conversationId, callId, calledBy !== undefined);
-}
-
-/** Answers a call that rings, or joins one. */
-export async function takeCall(conversationId: string, callId: string, join = false): Promise<void> {
-  const enter = join ? joinCall : startCallVoice;
-  await runOrNotify(() => enter(conversationId, callId), join ? 'Call not joined' : 'Call not taken');
+/** Answers a call that rings, or joins one. False when it failed, which the person was told. */
+export async function takeCall(conversationId: string, callId: string, join = false): Promise<boolean> {
+  const enter = async () => {
+    await (join ? joinCall : startCallVoice)(conversationId, callId);
+    return true;
+  };
+  return (await runOrNotify(enter, join ? 'Call not joined' : 'Call not taken')) === true;
 }
 
 export async function joinOrStartCall(conversationId: string, callId?: string): Promise<void> {
@@ -160,9 +158,9 @@ async function speak(place: CallPlace, means: VoiceMeans): Promise<void> {
   try {
     await start(conversationId, { ...means, callId, ended });
   } catch (error) {
-    const begun = error instanceof LiveFailed ? error.callId : callId;
+    const { callId: begun, joined } = error instanceof LiveFailed ? error : { callId, joined: false };
     const why = errorText(error) || 'the live voice did not connect';
-    await speakFree({ conversationId, callId: begun }, { engine, why });
+    await speakFree({ conversationId, callId: begun }, joined ? undefined : { engine, why });
   }
 }
 

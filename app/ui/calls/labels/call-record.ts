@@ -1,7 +1,7 @@
 // A call as its row in the chat, the calls page and the transcript tell of it.
 import { callCostUsd } from '../../../../common/calls/call-cost.ts';
 import { callStateAt } from '../../../../common/calls/call-state.ts';
-import { callRecordOf } from '../../../../common/chats/call-lines.ts';
+import { callRecordOf, isSaid } from '../../../../common/chats/call-lines.ts';
 import type { CallLine, CallRecord } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';
@@ -88,8 +88,10 @@ export function callStateLine(record: CallTimes, now: number, lost = false): str
 export function callSummaryText(record: CallRecord, now: number): string {
   if (callStateAt(record, now) !== 'ended') return '';
   if (record.summary?.text) return record.summary.text;
-  if (record.endedAt !== undefined && now < record.endedAt + minuteMs) return 'Summarizing…';
-  return plainSnippet(record.lines.find(({ from }) => from.startsWith('agent:'))?.text, lineChars);
+  const { endedAt = 0, lines } = record;
+  // Of a call in which nothing was said, nobody writes one.
+  if (now < endedAt + minuteMs && lines.some(isSaid)) return 'Summarizing…';
+  return plainSnippet(lines.find(({ from }) => from.startsWith('agent:'))?.text, lineChars);
 }
 
 export function callListLine(

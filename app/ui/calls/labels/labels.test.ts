@@ -60,6 +60,7 @@ it('sums up a call from its record', () => {
   const call = record({ endedAt: at + 1000, lines: [spoken] });
   expect(callTitle(call, () => undefined)).toBe('Call with Ben');
   expect(callSummaryText(call, at + 2000)).toBe('Summarizing…');
+  expect(callSummaryText({ ...call, lines: [] }, at + 2000)).toBe('');
   expect(callSummaryText(call, at + 99_000)).toMatch(/^Done, word .*…$/);
   expect(lastLineOf(spoken)?.text).toMatch(/^….*end$/);
   const summary = { in: ['Ava', 'Ben'], listened: ['Dan', 'Cleo', 'Eve'], stops: [at], verdicts: { Ava: 'orders' } };

@@ -16,7 +16,7 @@ export function takeAcceptedCalls(): () => void {
       const ring = liveCalls.items.value.find(({ callId }) => callId === wanted);
       if (!ring) return;
       queueMicrotask(() => stopWaiting());
-      if (ring.state === 'ringing' && (ring.until ?? 0) > Date.now()) queueMicrotask(() => void acceptCall(ring));
+      if (ring.state === 'ringing') queueMicrotask(() => void acceptCall(ring));
     });
     const timer = setTimeout(stop, ringListedMs);
     stopWaiting = together(stop, () => clearTimeout(timer));

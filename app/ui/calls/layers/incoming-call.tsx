@@ -12,16 +12,16 @@ import { showInTopLayer } from '../../controls/layers/top-layer.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { dictationProblem } from '../../voice/takes/voice-problem.ts';
-import { answerRing, openRings } from '../rings/open-rings.ts';
 import { RoundButton } from '../round-button.tsx';
 import { CallAvatar } from '../sheet/call-avatar.tsx';
-import { acceptCall, answerByText, declineCall } from './answer-ring.ts';
+import { acceptCall, answerByText, declineCall, ringsHere } from './answer-ring.ts';
 
 /** Somebody rings. Of several, the first that was not answered here. */
 export function IncomingCall() {
-  const rings = openRings.value;
+  const rings = ringsHere.value;
   if (rings.length === 0) return null;
   const dialog = topDialog.value?.element;
   const card = <Rings key={dialog} rings={rings} />;
@@ -33,17 +33,14 @@ function Rings({ rings }: { rings: readonly ListedCall[] }) {
   const now = useNow(secondMs);
   const card = useRef<HTMLElement>(null);
   useLayoutEffect(() => (card.current ? showInTopLayer(card.current) : undefined), []);
-  const ring = rings.find(({ until = 0 }) => until > now);
+  // With a link the runtime ends it: the clock of a phone may be minutes ahead.
+  const ring = rings.find(({ until = 0 }) => rpc.isOpen || until > now);
   if (!ring) return null;
   const { title, reason, others, opening, quiet } = incomingTexts(ring);
   const marks = presentTexts([ring.calledBy !== 'person' && aiVoiceLabel, quiet]).join(' · ');
   const { agentName: name = 'Agent' } = ring;
   const agent = activeAgentList.value.find((one) => one.name === ring.agentName);
 
-  const answer = (how: (ring: ListedCall) => Promise<void>) => () => {
-    answerRing(ring);
-    void how(ring);
-  };
   return (
     <section
       ref={card}
@@ -70,13 +67,13 @@ function Rings({ rings }: { rings: readonly ListedCall[] }) {
       </div>
       <footer>
         {canCall('calls.decline') && (
-          <RoundButton icon="phone-disconnect" caption="Decline" kind="end" onClick={answer(declineCall)} />
+          <RoundButton icon="phone-disconnect" caption="Decline" kind="end" onClick={() => declineCall(ring)} />
         )}
         {canCall('calls.decline') && (
-          <RoundButton icon="chat-text" caption="Answer by text" onClick={answer(answerByText)} />
+          <RoundButton icon="chat-text" caption="Answer by text" onClick={() => answerByText(ring)} />
         )}
         {canCall('calls.start') && !dictationProblem() && (
-          <RoundButton icon="phone" caption="Accept" kind="take" onClick={answer(acceptCall)} />
+          <RoundButton icon="phone" caption="Accept" kind="take" onClick={() => acceptCall(ring)} />
         )}
       </footer>
     </section>

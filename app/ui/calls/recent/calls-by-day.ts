@@ -40,9 +40,10 @@ export function recentByDay(
     const last = all[0] as RecentCall;
     if (!title(conversationId, last).toLowerCase().includes(wanted)) return [];
     const variant = chatVariant(chatOf(conversationId), last);
-    const state = callStateAt(last, now);
+    // Nobody can join it from here.
+    const state = last.lost ? 'ended' : callStateAt(last, now);
     const unseen = all.some((call) => isUnseenMissed(call, seenAt));
-    const line = callStateLine(last, now);
+    const line = callStateLine(last, now, last.lost);
     return [{ conversationId, variant, count: all.length, last, state, line, incoming: !!last.ring, unseen }];
   });
   const isOpen = ({ state }: CalledChat) => state === 'ringing' || state === 'running';

@@ -17,13 +17,15 @@ it('lists each chat once, where a call runs first', () => {
     call('Ben', now - 60 * minute, { endedAt: undefined }),
     call('Ben', now - 90 * minute),
     call('Cleo', now - 4 * minute, missed),
+    call('Dan', now - 5 * minute, { endedAt: undefined, lost: true }),
   ];
   const days = recentByDay(calls, () => undefined, now, { title: (id) => `Call with ${id}`, seenAt: now - 5 * minute });
   expect(days.map(({ title, entries }) => [title, ...entries.map((entry) => entry.conversationId)])).toEqual([
     ['Today', 'Ben'],
-    ['Yesterday', 'Ava', 'Cleo'],
+    ['Yesterday', 'Ava', 'Cleo', 'Dan'],
   ]);
   expect(days[0]?.entries[0]).toMatchObject({ count: 2, state: 'running' });
-  expect(days[1]?.entries.map(({ unseen }) => unseen)).toEqual([false, true]);
+  expect(days[1]?.entries.map(({ unseen }) => unseen)).toEqual([false, true, false]);
+  expect(days[1]?.entries[2]).toMatchObject({ state: 'ended', line: expect.stringMatching(/^Connection lost/) });
   expect(dayTitle(now - 3 * 24 * 60 * minute, now)).toBe('Saturday');
 });

@@ -59,6 +59,13 @@ export function followRecentCalls(): void {
     known = key;
     void reloadRecentCalls();
   });
+  // Of a call that rang in vain meanwhile, the live ones know nothing.
+  rpc.onOpen(() => void reloadRecentCalls());
+}
+
+/** It ran when the PC that holds it was last in reach. */
+export function isCallLost(id: string): boolean {
+  return recentCallList.value?.some(({ callId, lost }) => callId === id && lost) === true;
 }
 
 export function markCallsSeen(): void {

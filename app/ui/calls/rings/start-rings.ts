@@ -16,32 +16,31 @@ import { goTo } from '../../foundation/routes/router.ts';
 import { followMeshes } from '../../voice/talk/mesh/follow-meshes.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { moveCallHere, takeCall } from '../enter/call-voice.ts';
+import { ringsHere } from '../layers/answer-ring.ts';
 import { liveCalls } from '../state/call-store.ts';
-import { openRings } from './open-rings.ts';
 import { startRingTone, stopRingTone } from './ring-tone.ts';
 
 /** Sounds an agent's ring, tells of calls on other devices, and joins the windows of those who talk in one. */
 export function startRings(): void {
   if (limitedApp) return;
-  addNoticeProvider(() => callsElsewhere().map(noticeOf));
+  addNoticeProvider(() => (canTake() ? callsElsewhere().map(noticeOf) : []));
   effect(soundRing);
   followMeshes();
 }
 
-/** Without a link nobody can say what still rings or runs. */
-function canTakeCalls(): boolean {
+/** Without a link nobody can say whether a call still rings or runs. */
+function canTake(): boolean {
   return rpc.isOpen && canCall('calls.start');
 }
 
 function callsElsewhere(): ListedCall[] {
-  if (!canTakeCalls()) return [];
   return liveCalls.items.value.filter(
     ({ state, conversationId }) => state === 'running' && !isVoiceActive(conversationId),
   );
 }
 
 function soundRing(): void {
-  if (canTakeCalls() && openRings.value.some(({ alert = 'sound' }) => alert === 'sound')) startRingTone();
+  if (canTake() && ringsHere.value.some(({ alert = 'sound' }) => alert === 'sound')) startRingTone();
   else stopRingTone();
 }
 

@@ -15,6 +15,7 @@ import { agentRecords } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { callListLine, callRowLine, callStateWhen, callSummaryText } from '../labels/call-record.ts';
+import { isCallLost } from '../recent/recent-calls.ts';
 import { callInChat, openCallView } from '../state/call-store.ts';
 import { CallTranscript } from './call-transcript.tsx';
 
@@ -29,7 +30,7 @@ export function CallItem({ message }: { message: Line }) {
 function RecordItem({ record, chatId }: { record: CallRecord; chatId: string }) {
   const now = useNow(hasChangingWords(record) ? secondMs : minuteMs);
   const [open, setOpen] = useState(false);
-  const lost = !rpc.isOpen;
+  const lost = !rpc.isOpen || isCallLost(record.id);
   const callState = callStateAt(record, now);
   const isLive = !lost && (callState === 'running' || callState === 'ringing');
   // Of a call that another PC holds, there is no view here.

@@ -18,6 +18,8 @@ export class LiveFailed extends Error {
   constructor(
     message: string,
     readonly callId: string,
+    /** Another device has the call's sound: nothing is wrong. */
+    readonly joined = false,
   ) {
     super(message);
   }
@@ -31,7 +33,6 @@ export function stopVoiceSession(): void {
 /** A voice that this window hears straight from its provider. */
 export async function startLiveVoice(conversationId: string, start: VoiceStart): Promise<void> {
   await startVoice(conversationId, start, async (voice, call, ended) => {
-    if (call.joined) throw new Error('This device is in the call beside another one.');
     if (call.voice && call.voice.transport !== 'webrtc') throw new Error('The call runs on another voice.');
     const session = new LiveSession({ call, phase: voice.phase, ...voice.means, ended });
     voice.session = session;
@@ -57,12 +58,15 @@ async function startVoice(
 ): Promise<void> {
   const voice = new HeldVoice(conversationId, means);
   let callId = given;
+  let joined = false;
   try {
     const call = await rpc.call('calls.start', { conversationId, ...(callId && { callId }) });
     callId = call.callId;
     voice.leave = () => void rpc.call('calls.end', { callId: call.callId }).catch(() => {});
     if (!voice.isCurrent) return voice.leave();
     voice.keepSeat(conversationId, call);
+    joined = call.joined === true;
+    if (joined) throw new Error('This device is in the call beside another one.');
     await open(voice, call, (reason) => {
       void voice.close();
       ended(call.callId, reason);
@@ -70,6 +74,6 @@ async function startVoice(
   } catch (error) {
     if (!voice.isCurrent) return;
     void voice.close();
-    throw callId ? new LiveFailed(errorText(error) || 'The live voice did not connect.', callId) : error;
+    throw callId ? new LiveFailed(errorText(error) || 'The live voice did not connect.', callId, joined) : error;
   }
 }
