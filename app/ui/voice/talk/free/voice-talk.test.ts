@@ -207,14 +207,17 @@ test('nobody waits for ever for words that nobody hears', async () => {
   expect(said).toEqual(['Are you there?']);
 });
 
-test('what was said while a line is on its way goes out after it, as one', async () => {
+test.each([
+  ['a line', 'One.'],
+  ['a recording that nobody could hear', undefined],
+])('what was said while %s is on its way goes out after it, as one', async (_, first) => {
   const { hears, answers, asked, pass } = await talking('a');
   let arrive = () => {};
   answers['messages.send'] = () => new Promise<void>((resolve) => (arrive = resolve));
-  for (const words of ['One.', 'Two.', 'Three.']) await hears(words);
+  for (const words of [first, 'Two.', 'Three.']) await hears(words);
   arrive();
   await pass();
-  expect(asked('messages.send').map(({ body }) => body)).toEqual(['One.', 'Two.\nThree.']);
+  expect(asked('messages.send').map(({ body }) => body)).toEqual([first ?? '', 'Two.\nThree.']);
 });
 
 test('a line that is lost with the link is asked for again, and a chat that takes none ends the talk', async () => {
