@@ -288,6 +288,22 @@ test.each<[what: string, changes: Partial<CallRecord>, ends: boolean, why?: stri
   expect([status(), why(), asked('calls.end')]).toEqual([ends ? [] : ['listening'], reason, []]);
 });
 
+test('a device that joined another one carries the call on without it, until the call is moved away', async () => {
+  const { line, said, status } = await talkingIn({ started: joined }, 'a');
+  const phone = { participant: 'device:phone', name: 'Phone', pc: 'pc1' };
+  const recordIs = (changes: Partial<CallRecord>) =>
+    line('system', '', { kind: 'status', meta: { call: record(changes) } as MessageMeta });
+  await recordIs(phone);
+  await recordIs({ ...phone, joined: [device] });
+  await line('human', 'When does it come?', { authorKind: 'human' });
+  await line('ann', 'Heard at the phone.');
+  await recordIs({});
+  await line('ben', 'On Thursday.');
+  expect([said, status()]).toEqual([['On Thursday.'], ['speaking']]);
+  await recordIs(phone);
+  expect(status()).toEqual([]);
+});
+
 test('what is heard once the call is over is for nobody, and leaves the next call alone', async () => {
   const { talk, answers, asked, pass, ends } = await talking('a');
   let hear = (_: { fileId: string; text: string }) => {};
