@@ -1,6 +1,7 @@
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { desktopBridge, phoneHostPort } from '../../../foundation/hosts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { sharedView } from '../../snapshots/shared-view.ts';
 import { callDropped } from './voice-talk.ts';
 
 /** The runtime gives the call up by then. */
@@ -14,8 +15,9 @@ export function whileTalking(stopAll: (why?: string) => void): () => void {
     'abort',
     onLongLoss(() => stopAll(callDropped)),
   );
-  // A browser in the background stops the microphone without a word.
-  const onHide = () => document.hidden && stopAll();
+  // A browser in the background stops the microphone without a word. Those that can show a screen do not, and whoever
+  // shows one looks at something else.
+  const onHide = () => document.hidden && sharedView.peek()?.kind !== 'screen' && stopAll();
   if (!desktopBridge && !phoneHostPort) document.addEventListener('visibilitychange', onHide, { signal: over.signal });
   void keepScreenOn(over.signal);
   return () => over.abort();
