@@ -71,6 +71,33 @@ test('what an agent says while the link is down is read out once it is back', as
   await expect.poll(() => link.answered).toContain('calls.reading');
 });
 
+test('who shows their screen stays in the call while they look at something else', async () => {
+  const script = `navigator.mediaDevices.getDisplayMedia = async () => {
+    const screen = document.createElement('canvas');
+    screen.getContext('2d');
+    return screen.captureStream();
+  }`;
+  const { page, call, calls, hasMicrophone } = await callablePage(await LiveService.start({}), 'talker', { script });
+  say(silence(60));
+  await call();
+  const view = page.getByRole('region', { name: /^Call in / });
+  await view.getByRole('button', { name: 'Audio devices' }).click();
+  await page.getByRole('menuitemcheckbox', { name: 'Show my screen' }).click();
+  const stop = view.getByRole('button', { name: 'Stop', exact: true });
+  await stop.waitFor();
+  const goElsewhere = () =>
+    page.evaluate(() => {
+      Object.defineProperty(document, 'hidden', { value: true, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));
+    });
+  await goElsewhere();
+  expect([await calls(), await hasMicrophone()]).toEqual([['running'], true]);
+  await stop.click();
+  await stop.waitFor({ state: 'detached' });
+  await goElsewhere();
+  await expect.poll(calls).toEqual([]);
+});
+
 test('when its provider ends a voice, the free one speaks on in the same call', async () => {
   const provider = await LiveService.start({});
   const { page, call, calls, hangUp, hasMicrophone, lines } = await callablePage(provider, 'gpt-live');

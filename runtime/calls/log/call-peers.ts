@@ -2,7 +2,7 @@ import { callKey, callParticipants, isCallParticipant } from '../../../common/ca
 import { type CallSignal, readCallSignal } from '../../../common/calls/call-signal.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asObject } from '../../../common/json.ts';
+import { asObject, asText } from '../../../common/json.ts';
 import type { CallParticipant } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -19,6 +19,13 @@ interface CallPeer {
   /** Its key in the call. */
   id: string;
   name: string;
+}
+
+/** What `calls.reading` says of an answer. */
+interface Reading {
+  messageId: string;
+  on: boolean;
+  heardChars?: number;
 }
 
 /** The windows of different people, each on its own PC, hear each other directly: their pages carry the sound. */
@@ -67,6 +74,26 @@ export class CallPeers {
     await guardedAsync(this.services.log, 'declined call not told', tell, { callId });
   }
 
+  /** A device of this PC reads an answer aloud: the PC whose voice gave it learns what was heard. */
+  async reads(callId: string, reading: Reading): Promise<void> {
+    const { calls, services } = this;
+    const { row, record } = calls.openRow(callId) ?? {};
+    const holder = record?.pc;
+    if (!row || holder === undefined || services.pcs.isThisPc(holder)) {
+      this.#heard(callId, reading);
+      return;
+    }
+    // Among colleagues, the device that holds the call reads aloud too.
+    if (!services.pcs.isOwn(holder)) return;
+    const params = { op: 'reading', conversationId: row.conversationId, callId, ...reading };
+    const tell = () => services.devices.call(holder, 'calls.peer', params, { timeoutMs: signalMs });
+    await guardedAsync(services.log, 'what was heard of a call not told', tell, { callId });
+  }
+
+  #heard(callId: string, { messageId, on, heardChars }: Reading): void {
+    this.services.calls.voices.main(callId)?.reading(messageId, on, heardChars);
+  }
+
   #answer({ conversationId, callId, ...given }: Record<string, unknown>, caller: string): { ok: true } {
     const { services, calls } = this;
     if (typeof conversationId !== 'string' || typeof callId !== 'string')
@@ -88,6 +115,18 @@ export class CallPeers {
     if (given.op === 'declined') {
       const member = services.pcs.store.get(caller)?.personId ?? '';
       calls.write(callId, (record) => withoutCalled(record, member));
+      return { ok: true };
+    }
+
+    if (given.op === 'reading') {
+      if (!services.pcs.isOwn(caller))
+        throw new OstrelError('forbidden', "Only the person's own devices tell what they heard.");
+      const { messageId, on, heardChars } = given;
+      this.#heard(callId, {
+        messageId: asText(messageId),
+        on: on === true,
+        ...(typeof heardChars === 'number' && { heardChars }),
+      });
       return { ok: true };
     }
 

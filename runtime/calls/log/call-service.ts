@@ -193,8 +193,13 @@ export class CallService {
 
   /** The devices in a call that one of this PC is in. */
   participants(callId: string): CallParticipant[] {
-    const record = this.rows.byId(this.#open.rowId(callId) ?? '')?.record;
+    const record = this.openRow(callId)?.record;
     return record ? callParticipants(record) : [];
+  }
+
+  /** Of a call that a device of this PC is in, or was a moment ago. */
+  openRow(callId: string): CallRow | undefined {
+    return this.rows.byId(this.#open.rowId(callId) ?? '');
   }
 
   record(chatId: string, callId: string): CallRecord | undefined {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { Run } from '../../../common/records/run.ts';
-import { callMethod } from '../../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -87,6 +87,16 @@ test('an answer is shown while it is read, and one that no device has read count
   });
   const said = services.calls.live.ends.get(callId)?.said;
   expect(said).toMatch(/heard all\): "At nine.*nobody heard it, it only stands in the chat\): "Ben and Ida\."/s);
+});
+
+test('an answer counts as heard when the phone beside the window reads it', async () => {
+  const { services, hear, asked, chatId, callId } = await spokenCall();
+  await callMethod(services, 'calls.start', { conversationId: chatId, callId, join: true }, callers.phone);
+  await hear('When do we meet?');
+  await (await asked()).end('At nine.');
+  const { id: messageId } = services.chats.messages(chatId).findLast(({ body }) => body === 'At nine.')!;
+  for (const on of [true, false]) await callMethod(services, 'calls.reading', { callId, messageId, on }, callers.phone);
+  expect(services.chats.message(messageId)?.meta.call).toMatchObject({ spoken: true });
 });
 
 test('each agent that is asked answers in a line of its own, and is in the call then', async () => {

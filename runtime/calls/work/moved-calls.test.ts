@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
+import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
 import { movingCall } from '../hub/random-calls/two-pcs.test-support.ts';
+import { CallPeers } from '../log/call-peers.ts';
 
 /** As the models of a call: Mara has something to do, and says nothing else. */
 function verdictOf(asks: string[]) {
@@ -54,4 +56,21 @@ test('the cost of a call is all that was booked for its voices, on either PC and
   book(laptop, 0.5);
   await onLaptop('calls.end', { callId });
   for (const pc of [home, laptop]) expect(callCostUsd(record(pc))).toBeCloseTo(0.535);
+});
+
+test('an answer counts as heard when the PC reads it that the person speaks to, beside the one that holds the call', async () => {
+  const { atHome, onLaptop, say, callId, chatId, home, laptop } = await movingCall(() => 'At nine.');
+  const register = vi.spyOn(home.devices, 'register');
+  new CallPeers(home, home.calls.log);
+  const answer = register.mock.calls[0]?.[1] as PeerHandler;
+  const { signal } = new AbortController();
+  const tell = async (_: string, __: string, params: unknown) => answer(params, String(laptop.pcs.self()?.id), signal);
+  vi.spyOn(laptop.devices, 'call').mockImplementation(tell as typeof laptop.devices.call);
+
+  await onLaptop('calls.start', { conversationId: chatId, callId, join: true });
+  await say(onLaptop, 'When do we meet?');
+  await atHome('calls.live', {});
+  const said = () => home.chats.messages(chatId).findLast(({ body }) => body === 'At nine.');
+  for (const on of [true, false]) await onLaptop('calls.reading', { callId, messageId: said()?.id, on });
+  expect(said()?.meta.call).toMatchObject({ spoken: true });
 });

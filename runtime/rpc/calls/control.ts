@@ -39,9 +39,9 @@ export const noteTurn: Handler<'calls.turn'> = (turn, context) => {
 
 export const noteReading: Handler<'calls.reading'> = ({ callId, messageId, on, heardChars }, context) => {
   const { key } = callSeatOf(context);
-  const { log, voices } = context.services.calls;
-  // Others in the call read along; one voice is heard once.
-  if (log.holder(callId) === log.who(key)) voices.main(callId)?.reading(messageId, on, heardChars);
+  const { log, peers } = context.services.calls;
+  // Of the person's devices, the one that they speak to reads aloud, whichever holds the call.
+  if (log.isIn(callId, key)) void peers.reads(callId, { messageId, on, heardChars });
   return { ok: true };
 };
 

@@ -5,18 +5,17 @@ import { MicLoop, type MicLoopNeeds } from './mic-loop.ts';
 import { TurnMeter } from './turn-meter.ts';
 import { ConversationCancelled, type TalkNeeds, VoiceTalk } from './voice-talk.ts';
 
+/** Where nobody takes the app's voice out of the sound, its echo is over by then. */
 const echoMs = 450;
 
 export interface SessionNeeds extends Omit<TalkNeeds, 'voice'> {
   voice: TalkNeeds['voice'] & { warm(): void };
   /** What comes out of this window's speaker. */
   output: { speaking(lookBackMs: number): boolean; echoes(): boolean; pauses(): boolean; pause(on: boolean): void };
-  microphone: Pick<MicLoopNeeds, 'hear' | 'hearsForFree' | 'turnModels'> & {
+  microphone: Pick<MicLoopNeeds, 'isMuted' | 'isCutOff' | 'hear' | 'hearsForFree' | 'turnModels'> & {
     /** Why there is none. */
     problem(): string | undefined;
     open(onSamples: Parameters<MicLoopNeeds['open']>[0], onLost: (error: unknown) => void): Promise<CallMicrophone>;
-    /** The person muted it, or nothing that is heard could be sent. */
-    isOff(): boolean;
   };
   /** The person begins to speak, or stops. */
   speaks(on: boolean): void;
@@ -116,7 +115,7 @@ export class CallVoiceSessions {
     };
     const loop = new MicLoop(
       {
-        ...{ hear: microphone.hear, hearsForFree: microphone.hearsForFree, turnModels: microphone.turnModels },
+        ...microphone,
         open: async (onSamples) => {
           opened = await microphone.open(onSamples, fail);
           if (this.#loop === loop) this.#microphone = opened;
@@ -126,9 +125,10 @@ export class CallVoiceSessions {
           // The echo of a system voice may be cancelled or not: that shows when it pauses.
           const mayHearVoice = output.echoes() && (hearsVoice || !output.pauses());
           const hearsItself = !opened?.cancelsEcho || mayHearVoice;
-          return microphone.isOff() || (hearsItself && output.speaking(echoMs));
+          return hearsItself && output.speaking(echoMs);
         },
-        isReading: () => this.#talk.isReading || output.speaking(echoMs),
+        // Nobody tells exactly when a system voice is over.
+        isReading: (agoMs) => this.#talk.isReading || output.speaking(output.echoes() ? echoMs : agoMs),
         hush: (on) => output.pause(on),
         hearsApp: () => (hearsVoice ||= output.echoes()),
         now: Date.now,
@@ -147,6 +147,7 @@ export class CallVoiceSessions {
           );
           this.#talk.said(utterance).catch(fail);
         },
+        missed: () => this.#talk.missed(),
       },
     );
     this.#loop = loop;

@@ -74,7 +74,7 @@ export class ChatFollower {
 
   #followCall(talk: Talk, record: CallRecord): void {
     if (record.id !== talk.callId || !talk.holder) return;
-    const isLeft = talk.isLeft(record);
+    const isLeft = talk.follow(record);
     if (isLeft || (record.endedAt !== undefined && talk.isIdle)) this.needs.ended(talk, isLeft);
   }
 }

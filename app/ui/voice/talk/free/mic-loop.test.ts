@@ -13,9 +13,11 @@ async function listening({ hearsForFree = false } = {}) {
   const log: string[] = [];
   const said: Utterance[] = [];
   const heard: number[] = [];
-  const app = { isReading: false, isDeaf: false };
+  const app = { isReading: false, isMuted: false, isDeaf: false, isCutOff: false };
+  let readAt = Number.NEGATIVE_INFINITY;
   let give: OnSamples = () => {};
   let at = 0;
+  const now = () => (at / rate) * 1000;
   const loop = new MicLoop(
     {
       async open(onSamples) {
@@ -27,11 +29,16 @@ async function listening({ hearsForFree = false } = {}) {
         return { fileId: `f${heard.length}` } as Heard;
       },
       hearsForFree: () => hearsForFree,
+      isMuted: () => app.isMuted,
       isDeaf: () => app.isDeaf,
-      isReading: () => app.isReading,
+      isCutOff: () => app.isCutOff,
+      isReading(agoMs) {
+        if (app.isReading) readAt = now();
+        return now() - readAt < agoMs;
+      },
       hush: (on) => log.push(on ? 'hush' : 'go on'),
       hearsApp: () => log.push('is its echo'),
-      now: () => (at / rate) * 1000,
+      now,
     },
     {
       speaking: (on) => log.push(on ? 'speaks' : 'silent'),
@@ -40,6 +47,7 @@ async function listening({ hearsForFree = false } = {}) {
         app.isReading = false;
       },
       said: (utterance) => said.push(utterance),
+      missed: () => log.push('missed'),
     },
   );
   await loop.open();
@@ -91,6 +99,57 @@ test.each([
   expect(said.map(({ isDoubtful }) => isDoubtful)).toEqual(doubts);
 });
 
+test('a short answer just after the app has spoken is neither an echo nor a cough', async () => {
+  const { log, said, app, speak, wait } = await listening();
+  app.isReading = true;
+  wait(1000);
+  app.isReading = false;
+  wait(200);
+  speak(300);
+  wait(2000);
+  expect([log, said.map(({ isDoubtful }) => isDoubtful)]).toEqual([['speaks', 'silent'], [undefined]]);
+});
+
+test('a long answer to what the app was just saying is heard, whatever sounded before', async () => {
+  const { said, app, speak, wait } = await listening();
+  app.isReading = true;
+  speak(150);
+  wait(850);
+  speak(128);
+  app.isReading = false;
+  speak(1500);
+  wait(2000);
+  expect(said.map(({ isDoubtful }) => isDoubtful)).toEqual([true, undefined]);
+});
+
+test('who answers before the microphone listens again is heard from the first word', async () => {
+  const { heard, app, speak, wait } = await listening();
+  app.isDeaf = true;
+  wait(1000);
+  speak(224);
+  app.isDeaf = false;
+  speak(800);
+  wait(2000);
+  speak(800);
+  wait(2000);
+  // Each recording has the same time before it was known that somebody speaks.
+  expect(heard[0]).toBe(heard[1]);
+});
+
+test('what is said across a break of the link arrives whole or not at all', async () => {
+  const { log, said, app, speak, wait } = await listening();
+  speak(500);
+  app.isCutOff = true;
+  speak(500);
+  wait(2000);
+  expect([said.length, log]).toEqual([1, ['speaks', 'silent']]);
+  speak(500);
+  app.isCutOff = false;
+  speak(500);
+  wait(2000);
+  expect([said.length, log.slice(2)]).toEqual([1, ['speaks', 'missed', 'silent']]);
+});
+
 test('an echo that comes again and again does not stop the app each time', async () => {
   const { log, app, speak, wait } = await listening();
   app.isReading = true;
@@ -131,9 +190,9 @@ test('words are heard at the first pause, and again only when the person goes on
 test('nothing of what is said to a muted microphone is sent later', async () => {
   const { log, said, app, loop, speak, wait } = await listening();
   speak(1000);
-  app.isDeaf = true;
+  app.isMuted = true;
   speak(1000);
-  app.isDeaf = false;
+  app.isMuted = false;
   wait(3000);
   loop.close();
   speak(1000);

@@ -13,6 +13,8 @@ const bytesPerMs = (2 * audioLimits.sampleRate) / 1000;
 const preRollMs = 300;
 /** Where the browser takes the app's voice out of the sound, it lets the first words through only faintly. */
 const overVoicePreRollMs = 800;
+/** The app's last sound is over by then: whoever begins to speak later answers it. */
+const tailMs = 200;
 /** Words may be over by then. Whether the turn is takes longer to tell. */
 const earlyMs = 96;
 /** One may be a cough. */
@@ -26,10 +28,13 @@ export interface MicLoopNeeds {
   hear(recording: Blob): Promise<Heard>;
   /** Whether a recording may be heard in vain. */
   hearsForFree(): boolean;
-  /** Nothing is to be heard now: the microphone is muted, say. */
+  isMuted(): boolean;
+  /** The microphone would hear nothing but the app. */
   isDeaf(): boolean;
-  /** The app reads aloud, or has just ended. */
-  isReading(): boolean;
+  /** Nothing can be sent: all that is said meanwhile would arrive at once, and late. */
+  isCutOff(): boolean;
+  /** The app reads aloud, or did within so many milliseconds. */
+  isReading(agoMs: number): boolean;
   /** Lets the app's voice pause. */
   hush(on: boolean): void;
   /** The sound over it fell silent with it, again and again: it is its echo. */
@@ -52,11 +57,15 @@ interface MicLoopSink {
   /** They speak over what is being read. */
   interrupts(): void;
   said(utterance: Utterance): void;
+  /** What they said is lost. */
+  missed(): void;
 }
 
 interface Take {
   pcm: Uint8Array[];
   isDoubtful?: true;
+  /** It began while nothing could be sent. Without its first words, the rest may mean the opposite. */
+  isLost?: true;
   /** What was heard up to a pause, as long as nothing was said since. */
   early?: { spokenMs: number; heard: Promise<Heard> };
 }
@@ -103,32 +112,51 @@ export class MicLoop {
   #hear(samples: Float32Array, rate: number): void {
     if (this.#isClosed) return;
     this.#lateMs = this.#lag.feed((samples.length / rate) * 1000, this.needs.now());
-    if (this.needs.isDeaf()) {
+    if (this.needs.isMuted()) {
       this.#forget();
+      this.#recent = [];
       return;
     }
     if (this.#resampler?.inputRate !== rate) this.#resampler = new Resampler(rate, undefined, { lowPass: true });
     const pcm = this.#resampler.push(samples);
     this.#keep(pcm);
+    if (this.needs.isDeaf()) {
+      this.#forget();
+      // Who answers at once has begun before anybody listens.
+      this.#recent = latest(this.#recent, preRollMs);
+      return;
+    }
     this.#useModels();
     const edge = this.#detector.feed(pcm16ToFloat(pcm));
     const speech = this.#detector.utterance;
     this.#silentMs = speech?.silentMs ?? this.#silentMs;
     if (edge === 'start') this.#begin();
-    if (this.#gate.isJudging || this.needs.isReading()) this.#judge(pcm.length / bytesPerMs, speech);
+    if (this.#gate.isJudging || this.#isOverApp()) this.#judge(pcm.length / bytesPerMs, speech);
     else {
       this.#gate.reset();
       this.#falseAlarms = 0;
+      if (this.#take?.isDoubtful && speech?.silentMs === 0) this.#trust(this.#take);
     }
     if (edge === 'end') this.#end();
     else if (this.#take && speech) this.#hearEarly(this.#take, speech);
   }
 
   #begin(): void {
-    const isDoubtful = this.needs.isReading();
+    const isDoubtful = this.#isOverApp();
     const pcm = latest(this.#recent, isDoubtful ? overVoicePreRollMs : preRollMs);
-    this.#take = { pcm, ...(isDoubtful && { isDoubtful }) };
+    this.#take = { pcm, ...(isDoubtful && { isDoubtful }), ...(this.needs.isCutOff() && { isLost: true }) };
     if (!isDoubtful) this.sink.speaking(true);
+  }
+
+  /** Whether the sound that was judged last came while the app was heard. */
+  #isOverApp(): boolean {
+    return this.needs.isReading(tailMs + this.#lateMs + this.#detector.waitingMs);
+  }
+
+  /** Neither an echo nor a cough lasts so long. */
+  #trust(take: Take): void {
+    delete take.isDoubtful;
+    this.sink.speaking(true);
   }
 
   #end(): void {
@@ -146,8 +174,7 @@ export class MicLoop {
     const verdict = this.#gate.feed(ms, speech, this.#detector.waitingMs, this.#lateMs);
     if (!verdict) return;
     if (verdict === 'person' && take) {
-      delete take.isDoubtful;
-      this.sink.speaking(true);
+      this.#trust(take);
       this.sink.interrupts();
     } else if (verdict === 'nobody') {
       if (take) this.#handOver(take);
@@ -160,7 +187,11 @@ export class MicLoop {
     if (this.#falseAlarms === echoAlarms) this.needs.hearsApp?.();
   }
 
-  #handOver({ pcm, early, isDoubtful }: Take): void {
+  #handOver({ pcm, early, isDoubtful, isLost }: Take): void {
+    if (isLost) {
+      if (!isDoubtful) this.sink.missed();
+      return;
+    }
     const heard = early?.heard ?? this.needs.hear(recordingOf(pcm));
     this.sink.said({ heard, endedAt: this.needs.now() - this.#silentMs, ...(isDoubtful && { isDoubtful }) });
   }
@@ -168,7 +199,7 @@ export class MicLoop {
   #hearEarly(take: Take, { spokenMs, silentMs }: { spokenMs: number; silentMs: number }): void {
     if (take.early && take.early.spokenMs !== spokenMs) take.early = undefined;
     const isWorthIt = silentMs >= earlyMs && spokenMs <= longestEarlyMs && !take.early && !take.isDoubtful;
-    if (!isWorthIt || this.#isHearingEarly || !this.needs.hearsForFree()) return;
+    if (!isWorthIt || take.isLost || this.#isHearingEarly || !this.needs.hearsForFree()) return;
     this.#isHearingEarly = true;
     const heard = this.needs.hear(recordingOf(take.pcm));
     take.early = { spokenMs, heard };
@@ -192,7 +223,6 @@ export class MicLoop {
   #forget(): void {
     const take = this.#take;
     this.#take = undefined;
-    this.#recent = [];
     this.#detector.reset();
     if (this.#gate.isJudging) this.needs.hush(false);
     this.#gate.reset();

@@ -35,14 +35,19 @@ export class PersonLines {
   /** What is said while a line is on its way goes out after it, as one. */
   async say(talk: Talk, text: string): Promise<void> {
     talk.pending.push(text);
-    while (talk.sending === 0 && talk.pending.length > 0 && !talk.isEnded) {
-      await this.#send(talk, talk.pending.splice(0).join('\n'));
-    }
+    await this.#sendPending(talk);
   }
 
   /** Nobody here could hear the words. */
   async sendRecording(talk: Talk, fileId: string): Promise<void> {
     await this.#send(talk, '', [{ fileId, name: 'Utterance.wav', mime: 'audio/wav', size: 0 }]);
+    await this.#sendPending(talk);
+  }
+
+  async #sendPending(talk: Talk): Promise<void> {
+    while (talk.sending === 0 && talk.pending.length > 0 && !talk.isEnded) {
+      await this.#send(talk, talk.pending.splice(0).join('\n'));
+    }
   }
 
   async #send(talk: Talk, body: string, recordings: Attachment[] = []): Promise<void> {

@@ -95,8 +95,8 @@ function makeHost(): CallVoiceSessions {
     microphone: {
       problem: dictationProblem,
       open: openCallMicrophone,
-      // A call waits for the link, and all that was said meanwhile would arrive at once.
-      isOff: () => microphoneMuted.peek() || !rpc.isOpen,
+      isMuted: () => microphoneMuted.peek(),
+      isCutOff: () => !rpc.isOpen,
       hear: hearSpeech,
       hearsForFree,
       turnModels: loadTurnModels,

@@ -41,6 +41,10 @@ export class Talk {
   readonly #lately = new Map<string, string>();
   #sentSeq?: number;
   #heardSeq?: number;
+  /** The call's record has named this device. Of one that joins it learns a little later. */
+  #isListed = false;
+  /** The person has no other device in the call: what they said through one that has left is answered to this one. */
+  #isAlone = false;
 
   constructor(readonly chatId: string) {}
 
@@ -75,15 +79,20 @@ export class Talk {
 
   /** The person speaks to the call through another device, which reads the answers too. */
   get isElsewhere(): boolean {
-    if (this.sending > 0) return false;
+    if (this.sending > 0 || this.#isAlone) return false;
     if (this.#heardSeq === undefined) return this.isBeside && this.#sentSeq === undefined;
     return this.#heardSeq > (this.#sentSeq ?? 0);
   }
 
-  /** This device is out of the call: it was moved, or ended. */
-  isLeft(record: CallRecord): boolean {
+  /** Takes what the call's record says now. True when this device is out of it: the call was moved, or has ended. */
+  follow(record: CallRecord): boolean {
     if (!this.holder) return false;
-    if (this.joined) return record.endedAt !== undefined;
-    return !callParticipants(record).some((device) => callKey(device) === this.holder);
+    if (this.joined && record.endedAt !== undefined) return true;
+    const devices = callParticipants(record);
+    const own = devices.find((device) => callKey(device) === this.holder);
+    if (!own) return this.#isListed || !this.joined;
+    this.#isListed = true;
+    this.#isAlone = devices.every((device) => device === own || device.personId !== own.personId);
+    return false;
   }
 }

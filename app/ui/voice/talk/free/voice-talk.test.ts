@@ -207,14 +207,17 @@ test('nobody waits for ever for words that nobody hears', async () => {
   expect(said).toEqual(['Are you there?']);
 });
 
-test('what was said while a line is on its way goes out after it, as one', async () => {
+test.each([
+  ['a line', 'One.'],
+  ['a recording that nobody could hear', undefined],
+])('what was said while %s is on its way goes out after it, as one', async (_, first) => {
   const { hears, answers, asked, pass } = await talking('a');
   let arrive = () => {};
   answers['messages.send'] = () => new Promise<void>((resolve) => (arrive = resolve));
-  for (const words of ['One.', 'Two.', 'Three.']) await hears(words);
+  for (const words of [first, 'Two.', 'Three.']) await hears(words);
   arrive();
   await pass();
-  expect(asked('messages.send').map(({ body }) => body)).toEqual(['One.', 'Two.\nThree.']);
+  expect(asked('messages.send').map(({ body }) => body)).toEqual([first ?? '', 'Two.\nThree.']);
 });
 
 test('a line that is lost with the link is asked for again, and a chat that takes none ends the talk', async () => {
@@ -283,6 +286,22 @@ test.each<[what: string, changes: Partial<CallRecord>, ends: boolean, why?: stri
   const { line, status, why, asked } = await talking('a');
   await line('system', '', { kind: 'status', meta: { call: record(changes) } as MessageMeta });
   expect([status(), why(), asked('calls.end')]).toEqual([ends ? [] : ['listening'], reason, []]);
+});
+
+test('a device that joined another one carries the call on without it, until the call is moved away', async () => {
+  const { line, said, status } = await talkingIn({ started: joined }, 'a');
+  const phone = { participant: 'device:phone', name: 'Phone', pc: 'pc1' };
+  const recordIs = (changes: Partial<CallRecord>) =>
+    line('system', '', { kind: 'status', meta: { call: record(changes) } as MessageMeta });
+  await recordIs(phone);
+  await recordIs({ ...phone, joined: [device] });
+  await line('human', 'When does it come?', { authorKind: 'human' });
+  await line('ann', 'Heard at the phone.');
+  await recordIs({});
+  await line('ben', 'On Thursday.');
+  expect([said, status()]).toEqual([['On Thursday.'], ['speaking']]);
+  await recordIs(phone);
+  expect(status()).toEqual([]);
 });
 
 test('what is heard once the call is over is for nobody, and leaves the next call alone', async () => {

@@ -198,6 +198,12 @@ export class VoiceTalk {
     await taking;
   }
 
+  /** What the person said is lost. */
+  missed(): void {
+    this.#hint = notCaught;
+    this.#changed();
+  }
+
   /** Typed words go the way of the spoken ones. False when nobody talks with the chat. */
   add(chatId: string, text: string): boolean {
     const talk = this.#talkIn(chatId);

@@ -2,6 +2,7 @@ import { secondMs } from '../../../../../common/time/durations.ts';
 import { desktopBridge, phoneHostPort } from '../../../foundation/hosts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { playOnCallSpeaker } from '../../devices/call-speaker.ts';
+import { sharedView } from '../../snapshots/shared-view.ts';
 import { speechOutput } from '../../speech-out/audio-output.ts';
 import { callDropped } from './voice-talk.ts';
 
@@ -16,8 +17,9 @@ export function whileTalking(stopAll: (why?: string) => void): () => void {
     'abort',
     onLongLoss(() => stopAll(callDropped)),
   );
-  // A browser in the background stops the microphone without a word.
-  const onHide = () => document.hidden && stopAll();
+  // A browser in the background stops the microphone without a word. Those that can show a screen do not, and whoever
+  // shows one looks at something else.
+  const onHide = () => document.hidden && sharedView.peek()?.kind !== 'screen' && stopAll();
   if (!desktopBridge && !phoneHostPort) document.addEventListener('visibilitychange', onHide, { signal: over.signal });
   over.signal.addEventListener('abort', playOnCallSpeaker(speechOutput()));
   void keepScreenOn(over.signal);
