@@ -10,9 +10,9 @@ const mail = `<script>log = []</script>
   <iframe src="//other/pay"></iframe>`;
 const pay = `<button id="pay" onclick="this.textContent = 'Paid'">Pay 5 €</button>`;
 
-/** What stands in other sites' frames is read beside the page, and no part of what is agreed to. */
+/** What stands in frames is read beside the page, and no part of what is agreed to. */
 async function read({ describe }: Pick<Awaited<ReturnType<typeof openActingTab>>, 'describe'>, step: SideStep) {
-  const { page: _, ...facts } = (await describe(step)) ?? {};
+  const { page: _, frames: __, ...facts } = (await describe(step)) ?? {};
   return facts;
 }
 

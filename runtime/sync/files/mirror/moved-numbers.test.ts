@@ -51,7 +51,8 @@ test('a file that the person says yes to is taken by the numbers that its PCs ha
       return { ok: true };
     },
   };
-  const services = { security, clock: { now: () => 1 }, log: memoryLog() } as unknown as Services;
+  const numbers = { device: () => undefined };
+  const services = { security, clock: { now: () => 1 }, log: memoryLog(), numbers } as unknown as Services;
   await new AskToTake(services).ask({ id: 'apps', capability: 'apps' as never, mirror });
   expect(take).toHaveBeenCalledWith('app.js', version(3), undefined, true);
 });
