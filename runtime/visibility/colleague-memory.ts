@@ -1,4 +1,5 @@
 import { attempt } from '../../common/attempt.ts';
+import { ownerEntryId } from '../../common/ids.ts';
 import { isPinnedPath } from '../memory/folder/scopes.ts';
 import { spaceOfAgent } from '../memory/search/knowledge-query.ts';
 import { isPrivateSpace } from '../org/agents/personal-agents.ts';
@@ -15,6 +16,8 @@ export function seesMemory(services: Services, view: ColleagueView, path: string
   const { db, people } = services;
   const { agentId } = view.run;
   const [top, id] = placeOf(path);
+  // A member's PC has that member's notes, and none of the company's but those of its agents and chats.
+  if (view.people.includes(ownerEntryId) && top !== 'agents' && top !== 'chats') return false;
   if (!id) return true;
   if (top === 'agents') return id === agentId && !keepsForOwner(services, view);
   if (top === 'chats') return view.readsFrom(id) !== undefined;

@@ -1,7 +1,7 @@
 // A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and it writes
 // only where they read. Its journal names them, so that whoever acts on what it wrote works for them too.
 import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
-import { humanId } from '../../common/ids.ts';
+import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { Run } from '../../common/records/run.ts';
@@ -12,6 +12,7 @@ import type { Services } from '../services.ts';
 import { forColleagues } from '../turns/journal/run-item-store.ts';
 import { personChatAccess } from './chat-access.ts';
 import { isMailbox, isOutsider, scriptId } from './colleague-ids.ts';
+import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
 import { cameFromApp, outsiderMaySeeFile, outsiderReadsFrom } from './outsider-access.ts';
 import { type FileSight, personMaySeeFile } from './person-files.ts';
 import { personCanSeeTask } from './readable-tasks.ts';
@@ -65,19 +66,21 @@ export class ColleagueView {
   /** Why something is out of reach. */
   get why(): string {
     const { names } = this;
-    return `This turn follows what ${names} said, so I see and write only what ${names} can read`;
+    const isLed = leaderBehind(this.services, this.run.agentId).length > 0;
+    const start = isLed ? `On this PC I work for ${names}` : `This turn follows what ${names} said`;
+    return `${start}, so I see and write only what ${names} can read`;
   }
 
   /** The time from which they read the chat; nothing for a chat that is closed to one of them. */
   readsFrom(chatId: string): number | undefined {
-    const { db } = this.services;
-    const times = this.people.map(
-      (id) =>
-        (this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : personChatAccess(db, id, chatId)?.from) ??
-        Infinity,
-    );
-    const from = Math.max(...times);
+    const from = Math.max(...this.people.map((id) => this.#readsFrom(id, chatId) ?? Infinity));
     return from === Infinity ? undefined : from;
+  }
+
+  #readsFrom(id: string, chatId: string): number | undefined {
+    const { db } = this.services;
+    if (id === ownerEntryId) return leaderReadsFrom(this.services, this.run.agentId, chatId);
+    return this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : personChatAccess(db, id, chatId)?.from;
   }
 
   reads({ conversationId, createdAt }: { conversationId: string; createdAt: number }): boolean {
@@ -97,13 +100,18 @@ export class ColleagueView {
   sees(task: Pick<Task, 'id' | 'parentId'>): boolean {
     const own = this.run.taskId ? this.services.tasks.repo.get(this.run.taskId) : undefined;
     if (own && rootTaskId(own) === rootTaskId(task)) return true;
-    return this.people.every((id) => personCanSeeTask(this.services.db, id, task));
+    return this.people.every((id) =>
+      id === ownerEntryId
+        ? leaderSeesTask(this.services, this.run.agentId, task)
+        : personCanSeeTask(this.services.db, id, task),
+    );
   }
 
   seesFile(fileId: string, sight?: FileSight): boolean {
     const { db } = this.services;
     return this.people.every((id) => {
       if (isMailbox(id)) return cameFromApp(db, this.run.id, fileId);
+      if (id === ownerEntryId) return leaderMaySeeFile(this.services, this.run.agentId, fileId);
       return this.#isFromElsewhere(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId, sight);
     });
   }

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { writeFiles } from '../support/folder-files.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { tempFolder } from '../support/temp-folder.ts';
 import { join as joinCompany } from './danas-company.ts';
 import { ScriptedDevice } from './scripted-device.ts';
 import { joinAs, ownPcs, pcsOfOneNetwork, twoPcs } from './two-pcs.ts';
@@ -154,6 +155,32 @@ test('a member changes the company’s records from their own PC as far as they 
   await say(home, shared, 'She has left');
   await sleep(1500);
   expect(linesIn(anns)).not.toContain('owner: She has left');
+}, 120_000);
+
+test('an agent that the company has moved to a member’s PC asks them for each right there, and their own agents do not', async () => {
+  const [home, anns] = await twoPcs();
+  await joinAs('member', home, anns, 'Ann');
+  await anns.call('settings.update', { security: { mode: 'trust' } });
+  const { id: mara } = await home.call('agents.create', { name: 'Mara' });
+  const annsPc = (await home.call('devices.list')).find(({ self }) => !self)?.id;
+  await home.call('agents.update', { id: mara, patch: { deviceId: annsPc } });
+  const agents = () => anns.call('agents.list');
+  const isThere = async () => (await agents()).some(({ id, deviceId }) => id === mara && !deviceId);
+  await expect.poll(isThere, poll).toBe(true);
+
+  const folder = tempFolder();
+  writeFiles(folder, { 'tax.txt': 'I earn 4711.' });
+  const own = (await agents()).find(({ ofCompany }) => !ofCompany)?.id ?? '';
+  // The fake engine obeys the line as a model would obey its instructions.
+  const read = `[[tool:files.read ${JSON.stringify({ path: join(folder, 'tax.txt') })}]]`;
+  const answersOf = (agentId: string) => linesIn(anns).filter((line) => line.startsWith(`${agentId}: `));
+  for (const agentId of [own, mara]) await say(anns, (await anns.call('chats.direct', { memberId: agentId })).id, read);
+  await expect.poll(() => answersOf(own), poll).toEqual([expect.stringContaining('4711')]);
+  const requests = () => anns.call('security.requests');
+  await expect.poll(requests, poll).toMatchObject([{ agentId: mara, capability: 'read' }]);
+  await anns.call('security.answer', { id: (await requests())[0]?.id ?? '', answer: 'decline' });
+  await expect.poll(() => answersOf(mara), poll).toHaveLength(1);
+  expect(answersOf(mara)[0]).not.toContain('4711');
 }, 120_000);
 
 const shownTables = 'conversations messages tasks agents people users schedules knowledge chat_notes accounts wakes';

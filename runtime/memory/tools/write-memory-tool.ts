@@ -142,9 +142,10 @@ function refuseToColleagues(context: ToolContext, path: string, pins = false): v
   const { services, runId } = context;
   const view = colleagueView(services, runId);
   if (!view || (!pins && writesMemory(services, view, services.knowledge.memory.rel(path)))) return;
+  const open = context.agent.ofCompany ? 'my own folder' : 'company/';
   throw new OstrelError(
     'forbidden',
-    `${refusedToColleagues(context)} A new note in company/ or the folder of this chat, not pinned, is open to me.`,
+    `${refusedToColleagues(context)} A new note in ${open} or the folder of this chat, not pinned, is open to me.`,
   );
 }
 

@@ -4,7 +4,6 @@ import { canBeOff, modelUses } from '../../../common/models/model-uses.ts';
 import { routingOf } from '../../../common/models/routing-choice.ts';
 import { routingForUse } from '../../../common/models/routing-for-use.ts';
 import { isTrustedScope } from '../../../common/rpc.ts';
-import { mainThread } from '../../../common/threads.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { ownPolicy } from '../../models/routing/policy/effective-policy.ts';
 import { setModelPolicy } from '../../models/routing/policy/set-model-policy.ts';
@@ -13,6 +12,7 @@ import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models.ts';
 import { agentStanding } from '../../turns/route/agent-standing.ts';
+import { ownThread } from '../../visibility/companys-leader.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -43,7 +43,7 @@ export const previewRoute: Handler<'routing.preview'> = (
     mode: services.modes.get(mode ?? agent.mode),
     text,
     conversationId,
-    ...(conversationId && agentStanding(services, agentId, { thread: mainThread })),
+    ...(conversationId && agentStanding(services, agentId, { thread: ownThread(services, agentId) })),
   });
 };
 

@@ -1,5 +1,6 @@
 // What a turn may do that is for a colleague, in either mode. The settings may hold more back, but open nothing here.
 import { join } from 'node:path';
+import { ownerEntryId } from '../../../common/ids.ts';
 import {
   defaultSecurity,
   type GateCapability,
@@ -33,11 +34,15 @@ export function isAskedEachTime(capability: GateCapability, people: readonly str
   return (people.some(isOutsider) ? neverAlwaysForOutsiders : neverAlways).includes(capability);
 }
 
-/** The places of the turn, in place of its agent's. Among outsiders only a mailbox, which is the owner's, opens the workspace. */
+/**
+ * The places of the turn, in place of its agent's. Among outsiders only a mailbox, which is the owner's, opens the workspace.
+ * On a member's PC the notes are the member's own.
+ */
 export function placesFor(people: readonly string[], places: GatePlaces): GatePlaces {
   const { data, workspace, resources, temp } = places;
   const isWithin = people.every((id) => !isOutsider(id) || isMailbox(id));
-  const write = [join(data, 'memory'), ...(isWithin ? [workspace, temp] : [])];
+  const notes = people.includes(ownerEntryId) ? [] : [join(data, 'memory')];
+  const write = [...notes, ...(isWithin ? [workspace, temp] : [])];
   return { ...places, open: { write, read: [...write, resources] } };
 }
 

@@ -16,7 +16,7 @@ import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
 import type { Services } from '../../services.ts';
-import { speakersOf } from '../../turns/input/speakers.ts';
+import { colleaguesOfTurn, speakersOf } from '../../turns/input/speakers.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
 import { colleagueView, noteColleagues } from '../../visibility/colleague-turn.ts';
 import { colleaguesIn } from '../../visibility/whose-words.ts';
@@ -853,6 +853,11 @@ test('on a member’s PC, what the company says in their name is no word of thei
   const behind = (id: string) => speakersOf(there, mara!, [there.chats.message(id) as Message]).colleagues;
   expect(there.chats.message(told[0]!)?.authorId).toBe(humanId);
   expect([...told, own].map(behind)).toEqual([['owner'], ['owner'], []]);
+
+  // What Mara is told to do is written at home, so there is no turn of hers that follows Bob alone.
+  const forWhom = (services: Services) =>
+    colleaguesOfTurn(services, { agent: services.org.require(mara!), reason: 'message', wakes: [] });
+  expect([there, home.services].map(forWhom)).toEqual([['owner'], []]);
 });
 
 test('an agent takes its instructions along to a member’s PC, and comes back having read what it read there', async () => {

@@ -1,11 +1,11 @@
 import type { Device } from '../../../common/records/device.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
-import { mainThread } from '../../../common/threads.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { addRepairNotes, forgetRepairNotes, repairNotesOf } from '../../turns/repair-notes.ts';
+import { ownThread } from '../../visibility/companys-leader.ts';
 
 /** The last line of each kind that an agent was given about its moves: a new one takes its place. */
 const namespace = 'move.note';
@@ -23,8 +23,9 @@ export function keepMoveLine(services: Services, agentId: string, text: string, 
   const { db, kv, clock, log } = services;
   const keep = () => {
     const lines = kv.get<Lines>(namespace, agentId) ?? {};
-    forgetRepairNotes(services, agentId, mainThread, [lines[kind] ?? []].flat());
-    addRepairNotes(services, agentId, mainThread, [text]);
+    const thread = ownThread(services, agentId);
+    forgetRepairNotes(services, agentId, thread, [lines[kind] ?? []].flat());
+    addRepairNotes(services, agentId, thread, [text]);
     kv.set(namespace, agentId, { ...lines, [kind]: text }, clock.now());
   };
   guarded(log, 'move line not kept', () => db.tx(keep), { agentId });
@@ -33,10 +34,11 @@ export function keepMoveLine(services: Services, agentId: string, text: string, 
 /** What the agent's next turn was to read here goes with it, but for what was said about its moves. */
 export function takeNotes(services: Services, agentId: string): string[] {
   const lines = Object.values(services.kv.get<Lines>(namespace, agentId) ?? {});
-  const notes = repairNotesOf(services, agentId, mainThread);
+  const thread = ownThread(services, agentId);
+  const notes = repairNotesOf(services, agentId, thread);
   services.db.tx(() => {
     services.kv.delete(namespace, agentId);
-    forgetRepairNotes(services, agentId, mainThread, notes);
+    forgetRepairNotes(services, agentId, thread, notes);
   });
   return notes.filter((note) => !lines.includes(note)).slice(-maxHandedOver);
 }
@@ -51,7 +53,7 @@ export function keepNotes(services: Services, agentId: string, notes: unknown, f
   addRepairNotes(
     services,
     agentId,
-    mainThread,
+    ownThread(services, agentId),
     texts.slice(-maxHandedOver).map((note) => note.slice(0, maxNote)),
   );
 }

@@ -17,6 +17,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { leaderBehind } from '../../visibility/companys-leader.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
 import { possibleDuplicate } from '../similar/possible-duplicate.ts';
 import type { NewTask } from '../work/changes/new-task.ts';
@@ -102,7 +103,7 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
     minutes,
     createdBy: agent.id,
     priority: priorityNumber(args.priority),
-    assignedBy: colleaguesBehind(services, context.runId)[0] ?? asker,
+    assignedBy: asker,
   };
   const task = await services.tasks.createTo(input, owner, { route });
   if (owner === teamWord) await services.tasks.placed(task.id, route, agent.id);
@@ -118,15 +119,18 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
 
 /** The person's last line in the turn's chat. In a task's room, their request may stand as a quote only. */
 function whoAsked(context: ToolContext): { askingLine?: Message; asker?: string } {
+  const { services, agent, runId } = context;
   const chatId = currentToolChat(context);
-  const lines = chatId ? context.services.chats.messages(chatId, { limit: linesRead }) : [];
-  const people = colleaguesBehind(context.services, context.runId);
+  const lines = chatId ? services.chats.messages(chatId, { limit: linesRead }) : [];
+  // Whoever stands behind all that the agent does need not have said anything.
+  const leader = leaderBehind(services, agent.id);
+  const people = colleaguesBehind(services, runId).filter((id) => !leader.includes(id));
   // Others may have spoken since.
-  const isAsker = (id: string) => (people.length > 0 ? people.includes(id) : id === humanId);
+  const isAsker = (id: string) => (people.length > 0 ? people : [humanId, ...leader]).includes(id);
   const askingLine = lines.findLast((line) => isPersonTextLine(line) && isAsker(line.authorId));
-  if (askingLine) return { askingLine, asker: askingLine.authorId };
+  if (askingLine) return { askingLine, asker: people[0] ?? askingLine.authorId };
   const quotes = lines.map(({ meta }) => asObject(meta.status?.details?.quote)?.authorId);
-  return { asker: quotes.map(trimmed).findLast((id) => isHumanId(id) && isAsker(id)) };
+  return { asker: people[0] ?? quotes.map(trimmed).findLast((id) => isHumanId(id) && isAsker(id)) };
 }
 
 /** The to-dos of a quest share its room, where one request is quoted once. */

@@ -9,6 +9,7 @@ import { wasTold } from '../../sync/members/told-lines.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isColleague, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { leaderBehind } from '../../visibility/companys-leader.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 
@@ -31,13 +32,22 @@ export function speakersOf(services: Services, agentId: string, lines: readonly 
 }
 
 /**
- * The colleagues whom a turn is for: all whose words woke the agent. What it only reads along, such as their talk before
- * the owner's line, is no order. `readingFrom`: the lines after this one are being read now, also those that came since
- * the work was claimed.
+ * The colleagues whom a turn is for: all whose words woke the agent, and whoever stands behind all that it does.
+ * `readingFrom`: the lines after this one are being read now, also those that came since the work was claimed.
  */
 export function colleaguesOfTurn(services: Services, work: TurnWork, readingFrom?: number): string[] {
-  const { agent, split, conversationId: chatId, wakes } = work;
-  if (split) return colleaguesBehind(services, split.parentRunId);
+  const { agent, split } = work;
+  const people = split ? colleaguesBehind(services, split.parentRunId) : whoWoke(services, work, readingFrom);
+  return withLeader(services, agent.id, people);
+}
+
+function withLeader(services: Services, agentId: string, people: readonly string[]): string[] {
+  return [...new Set([...people, ...leaderBehind(services, agentId)])].sort();
+}
+
+/** What the agent only reads along, such as colleagues' talk before the owner's line, is no order. */
+function whoWoke(services: Services, work: TurnWork, readingFrom?: number): string[] {
+  const { agent, conversationId: chatId, wakes } = work;
   const readSeq = chatId ? (readingFrom ?? readSeqOf(services, agent.id, chatId)) : 0;
   const since = readingFrom === undefined || !chatId ? [] : services.wakes.waiting([agent.id]);
   const lately = since.filter(({ conversationId, reason }) => conversationId === chatId && reason === 'message');
@@ -54,9 +64,10 @@ export function colleaguesOfTurn(services: Services, work: TurnWork, readingFrom
 
 /** Words for one turn are no words for another that sees more, or less. */
 export function belongToTurn(services: Services, runId: string, { person, colleagues }: Speakers): boolean {
-  const people = colleaguesBehind(services, runId);
   if (!person && colleagues.length === 0) return true;
-  return colleagues.length === people.length && colleagues.every((id) => people.includes(id));
+  const people = colleaguesBehind(services, runId);
+  const speakers = withLeader(services, services.runs.get(runId)?.agentId ?? '', colleagues);
+  return speakers.length === people.length && speakers.every((id) => people.includes(id));
 }
 
 /** Whether the owner has spoken while the agent works for somebody outside, whose turn their words cannot enter. */

@@ -1,11 +1,11 @@
 import { asNumber, isPlainObject } from '../../../common/json.ts';
 import { contextTokensOf } from '../../../common/records/catalog-model.ts';
-import { mainThread } from '../../../common/threads.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { answerRoom } from '../../models/http/context-size-error.ts';
 import { offerLearnedTools } from '../../tools/offer/learned-tools.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
+import { ownThread } from '../../visibility/companys-leader.ts';
 import { attemptPrompt } from '../input/attempt-prompt.ts';
 import { isLive, isPending, totalCost } from '../ledger/context-item.ts';
 import { fitWindow } from '../ledger/fold/fit-window.ts';
@@ -71,7 +71,7 @@ export function applyMarks({ services, store }: AttemptContext): boolean {
 export function renewOffer(context: AttemptContext): void {
   const { services, turn, engine, store } = context;
   const { agent } = turn.work;
-  if (store.thread !== mainThread || !offerLearnedTools(services, agent.id)) return;
+  if (store.thread !== ownThread(services, agent.id) || !offerLearnedTools(services, agent.id)) return;
   context.offer = toolOffer(services, { agent, mode: agent.mode }, engine.caps);
   context.prompt = attemptPrompt(services, turn);
 }

@@ -59,7 +59,9 @@ function pinnedNotes(
   zone: string,
 ): PinnedItem[] {
   const notes = knowledge.pinned(agent.id, conversationId);
-  const shown = withoutNotes ? notes.filter(({ scope }) => scope !== 'agent' && scope !== 'space') : notes;
+  // On a member's PC, what is pinned for all agents is for the member's own.
+  const left = [...(withoutNotes ? ['agent', 'space'] : []), ...(agent.ofCompany ? ['global', 'space'] : [])];
+  const shown = notes.filter(({ scope }) => !left.includes(scope));
   return shown.map(({ id, title, body, description, recordedAt }) => {
     const saved = `saved ${dayLabel(recordedAt, zone, clock.now())}`;
     const source = `(memory.read ${notePath(id)}; ${saved})`;
