@@ -126,6 +126,7 @@ function needText({ capability, place }: RequestNeed): string {
 
 function moreOfNeed({ capability, place }: RequestNeed): string {
   if (place?.kind === 'site') return `further pages of ${place.value}`;
+  if (place?.kind === 'app') return `further steps in ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
   return `${capability === 'write' ? 'changing' : 'reading'} more files in ${place?.value}`;
 }

@@ -28,7 +28,7 @@ export function requestPlace(step: GateStep, workspace: string): RequestPlace | 
 export function seriesKeys(step: GateStep, workspace: string): string[] {
   const { capability, connector } = step;
   const place = requestPlace(step, workspace);
-  if (!place || !['read', 'write', 'web'].includes(capability)) return [];
+  if (!place || !['read', 'write', 'web', 'computer'].includes(capability)) return [];
   const key = `${capability} ${connector?.key ?? place.value}`;
   const file = fileAt(step, workspace);
   if (!file) return [key];
