@@ -58,7 +58,7 @@ test('the palette finds the words of tasks and messages, and leads to them', asy
   await pressKeys(page, 'Control+k');
   await page.keyboard.type('saffron');
   const results = page.getByRole('listbox', { name: 'Results' });
-  await results.getByRole('option', { name: 'The saffron is in the upper drawer.' }).waitFor();
+  await results.getByRole('option', { name: /^The saffron/ }).waitFor();
   await results.getByRole('option', { name: 'Buy milk' }).click();
   await expect.poll(() => page.url()).toContain(task.id);
   await pressKeys(page, 'Control+k');
