@@ -30,6 +30,9 @@ test('a plan is signed in from the Models page, in the browser or with a code', 
   const started = { ...second, signInUrl: 'https://auth.openai.com/codex/device', code: 'AB12-CD345' };
   link.answer = ({ method }) => (method === 'accounts.add' ? started : undefined);
   link.push('account.upserted', second);
+  await page.getByText('Codex 2').waitFor();
+  // Playwright scrolls the button back under the resting mouse, where the page takes no press on what has just come.
+  await page.mouse.move(0, 0);
   await page
     .getByRole('button', { name: /ChatGPT plan/ })
     .first()
