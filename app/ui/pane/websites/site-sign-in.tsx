@@ -1,0 +1,43 @@
+import { useState } from 'preact/hooks';
+import type { WebTabRecord } from '../../../../common/desktop/web-tab-record.ts';
+import { Button } from '../../controls/button.tsx';
+import { Centered } from '../../controls/empty-state.tsx';
+import { TextField } from '../../controls/fields/text-field.tsx';
+import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
+import { SecretField } from '../../secrets/secret-input.tsx';
+import { tellBrowser } from './websites-here.ts';
+
+interface SiteSignInProps {
+  id: string;
+  question: NonNullable<WebTabRecord['signIn']>;
+}
+
+/** Stands in the place of a website whose server wants a name and a password first. They go there, and are kept nowhere. */
+export function SiteSignIn({ id, question: { site, realm, isSecure, again } }: SiteSignInProps) {
+  const [username, setUsername] = useState('');
+  const [password, setPassword] = useState('');
+  const answer = (login?: { username: string; password: string }) => void tellBrowser({ action: 'sign-in', id, login });
+
+  function submit(event: Event): void {
+    event.preventDefault();
+    answer({ username, password });
+  }
+
+  return (
+    <Centered>
+      <form class="stack site-sign-in" aria-label={`Sign in to ${site}`} onSubmit={submit}>
+        <b>Sign in to {site}</b>
+        {realm && <p>The site calls this “{realm}”.</p>}
+        {!isSecure && <p>The connection is not encrypted: others in the network could read what you type.</p>}
+        <TextField label="Name" value={username} onChange={setUsername} autoFocus maxLength={1000} />
+        <SecretField label="Password" value={password} onChange={setPassword} />
+        <DialogActions message={again ? 'The name or the password was wrong.' : ''} tone="error">
+          <Button onClick={() => answer()}>Cancel</Button>
+          <Button variant="primary" type="submit">
+            Sign in
+          </Button>
+        </DialogActions>
+      </form>
+    </Centered>
+  );
+}
