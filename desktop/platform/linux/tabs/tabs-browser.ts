@@ -76,6 +76,8 @@ export class TabsBrowser {
       '--ozone-platform=x11',
       '--enable-unsafe-extension-debugging',
       '--hide-crash-restore-bubble',
+      // A person browses here, whom sites would otherwise take for a robot. What it warns of stands only in our own page.
+      '--disable-blink-features=AutomationControlled',
       // The app's own addresses are names that nobody can own. Whatever a network makes of them, no website learns it.
       '--host-resolver-rules=MAP *.invalid ~NOTFOUND',
       'about:blank',
