@@ -108,8 +108,8 @@ export interface WebTabSpot {
 }
 
 /**
- * A key of the pane that was pressed in a website, a picked element ("pick"), a page for the chat ("send-page"), or the
- * wish for a menu ("menu", with its `spot`) or for a login ("fill-login").
+ * A key of the pane that was pressed in a website, a picked element ("pick"), a page for the chat ("send-page"), the wish
+ * for a menu ("menu", with its `spot`) or for a login ("fill-login"), or for a new tab where there are too many ("full").
  */
 export interface WebTabKey {
   id: string;

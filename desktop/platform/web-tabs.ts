@@ -51,7 +51,8 @@ export interface PressedKey {
 }
 
 export interface WebDownload {
-  tab: WebTab;
+  /** For a page that opened for nothing but the file, its opener. Missing when that has closed meanwhile. */
+  tab?: WebTab;
   /** As the page or its server names it. */
   name: string;
   /** Once it is at the path that was given, or is not. */

@@ -22,6 +22,8 @@ interface Parts {
   options: WebTabsOptions;
   /** For a page that went along with its browser. */
   another: PageSource;
+  /** Another page opened it. */
+  isOpened: boolean;
 }
 
 /** Until the browser has followed the wheel. */
@@ -45,6 +47,8 @@ export class LinuxWebTab implements WebTab {
     icons: [],
   };
   readonly devtools = new LateDevtools();
+  /** Its first page is there, or never will be. */
+  readonly ready: Promise<void>;
   /** While there is one. */
   page?: OpenPage;
   readonly #listeners = new Set<(what: WebTabChange) => void>();
@@ -55,13 +59,23 @@ export class LinuxWebTab implements WebTab {
   #zoom = 1;
   #muted = false;
   #zoomRead?: NodeJS.Timeout;
+  #hasLoaded = false;
 
   constructor(
     private readonly parts: Parts,
     first: PageSource,
   ) {
     this.#opening = this.#open(first);
-    this.#opening.catch(() => this.#browserEnded());
+    // What closes as it opens is never found.
+    this.ready = this.#opening.then(
+      () => {},
+      () => (parts.isOpened ? this.hasClosed() : this.#browserEnded()),
+    );
+  }
+
+  /** Another page opened it, and it has shown nothing yet. */
+  get isUnused(): boolean {
+    return this.parts.isOpened && !this.#hasLoaded;
   }
 
   onChange(listener: (what: WebTabChange) => void): () => void {
@@ -232,6 +246,7 @@ export class LinuxWebTab implements WebTab {
     const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
     const view = new TabView(browser, opened.window, window(), (focused) => this.#tell({ focused }));
     await followPage(session, (change, what) => {
+      this.#hasLoaded ||= what !== undefined;
       this.#tell(change, what);
       // Each site has a size of its own to the browser.
       if (what === 'navigated') this.setZoom(this.#zoom);
