@@ -235,7 +235,7 @@ test('a line that is lost with the link is asked for again, and a chat that take
 
 test('answers to what was said to another device are read there', async () => {
   const { said, line, hears, read } = await talking('a');
-  const mine = { authorKind: 'human', chat: 'a' } as const;
+  const mine = { authorKind: 'human', chat: 'a', silent: true } as const;
   await line('human', 'From the kitchen.', { ...mine, id: 'l1' });
   await line('ann', 'Heard there.');
   expect(said).toEqual([]);
