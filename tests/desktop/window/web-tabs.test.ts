@@ -32,7 +32,11 @@ async function openPane() {
   const screen = await playScreen();
   const app = await playApp(screen.display);
   const profile = { name: 'Ada', company: 'Ada & Co' };
-  await app.call('settings.update', { onboarding: { step: 'done' }, profile, preferences: { workspaceOpen: true, workspaceWidth: 361 } });
+  await app.call('settings.update', {
+    onboarding: { step: 'done' },
+    profile,
+    preferences: { workspaceOpen: true, workspaceWidth: 361 },
+  });
   const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
   await app.sees('atChat', id);
   return {
