@@ -9,7 +9,7 @@ import type { WebTab } from '../platform/web-tabs.ts';
 import { personText } from './acting/hand.ts';
 import { ClosedSiteError, OpenTab } from './guard/open-tab.ts';
 import { readAnew } from './read-page.ts';
-import { dialogError } from './reading/dialog-error.ts';
+import { dialogError, signInText } from './reading/dialog-error.ts';
 import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
 import type { SideWork } from './side-work.ts';
@@ -38,7 +38,7 @@ export async function openPage(request: SideRequest, work: SideWork): Promise<Si
     const isLoaded = await waitUntilLoaded(tab, loadMs);
     const arrived = await OpenTab.enter(tab, request, work.memory);
     const asks = dialogError(arrived);
-    const failure = work.guard.takeHeld(tab) || (asks && arrived.failure(asks.message));
+    const failure = work.guard.takeHeld(tab) || signInText(tab) || (asks && arrived.failure(asks.message));
     if (failure) return { ok: false, ...tabFacts(arrived), error: failure };
     await comeToRest(tab);
     const read = await readAnew(await OpenTab.enter(tab, request, work.memory), request, work);
@@ -76,16 +76,20 @@ async function openTab(url: string, prepare: Prepare, request: SideRequest, { ta
  * person, and opens a tab instead.
  */
 async function tabToLeave(request: SideRequest, { tabs, memory }: SideWork): Promise<OpenTab | undefined> {
-  const tab = tabs.choose(request);
-  await tab.cdp.ready();
-  return OpenTab.enter(tab, request, memory).catch((error: unknown) => {
+  const chosen = tabs.choose(request);
+  if (chosen.personActive()) throw new SideError(personText, { personActive: true });
+  try {
+    OpenTab.requireSite(chosen, request, memory);
+    const tab = await tabs.chooseToLeave(request);
+    await tab.cdp.ready();
+    return await OpenTab.enter(tab, request, memory);
+  } catch (error) {
     if (request.tab === undefined && error instanceof ClosedSiteError) return undefined;
     throw error;
-  });
+  }
 }
 
 async function openHere({ tab }: OpenTab, url: string, prepare: Prepare, { guard }: SideWork): Promise<SideTab> {
-  if (tab.personActive()) throw new SideError(personText, { personActive: true });
   await prepare(tab);
   // What has been written there may make the page ask whether to leave, and it answers nothing before.
   let stop = () => {};

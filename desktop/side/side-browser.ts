@@ -34,6 +34,7 @@ interface Parts {
 
 /** These move the tab, or could. */
 const moving = ['act', 'eval'];
+const leaving: unknown[] = ['reload', 'back', 'forward'];
 
 /**
  * The person's websites, for the agents of the company: they read and use the same tabs as the person, who always comes
@@ -126,7 +127,10 @@ export class SideBrowser {
       for (const tab of tabs.reached(request)) cancelWork(tab, request.agent.id);
       return { ok: true };
     }
-    const tab = tabs.choose(request);
+    const leaves = leaving.includes(request.steps?.[0]?.action);
+    let tab = tabs.choose(request);
+    OpenTab.requireSite(tab, request, memory);
+    if (leaves) tab = await tabs.chooseToLeave(request);
     await tab.cdp.ready();
     if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);
     const open = await OpenTab.enter(tab, request, memory);

@@ -4,6 +4,7 @@ import { type ToldText, told, toldLines } from '../../common/browser/told-text.t
 import { describeStep } from './describe-step.ts';
 import type { OpenTab } from './guard/open-tab.ts';
 import { findOnPage, readAfterSteps, readAnew, readChanges } from './read-page.ts';
+import { signInText } from './reading/dialog-error.ts';
 import { evaluateExpression } from './reading/evaluate-expression.ts';
 import { pageText } from './reading/page-text.ts';
 import { responseBody } from './reading/response-body.ts';
@@ -47,7 +48,7 @@ async function act(open: OpenTab, request: SideRequest, work: SideWork): Promise
   work.guard.takeHeld(tab);
   const outcome = await runSteps(open, request, work);
   const news = outcome.done > 0 ? await readAfterSteps(open, request, work) : {};
-  const changes = toldLines([work.guard.takeHeld(tab), news.changes]);
+  const changes = toldLines([work.guard.takeHeld(tab), signInText(tab), news.changes]);
   return { ...tabFacts(open), ...news, ...outcome, ok: !outcome.error, ...(changes && { changes }) };
 }
 

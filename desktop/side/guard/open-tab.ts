@@ -21,6 +21,8 @@ const look = `[document.querySelector('meta[name="tamsel-hosted"]') !== null, do
 const ownPageText =
   'This tab shows Tamsel itself, where the person decides about my own steps. I neither read nor use it there; my tools do the same, and what only the person may do I ask them for.';
 
+type Asking = Pick<SideRequest, 'agent' | 'web'>;
+
 /**
  * A tab that shows what an agent may know of. Whatever reads its page for the agent, acts there or puts another page in its
  * place needs one, and there is no other way to it than `enter`.
@@ -33,28 +35,26 @@ export class OpenTab {
     private readonly heading: string,
   ) {}
 
+  /** For what is done to a page that may answer nothing, and hardly touches it. */
+  static requireSite(tab: SideTab, request: Asking, memory: Pick<AgentMemory, 'viewOf'>): AgentView {
+    const view = memory.viewOf(request, tab);
+    const closed = view.closedSite(tab.cdp.pathOf(tab.cdp.mainFrame));
+    if (closed) throw new ClosedSiteError(closed);
+    return view;
+  }
+
   /**
    * Fails where the agent may neither read nor act. The tab may have come there by ways that nothing holds back, such as its
    * history or the person's own hand, so it is entered at each step, and again before the agent reads what came of it.
    */
-  static async enter(
-    tab: SideTab,
-    request: Pick<SideRequest, 'agent' | 'web'>,
-    memory: Pick<AgentMemory, 'viewOf'>,
-  ): Promise<OpenTab> {
-    const view = memory.viewOf(request, tab);
+  static async enter(tab: SideTab, request: Asking, memory: Pick<AgentMemory, 'viewOf'>): Promise<OpenTab> {
+    OpenTab.requireSite(tab, request, memory);
     const { cdp } = tab;
-    const checkSite = () => {
-      const closed = view.closedSite(cdp.pathOf(cdp.mainFrame));
-      if (closed) throw new ClosedSiteError(closed);
-    };
-    checkSite();
     // While a page asks something it answers nothing else, and ours never does.
     const [isOurs, title] = tab.dialog ? [] : ((await cdp.inWorld(look)) as [boolean, string]);
     // There an agent could answer in the person's place, whichever PC's page it is.
     if (isOurs) throw new SideError(ownPageText);
-    checkSite();
-    return new OpenTab(tab, view, asText(title));
+    return new OpenTab(tab, OpenTab.requireSite(tab, request, memory), asText(title));
   }
 
   /** A text of the page itself. */

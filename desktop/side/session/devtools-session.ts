@@ -26,6 +26,8 @@ const trackedEvents = [
   'Network.requestWillBeSent',
 ];
 const mostAsked = 500;
+/** A page that hangs has to be freed before them. */
+const leaving = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry'];
 const held = 'The DevTools of this tab hold the page right now – close them (F12) and try again.';
 
 type Listener = (params: JsonObject, session: DevtoolsSession) => void;
@@ -101,8 +103,8 @@ export class DevtoolsSession extends ScriptRunner {
   /** The page in a frame: its address, who wrote it, and the same of the pages around it. */
   pathOf(frame: string): PagePath {
     if (!this.worlds.has(frame)) {
-      const known = this.#outer ? this.#family.asked.get(frame) : this.tab.state.url;
-      return [known || 'https://unknown.invalid', ...this.#around(frame)];
+      const asked = this.#family.asked.get(frame) ?? 'https://unknown.invalid';
+      return [this.#outer ? asked : this.tab.state.url, ...this.#around(frame)];
     }
     return [this.siteOf(frame), this.worlds.writerOf(frame), ...this.#around(frame)];
   }
@@ -134,7 +136,8 @@ export class DevtoolsSession extends ScriptRunner {
   }
 
   /** Does not wait until the page is prepared. */
-  raw(method: string, params?: JsonObject, timeoutMs = limitMs): Promise<JsonObject> {
+  async raw(method: string, params?: JsonObject, timeoutMs = limitMs): Promise<JsonObject> {
+    if (leaving.includes(method)) await this.tab.free();
     return this.#line.call(method, params, timeoutMs);
   }
 
@@ -185,6 +188,8 @@ export class DevtoolsSession extends ScriptRunner {
   }
 
   async #setUp(): Promise<void> {
+    // How long a page may take to answer counts from then on.
+    await this.tab.opened();
     const enabled = [
       this.raw('Page.enable'),
       this.raw('Runtime.enable'),
