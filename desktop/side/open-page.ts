@@ -8,7 +8,7 @@ import type { WebTab } from '../platform/web-tabs.ts';
 import { personText } from './acting/hand.ts';
 import { checkPlace } from './guard/check-place.ts';
 import { readAnew } from './read-page.ts';
-import { dialogError } from './reading/dialog-error.ts';
+import { dialogError, signInText } from './reading/dialog-error.ts';
 import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
 import type { SideWork } from './side-work.ts';
@@ -36,7 +36,7 @@ export async function openPage(request: SideRequest, work: SideWork): Promise<Si
       ? openHere(url, prepare, request, work)
       : openTab(url, prepare, request, work));
     const isLoaded = await waitUntilLoaded(tab, loadMs);
-    const failure = work.guard.takeHeld(tab) || dialogError(tab)?.message;
+    const failure = work.guard.takeHeld(tab) || signInText(tab) || dialogError(tab)?.message;
     if (failure) return { ok: false, ...tabFacts(tab), error: failure };
     await comeToRest(tab);
     await checkPlace(tab, request, work.memory);
@@ -76,8 +76,8 @@ async function openHere(
   request: SideRequest,
   { tabs, guard }: SideWork,
 ): Promise<SideTab> {
-  const tab = tabs.choose(request);
-  if (tab.personActive()) throw new SideError(personText, { personActive: true });
+  if (tabs.choose(request).personActive()) throw new SideError(personText, { personActive: true });
+  const tab = await tabs.chooseToLeave(request);
   await prepare(tab);
   // What has been written there may make the page ask whether to leave, and it answers nothing before.
   let stop = () => {};

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { webSites } from '../../runtime/browser/browser.test-support.ts';
 import { playedTabs } from './played-tabs.test-support.ts';
@@ -67,6 +68,31 @@ test('Stop ends what an agent does in a tab, though the person looks at another 
   await ask({ action: 'wait', wait: { cancel: true }, web: { sites: ['127.0.0.1'] } });
   expect(await acting).toMatchObject({ ok: false, error: expect.stringContaining('Stopped.') });
 });
+
+test('a page that hangs can be reloaded and left, by an agent and from another device', async () => {
+  const hanging = '<title>Stuck</title><script>onload = () => setTimeout(() => { while (true); }, 100)</script>';
+  let isFine = true;
+  const { at } = await webSites((path) => (path === '/good' || isFine ? '<h1>Fine again</h1>' : hanging));
+  const { ask, show, cast, side } = playedTabs();
+  const { id: tab, web } = await show(at('1'));
+  const hang = async () => {
+    isFine = false;
+    await web.load(at('1'));
+    await sleep(300);
+    isFine = true;
+  };
+  const fine = { ok: true, text: expect.stringContaining('Fine again') };
+
+  await hang();
+  expect(await ask({ action: 'act', steps: [{ action: 'reload' }] })).toMatchObject({ ok: true, done: 1 });
+  expect(await ask({ action: 'snapshot', full: true })).toMatchObject(fine);
+  await hang();
+  expect(await ask({ action: 'open', url: at('1', '/good'), newTab: false })).toMatchObject(fine);
+  await hang();
+  await cast.nav({ tab, url: at('1', '/good') });
+  await expect.poll(() => ask({ action: 'text', tab })).toMatchObject(fine);
+  side.dispose();
+}, 60_000);
 
 test('a tab shows an agent no site that is closed to it, however it came there', async () => {
   const { at } = await webSites((path, { host }) => {

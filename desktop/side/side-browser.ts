@@ -33,6 +33,7 @@ interface Parts {
 
 /** These move the tab, or could. */
 const moving = ['act', 'eval'];
+const leaving: unknown[] = ['reload', 'back', 'forward'];
 
 /**
  * The person's websites, for the agents of the company: they read and use the same tabs as the person, who always comes
@@ -124,7 +125,8 @@ export class SideBrowser {
       for (const tab of tabs.reached(request)) cancelWork(tab, request.agent.id);
       return { ok: true };
     }
-    const tab = tabs.choose(request);
+    const leaves = leaving.includes(request.steps?.[0]?.action);
+    const tab = leaves ? await tabs.chooseToLeave(request) : tabs.choose(request);
     await tab.cdp.ready();
     if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);
     await checkPlace(tab, request, memory);

@@ -2,6 +2,7 @@ import type { SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideAction, SideRequest } from '../../common/browser/side-request.ts';
 import { describeStep } from './describe-step.ts';
 import { findOnPage, readAfterSteps, readAnew, readChanges } from './read-page.ts';
+import { signInText } from './reading/dialog-error.ts';
 import { evaluateExpression } from './reading/evaluate-expression.ts';
 import { pageText } from './reading/page-text.ts';
 import { responseBody } from './reading/response-body.ts';
@@ -49,7 +50,7 @@ async function act(tab: SideTab, request: SideRequest, work: SideWork): Promise<
   work.guard.takeHeld(tab);
   const outcome = await runSteps(tab, request, work);
   const news = outcome.done > 0 ? await readAfterSteps(tab, request, work) : {};
-  const changes = [work.guard.takeHeld(tab), news.changes].filter(Boolean).join('\n');
+  const changes = [work.guard.takeHeld(tab), signInText(tab), news.changes].filter(Boolean).join('\n');
   return { ...tabFacts(tab), ...news, ...outcome, ok: !outcome.error, ...(changes && { changes }) };
 }
 

@@ -8,7 +8,7 @@ import type { Clock } from '../../common/time/clock.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { webUrl } from '../../common/web-address.ts';
 import type { Rectangle } from '../platform/shell.ts';
-import type { WebTabsOptions } from '../platform/web-tabs.ts';
+import type { WebTab, WebTabsOptions } from '../platform/web-tabs.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import type { Downloads } from './downloads.ts';
 import { KeptWebsites, type OthersChange } from './kept-websites.ts';
@@ -26,6 +26,8 @@ interface Parts {
   downloads: Downloads;
   workers(): TabWorkers | undefined;
   onChange(): void;
+  /** A page of this tab wanted to open another one, for which there is no room. */
+  onFull(id: string): void;
   clock?: Clock;
   timers?: Timers;
 }
@@ -126,7 +128,8 @@ export class OpenTabs {
   readonly popUp: WebTabsOptions['onPopUp'] = (tab, { opener, url, asked }) => {
     const openerId = this.pages.idOf(opener);
     const from = this.kept.get(openerId ?? '');
-    if (!from || this.#isFull(from.space)) return tab.close();
+    if (!from) return tab.close();
+    if (this.#isFull(from.space)) return this.#refuse(tab, from.id);
     const front = asked !== 'behind' && this.pages.isShown(from.id);
     const { space, by } = from;
     const website = { id: newId(), space, url: cleanAddress(url) ?? '', ...(by && { by }) };
@@ -135,6 +138,17 @@ export class OpenTabs {
     this.pages.adopt(website, tab, from.id);
     this.parts.onChange();
   };
+
+  /** Once it has loaded: it may do no more than save a file, which needs no tab. */
+  #refuse(tab: WebTab, opener: string): void {
+    const stop = tab.onChange((what) => {
+      if (what === 'state') return;
+      stop();
+      if (what === 'gone') return;
+      tab.close();
+      this.parts.onFull(opener);
+    });
+  }
 
   #record(website: KeptWebsite): WebTabRecord {
     const { id, space, url, by } = website;
@@ -174,6 +188,7 @@ export class OpenTabs {
     const wasShown = this.pages.isShown(id);
     timers.set(() => {
       if (this.pages.hasEnded) return;
+      this.parts.downloads.passOn(id, opener);
       this.close(id);
       const from = this.kept.get(opener);
       if (from && wasShown) this.kept.open(from, true);

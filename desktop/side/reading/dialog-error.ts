@@ -13,6 +13,15 @@ export function dialogError({ dialog, hidden, cdp }: SideTab): SideError | undef
   );
 }
 
+/** What an agent is told while the tab's server asks for a name and a password. */
+export function signInText({ cdp }: SideTab): string | undefined {
+  const { signIn } = cdp.tab.state;
+  return (
+    signIn &&
+    `${signIn.site} asks for a name and password before it shows this page. Only the person answers that, in the tab itself; I ask them to.`
+  );
+}
+
 /** Refuses what a page can't answer now. */
 export function requireAnswering(tab: SideTab): void {
   if (tab.cdp.tab.state.gone === 'crashed') throw new SideError(crashedText);

@@ -22,6 +22,8 @@ const trackedEvents = [
   'Target.attachedToTarget',
   'Target.detachedFromTarget',
 ];
+/** A page that hangs has to be freed before them. */
+const leaving = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry'];
 const held = 'The DevTools of this tab hold the page right now – close them (F12) and try again.';
 
 type Listener = (params: JsonObject, session: DevtoolsSession) => void;
@@ -107,7 +109,8 @@ export class DevtoolsSession extends ScriptRunner {
   }
 
   /** Does not wait until the page is prepared. */
-  raw(method: string, params?: JsonObject, timeoutMs = limitMs): Promise<JsonObject> {
+  async raw(method: string, params?: JsonObject, timeoutMs = limitMs): Promise<JsonObject> {
+    if (leaving.includes(method)) await this.tab.free();
     return this.#line.call(method, params, timeoutMs);
   }
 
@@ -151,6 +154,8 @@ export class DevtoolsSession extends ScriptRunner {
   }
 
   async #setUp(): Promise<void> {
+    // How long a page may take to answer counts from then on.
+    await this.tab.opened();
     const enabled = [
       this.raw('Page.enable'),
       this.raw('Runtime.enable'),

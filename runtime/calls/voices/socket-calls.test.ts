@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { callMovedReason } from '../../../common/calls/call-constants.ts';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { beginWork } from '../../start/begin-work.ts';
@@ -95,6 +96,14 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   expect(lines()).toEqual(notes);
   expect(services.calls.voices.main(pc.callId)?.transport).toBe(goesOn ? 'device-speech' : undefined);
   expect(services.calls.talker.isIn(pc.callId)).toBe(goesOn);
+});
+
+test('a device whose call was taken over at another PC is told so, or it would go on talking there', async () => {
+  const { services, socketVoice, talk } = await voicedCompany();
+  await socketVoice('openai');
+  const pc = await talk('pc');
+  services.calls.log.write(pc.callId, (record) => ({ ...record, pc: 'dev_laptop' }));
+  await vi.waitFor(() => expect(pc.closed).toBe(callMovedReason));
 });
 
 test("what the main voice says for another agent stands in the call and its chat as that agent's", async () => {
