@@ -5,6 +5,7 @@ import type { Fields, ReadOf } from '../../../common/fields/fields.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import { allowsElsewhere } from '../../tools/offer/availability.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
@@ -77,6 +78,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
     ...tool,
     worksWhen: {
       here: (services) => services.computer.canControl() && tool.worksWhen?.here(services) !== false,
+      elsewhere: (services) => allowsElsewhere(services, tool),
       why: (name) => tool.worksWhen?.why?.(name) ?? 'This PC has no screen that I can use.',
     },
     async lookUp(args, context) {
