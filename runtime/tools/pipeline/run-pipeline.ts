@@ -55,9 +55,11 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const wait = readWaitFor(waitFor, tool, args, context);
   refuseIf(outsideStepRefusal(tool, args, context));
 
-  const ask = async (effect: ToolEffect, at?: string) => {
-    const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
+  const ask = async (expected: ToolEffect, at?: string) => {
     const found = await tool.lookUp?.(args, context);
+    // What it touches may have a name by now.
+    const effect = found ? describeStep(tool, args, context) : expected;
+    const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
     await refuseOnceStopped(context);
     const given = [found?.given, said].filter(Boolean).join('\n');
     const names = { ...effect.names, ...found?.names };
