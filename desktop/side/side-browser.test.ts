@@ -164,7 +164,10 @@ test('of a closed site nothing is told or touched: not its tab, not what it left
   });
   const { ask, show, refOf, side } = playedTabs();
   const web = { sites: ['127.0.0.1'] };
-  const { id, web: page } = await show(at('2', '/account'));
+  const { id, web: page } = await show(at('1', '/forum'));
+  // From the agent's first look on, the logs are kept.
+  await ask({ action: 'snapshot', tab: id });
+  await page.load(at('2', '/account'));
   const closed = { ok: false, closedSite: '127.0.0.2' };
   expect(await ask({ action: 'open', url: at('1'), tab: id, newTab: false, web })).toMatchObject(closed);
   expect(await ask({ action: 'close', tab: id, web })).toMatchObject(closed);

@@ -176,7 +176,7 @@ function refusal(error: unknown): SideAnswer {
   return {
     ok: false,
     error: retold(() => error.message),
-    ...(error instanceof ClosedSiteError && { closedSite: error.site }),
+    ...(error instanceof ClosedSiteError && { closedSite: error.site, ...(error.isFrame && { closedFrame: true }) }),
     ...(error.personActive && { personActive: true }),
   };
 }
