@@ -148,6 +148,19 @@ test('a page that could not be loaded gives way to the one before it', async () 
   expect((await tell({ action: 'list' }))[0]?.error).toBeUndefined();
 });
 
+test('a page that may open no more tabs says so, unless it only saves a file', async () => {
+  const others = Array.from({ length: 29 }, (_, at) => ({ id: `web-${at}`, url: 'https://example.com/' }));
+  const { tell, websites, sent, runtime } = await openWindow({ global: { tabs: [news, ...others] } });
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const asked = () => sent.filter(({ channel }) => channel === 'workspace-browser:key').map(({ value }) => value);
+  websites.popUp(websites.tabs[0]!, 'https://example.com/report.pdf').close();
+  expect(asked()).toEqual([]);
+  const signIn = websites.popUp(websites.tabs[0]!, 'https://id.example/', 'window');
+  signIn.move({}, 'navigated');
+  expect(asked()).toEqual([{ id: news.id, action: 'full' }]);
+  expect([signIn.state.gone, runtime.ids().length]).toEqual(['closed', 30]);
+});
+
 test('the end of the browser closes no tab, and the next look loads it again', async () => {
   const { tell, websites, runtime, timers } = await openWindow();
   await tell({ action: 'show', id: news.id, bounds: at });

@@ -150,7 +150,7 @@ export class SecurityGate {
     return this.#pending
       .list()
       .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, step, more, ...view }) =>
-        dropUndefined({ ...view, more: more?.map(({ capability, place }) => ({ capability, place })) }),
+        dropUndefined({ ...view, more: more?.map(({ step: _, ...need }) => need) }),
       );
   }
 

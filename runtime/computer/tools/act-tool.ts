@@ -99,6 +99,11 @@ async function setOrPress(context: ToolRun, step: ElementStep): Promise<ToolCall
   return secrets?.count ? answer(secrets.mask(text)) : { ...answer(text), structured: result };
 }
 
+function closedLine(exists: boolean | undefined): string {
+  if (exists === undefined) return 'Whether it has closed, this PC does not tell.';
+  return exists ? 'The window is still open: it may ask something first.' : 'The window is closed now.';
+}
+
 function resultLines(result: ElementResult): string[] {
   const { action, target, note, shared, exists, after, foreground, verified, checks = [] } = result;
   const checked = verified ? 'Verification: passed' : 'Verification: FAILED';
@@ -106,7 +111,11 @@ function resultLines(result: ElementResult): string[] {
     `${action} → ${target}: done.`,
     note,
     shared,
-    exists ? `Now: ${after?.replace(/^- /, '') ?? '(state unreadable)'}` : 'The element is gone now.',
+    action.startsWith('window_')
+      ? action === 'window_close' && closedLine(exists)
+      : exists === false
+        ? 'The element is gone now.'
+        : `Now: ${after?.replace(/^- /, '') ?? '(state unreadable)'}`,
     foreground && `Window in front: "${foreground}"`,
     verified === undefined
       ? 'Not verified – I check the result (computer.ui_tree) before the next step.'

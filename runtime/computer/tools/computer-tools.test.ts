@@ -1,8 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { handsRefusals } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { refusalError } from '../helper/helper-errors.ts';
 import { elements, screen, window } from '../played-screen.test-support.ts';
 
 const letter = {
@@ -333,6 +335,23 @@ test('while the person is at the PC, a click is what the element does by itself,
   const { text } = await call('computer.act', { name: 'OK', action: 'click' });
   expect(text).toContain('Ran invoke instead of click: the person is using the PC');
   expect((await call('computer.type', { text: 'x' })).text).toContain('The person is using the computer');
+});
+
+test('what a program does not tell is no proof that an element is gone, nor the end of a wait', async () => {
+  const { call, helper } = await screen('gedit', elements({ name: 'OK' }));
+  const find = helper.answers.find as (args: object) => never;
+  helper.answers.act = {};
+  const { text } = await call('computer.act', { name: 'OK', action: 'invoke', expect: { gone: true } });
+  expect(text).toContain('FAILED: element is gone (now unknown');
+
+  let looks = 0;
+  helper.answers.find = (args) => {
+    if (looks++ === 1) return find(args);
+    throw refusalError({ code: handsRefusals.undescribed, message: 'Nobody describes it.' });
+  };
+  expect((await call('computer.wait', { title: 'Letter', text: 'OK' })).text).toContain('it came');
+  looks = -99;
+  expect((await call('computer.wait', { text: 'OK', ms: 100 })).text).toContain('in time – Nobody describes it.');
 });
 
 test('a wait says what came, and a batch stops where a step did not do what it should', async () => {

@@ -11,16 +11,17 @@ interface Called {
 
 /** "Call Ava, Ben and 2 more" */
 export function callLabel({ name, wholeSystem, picked }: Called): string {
-  if (picked.length > 0) return `Call ${listText(firstNames(picked))}`;
+  if (picked.length > 0) return `Call ${someNames(picked)}`;
   return `Call ${(!wholeSystem && name) || 'everyone'}`;
 }
 
 /** Who speaks when nobody in particular was called. */
-export function razeLine(agents: number, picked: number): string | undefined {
-  return picked === 0 && agents > 1 ? "Raze brings in who's needed" : undefined;
+export function whoSpeaksLine(agents: number, picked: number): string | undefined {
+  return picked === 0 && agents > 1 ? "Tamsel brings in who's needed" : undefined;
 }
 
-function firstNames(names: readonly string[]): string[] {
+/** "Ava, Ben and 2 more"; empty for nobody. */
+export function someNames(names: readonly string[]): string {
   const rest = names.length - namesShown;
-  return rest > 1 ? [...names.slice(0, namesShown), `${rest} more`] : [...names];
+  return listText(rest > 1 ? [...names.slice(0, namesShown), `${rest} more`] : names);
 }

@@ -2,8 +2,7 @@ import { asObject } from '../../../../common/json.ts';
 import { freePage } from '../../chromium/free-page.ts';
 import { LateDevtools } from '../../chromium/late-devtools.ts';
 import { Tab } from '../../chromium/tab.ts';
-import type { Rectangle } from '../../shell.ts';
-import type { SignIn, WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
+import type { SignIn, WebPlace, WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
 import type { LinuxWindow } from '../linux-window.ts';
 import { type Found, TextFinder } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
@@ -22,6 +21,8 @@ interface Parts {
   options: WebTabsOptions;
   /** For a page that went along with its browser. */
   another: PageSource;
+  /** Another page opened it. */
+  isOpened: boolean;
 }
 
 /** Until the browser has followed the wheel. */
@@ -45,6 +46,8 @@ export class LinuxWebTab implements WebTab {
     icons: [],
   };
   readonly devtools = new LateDevtools();
+  /** Its first page is there, or never will be. */
+  readonly ready: Promise<void>;
   /** While there is one. */
   page?: OpenPage;
   readonly #listeners = new Set<(what: WebTabChange) => void>();
@@ -55,13 +58,23 @@ export class LinuxWebTab implements WebTab {
   #zoom = 1;
   #muted = false;
   #zoomRead?: NodeJS.Timeout;
+  #hasLoaded = false;
 
   constructor(
     private readonly parts: Parts,
     first: PageSource,
   ) {
     this.#opening = this.#open(first);
-    this.#opening.catch(() => this.#browserEnded());
+    // What closes as it opens is never found.
+    this.ready = this.#opening.then(
+      () => {},
+      () => (parts.isOpened ? this.hasClosed() : this.#browserEnded()),
+    );
+  }
+
+  /** Another page opened it, and it has shown nothing yet. */
+  get isUnused(): boolean {
+    return this.parts.isOpened && !this.#hasLoaded;
   }
 
   onChange(listener: (what: WebTabChange) => void): () => void {
@@ -126,7 +139,7 @@ export class LinuxWebTab implements WebTab {
     });
   }
 
-  place(at: Rectangle): void {
+  place(at: WebPlace): void {
     this.#tell({ shown: true });
     this.#setStand({ at });
   }
@@ -212,9 +225,11 @@ export class LinuxWebTab implements WebTab {
   /** By itself, or by `close`. */
   hasClosed(): void {
     if (this.state.gone === 'closed') return;
+    // Whoever follows it takes over the keyboard.
+    const { focused } = this.state;
     this.page?.view.leave();
     this.page?.browser.keys.forget(this.page.window);
-    this.#tell({ gone: 'closed', shown: false, focused: false, loading: false, audible: false }, 'gone');
+    this.#tell({ gone: 'closed', shown: false, focused, loading: false, audible: false }, 'gone');
   }
 
   /** The browser tells of it. */
@@ -232,6 +247,7 @@ export class LinuxWebTab implements WebTab {
     const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
     const view = new TabView(browser, opened.window, window(), (focused) => this.#tell({ focused }));
     await followPage(session, (change, what) => {
+      this.#hasLoaded ||= what !== undefined;
       this.#tell(change, what);
       // Each site has a size of its own to the browser.
       if (what === 'navigated') this.setZoom(this.#zoom);

@@ -1,6 +1,7 @@
 import { lazyView } from '../../../controls/lazy.tsx';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { isSettled } from '../../../data/lines/line.ts';
+import { requestsIn } from '../../../data/tasks/waiting-requests.ts';
 import { moveRowFocus } from './row-focus.ts';
 import { SteadyDrafts } from './steady-drafts.ts';
 import { useMessageJump } from './use-message-jump.ts';
@@ -30,6 +31,7 @@ import { useOlderLines } from './use-older-lines.ts';
 const maxFills = 15;
 
 const LazyIntro = lazyView(async () => (await import('./chat-intro.tsx')).ChatIntro);
+const LazyRequests = lazyView(async () => (await import('../../../tasks/requests/chat-requests.tsx')).ChatRequests);
 const LazyTaskStart = lazyView(async () => (await import('./task-start/task-start-message.tsx')).TaskStartMessage);
 
 interface MessageListProps {
@@ -147,6 +149,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
             drafts={drafts}
             unread={farBack ? undefined : unreadDivider(lines, start)}
           />
+          {!keeper.endsEarly && requestsIn(conversationId).length > 0 && <LazyRequests chatId={conversationId} />}
         </div>
       </section>
       <span ref={exit} tabIndex={-1} />
