@@ -33,6 +33,8 @@ interface Parts {
 
 /** These move the tab, or could. */
 const moving = ['act', 'eval'];
+/** As the browser says it. */
+const wentOn = /Cannot find context|Execution context was destroyed|navigated or closed/;
 const leaving: unknown[] = ['reload', 'back', 'forward'];
 
 /**
@@ -167,6 +169,8 @@ function withoutPage({ ok, tab, done }: SideAnswer, refused: SideError): SideAns
 function refusal(error: unknown): SideAnswer {
   if (error instanceof ClosedSiteError) return { ok: false, error: error.message, closedSite: error.site };
   if (!(error instanceof SideError)) {
+    if (wentOn.test(errorText(error)))
+      return { ok: false, error: 'The page went on to another one meanwhile – try again.' };
     return { ok: false, error: `The side browser could not do that (${firstChars(errorText(error), 200)}).` };
   }
   return { ok: false, error: error.message, ...(error.personActive && { personActive: true }) };
