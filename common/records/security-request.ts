@@ -1,6 +1,7 @@
 import { asObject, asText } from '../json.ts';
 import { type GateCapability, permissionLabels } from '../security/security-settings.ts';
 import { listText, presentTexts } from '../text/present-texts.ts';
+import { isRequest } from './is-request.ts';
 import type { Task } from './task.ts';
 
 export const requestChoices = ['once', 'setting', 'place', 'decline'] as const;
@@ -50,13 +51,6 @@ export interface SecurityRequestView extends RequestNeed {
   /** No answer opens it for good. */
   onceOnly?: true;
   chatId?: string;
-}
-
-/** The origin of the to-do that stands for a request. */
-export const securityOrigin = { source: 'security', label: 'Security request' };
-
-export function isRequest({ origin }: Pick<Task, 'origin'>): boolean {
-  return origin?.source === securityOrigin.source;
 }
 
 /** The `text` of the request behind a to-do. */
@@ -203,6 +197,7 @@ function needText({ capability, place }: RequestNeed): string {
 
 function moreOfNeed({ capability, place, below }: RequestNeed): string {
   if (place?.kind === 'site') return `further pages of ${place.value}`;
+  if (place?.kind === 'app') return `further steps in ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
   const files = `${capability === 'write' ? 'changing' : 'reading'} more files in`;
   return below ? `${files} ${below} and its folders` : `${files} ${place?.value} itself`;

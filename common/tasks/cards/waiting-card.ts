@@ -1,6 +1,6 @@
 import { scalarText } from '../../blocks/values/loose-values.ts';
 import { isPlainObject, trimmed } from '../../json.ts';
-import { isRequest } from '../../records/security-request.ts';
+import { isRequest } from '../../records/is-request.ts';
 import type { Task } from '../../records/task.ts';
 
 export interface CardOption {

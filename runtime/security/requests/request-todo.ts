@@ -3,6 +3,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
+import { securityOrigin } from '../../../common/records/is-request.ts';
 import {
   askerOf,
   type RequestChoice,
@@ -11,7 +12,6 @@ import {
   requestOptions,
   requestQuestion,
   requestReach,
-  securityOrigin,
 } from '../../../common/records/security-request.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';

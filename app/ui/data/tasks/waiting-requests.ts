@@ -1,5 +1,5 @@
 import { computed } from '@preact/signals';
-import { isRequest } from '../../../../common/records/security-request.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { liveDataShown } from '../load/store-state.ts';
 import { isOpenTask, type TaskRecord } from './task-records.ts';

@@ -1,5 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
-import { isRequest } from '../../../../common/records/security-request.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import { assignerOf, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { isHumanTodo, isLater, needsAttentionNow } from '../../data/tasks/attention.ts';

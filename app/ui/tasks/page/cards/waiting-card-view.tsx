@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { Sent } from '../../../../../common/methods/methods.ts';
-import { isRequest, optionsOfRequest, requestText } from '../../../../../common/records/security-request.ts';
+import { isRequest } from '../../../../../common/records/is-request.ts';
+import { optionsOfRequest, requestText } from '../../../../../common/records/security-request.ts';
 import type { WaitingCard } from '../../../../../common/tasks/cards/waiting-card.ts';
 import { countOf, cutText } from '../../../../../common/text/cut-text.ts';
 import { Button } from '../../../controls/button.tsx';

@@ -1,5 +1,5 @@
 import { humanId } from '../../../../../common/ids.ts';
-import { isRequest } from '../../../../../common/records/security-request.ts';
+import { isRequest } from '../../../../../common/records/is-request.ts';
 import { askContext, askQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
 import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
