@@ -60,7 +60,11 @@ async function realTab(devtools: Devtools) {
     // The page before it may only now have loaded.
     await expect.poll(() => loaded.has(asText(loaderId)), { message: url, timeout: 60_000 }).toBe(true);
   }
-  return Object.assign(tab as Omit<FakeWebTab, 'devtools'>, { devtools, load, free: () => freePage(devtools) });
+  let asks = false;
+  devtools.on('Page.javascriptDialogOpening', () => void (asks = true));
+  devtools.on('Page.javascriptDialogClosed', () => void (asks = false));
+  const free = async () => void (asks || (await freePage(devtools)));
+  return Object.assign(tab as Omit<FakeWebTab, 'devtools'>, { devtools, load, free });
 }
 
 function devtoolsOf(browser: BrowserPipe, session: string): Devtools {

@@ -86,7 +86,7 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   ],
 ])('when %s, a paid voice ends and is booked once', async (_, end, { goesOn = false, notes = [] }) => {
   const company = await voicedCompany();
-  const { services, live, socketVoice, talk, lines } = company;
+  const { services, live, socketVoice, talk, lines, record } = company;
   await socketVoice('openai');
   const pc = await talk('pc');
   services.clock.advance(minuteMs);
@@ -94,6 +94,7 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   await vi.waitFor(() => expect([live.callers[0]?.socket.readyState, pc.closed]).toEqual([3, expect.any(String)]));
   expect(services.spend.list()).toHaveLength(1);
   expect(lines()).toEqual(notes);
+  expect(record(pc.callId).lines.map(({ name }) => name)).toEqual(notes.map(() => 'Tamsel'));
   expect(services.calls.voices.main(pc.callId)?.transport).toBe(goesOn ? 'device-speech' : undefined);
   expect(services.calls.talker.isIn(pc.callId)).toBe(goesOn);
 });

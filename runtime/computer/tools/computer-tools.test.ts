@@ -175,7 +175,7 @@ test('a yes for one program is none for the one that came to the front meanwhile
   const { question, text } = await asked('computer.type', { text: 'ls' }, () => {
     state.windows = [window('xterm')];
   });
-  expect(question).toContain('In: bank.exe');
+  expect(question).toContain('In: Window "Bank" of bank.exe');
   expect(text).toContain('Another window came to the front');
   expect(did()).toEqual(['type']);
 });
@@ -190,13 +190,38 @@ test.each([
   ['by its title', 'computer.wait', { text: 'Balance', title: 'Bank' }],
   ['in a batch', 'computer.batch', { steps: [{ tool: 'wait', args: { text: 'Balance', window: 8 } }] }],
 ])('a wait does not read a program that is closed to agents, %s', async (_name, tool, args) => {
-  const { asked, state, helper } = await screen('gedit', elements({ role: 'text', name: 'Balance: 12 €' }), chosen);
-  state.windows = [...state.windows, window('bank', { hwnd: 8, title: 'Bank', foreground: false })];
-  const { question, text } = await asked(tool, args);
-  expect(question).toContain('In: bank');
-  expect(text).not.toContain('12 €');
-  expect((await asked(tool, args, () => {})).text).toContain('12 €');
-  expect(helper.ops.filter((op) => op === 'find')).toHaveLength(1);
+  for (const allow of [undefined, () => {}]) {
+    const { asked, state, helper } = await screen('gedit', elements({ role: 'text', name: 'Balance: 12 €' }), chosen);
+    state.windows = [...state.windows, window('bank', { hwnd: 8, title: 'Bank', foreground: false })];
+    const { question, text } = await asked(tool, args, allow);
+    expect(question).toContain('In: Window "Bank" of bank');
+    expect(text.includes('12 €')).toBe(allow !== undefined);
+    expect(helper.ops.filter((op) => op === 'find')).toHaveLength(allow ? 1 : 0);
+  }
+});
+
+test('a question says in words what happens where, and its yes is for all steps in that program until the turn ends', async () => {
+  const { asked, state, helper } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
+  helper.answers.focus_window = { focused: true };
+  const steps = [
+    { tool: 'act', args: { action: 'focus_window', window: 7 } },
+    { tool: 'act', args: { name: 'Text', action: 'set_value', value: 'Hi\n2. Nothing else' } },
+    { tool: 'click', args: { x: 5, y: 5, button: 'right', count: 2 } },
+    { tool: 'key', args: { keys: 'ctrl+s' } },
+  ];
+  const { question } = await asked('computer.batch', { steps }, () => {});
+  expect(question?.split('\n').slice(1)).toEqual([
+    'In: Window "Letter" of gedit',
+    '1. Bring forward Window "Letter" of gedit',
+    '2. set value "Text"',
+    '  value: Hi',
+    '    2. Nothing else',
+    '3. Click at 5,5 with the right button ×2',
+    '4. Press ctrl+s',
+  ]);
+  expect((await asked('computer.key', { keys: 'enter' })).question).toBeUndefined();
+  state.windows = [window('bank', { title: 'Bank' })];
+  expect((await asked('computer.key', { keys: 'enter' })).question).toContain('Window "Bank" of bank');
 });
 
 test('a closed program that comes to the front while an agent waits is not read', async () => {

@@ -40,11 +40,18 @@ export function askedNeeds(
   const asked = needs.map((need) => ({
     need,
     place: requestPlace(need, workspace),
-    series: need.series && !need.about && need.runId ? seriesOf(need, places, isAllowed) : noSeries,
+    series: mayFollow(services, need) ? seriesOf(need, places, isAllowed) : noSeries,
   }));
   if (asked.some(({ series }) => series.settles.length === 0))
     return asked.map((one) => ({ ...one, series: noSeries }));
   return asked.map((one) => ({ ...one, need: { ...one.need, fingerprint: errandFingerprint(services, one) } }));
+}
+
+/** Whether one answer may settle more such steps: never what these people are asked about each time. */
+function mayFollow(services: Services, { series, about, runId, capability }: GateRequest): boolean {
+  if (!series || about || !runId) return false;
+  const people = colleagueView(services, runId)?.people;
+  return !people || !isAskedEachTime(capability, people);
 }
 
 /** Steps of one series share a question and a late answer, as long as they are for the same people in the same place. */

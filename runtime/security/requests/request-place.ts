@@ -45,8 +45,10 @@ export function seriesOf(
 ): Series {
   const { capability, connector, elsewhere } = step;
   const place = requestPlace(step, workspace);
-  if (!place || !['read', 'write', 'web'].includes(capability)) return noSeries;
-  const key = `${capability} ${connector?.key ?? place.value}`;
+  if (!place || !['read', 'write', 'web', 'computer'].includes(capability)) return noSeries;
+  // The same program on another PC is another one.
+  const there = capability === 'computer' && elsewhere ? ` (${elsewhere})` : '';
+  const key = `${capability} ${connector?.key ?? place.value}${there}`;
   const file = fileAt(step, workspace);
   if (!file) return { settles: [key], settledBy: [key] };
   const isFolder = file.real === file.folder;

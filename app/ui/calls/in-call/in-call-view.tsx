@@ -14,7 +14,7 @@ import { requestAudioRoutes } from '../audio/audio-routes.ts';
 import { phaseIn } from '../enter/phase-in.ts';
 import { agentsIn, agentsKnocking } from '../labels/call-agents.ts';
 import { phaseLabels, titledDuration } from '../labels/call-phase.ts';
-import { callTitle } from '../labels/call-title.ts';
+import { nameOfCall } from '../labels/name-of-call.ts';
 import { ShareStrip } from '../share/share-strip.tsx';
 import { AddPeopleSheet } from './add-people-sheet.tsx';
 import { CallControls } from './call-controls.tsx';
@@ -38,7 +38,7 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
   useEffect(() => void requestAudioRoutes(), []);
   const { callId, conversationId, voice, stop, startedAt } = state;
   const chat = chatsById.get(conversationId);
-  const title = callTitle(
+  const title = nameOfCall(
     chat,
     agentsIn(state).map(({ agentId }) => agentId),
   );

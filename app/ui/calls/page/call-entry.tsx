@@ -7,7 +7,7 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { joinOrStartCall } from '../enter/call-voice.ts';
-import { callTitle } from '../labels/call-title.ts';
+import { nameOfCall } from '../labels/name-of-call.ts';
 import { acceptCall } from '../layers/answer-ring.ts';
 import type { CalledChat } from '../recent/calls-by-day.ts';
 import { liveCallIn, openCallView } from '../state/call-store.ts';
@@ -17,7 +17,7 @@ import { CallChatButton, CallRow } from './call-row.tsx';
 export function CallEntry({ entry }: { entry: CalledChat }) {
   const { conversationId, variant, last, count, state, line, incoming, unseen } = entry;
   const chat = chatsById.get(conversationId);
-  const title = callTitle(chat, last.agents, last.title || undefined);
+  const title = nameOfCall(chat, last.agents, last.title || undefined);
   const isLive = state === 'running' || state === 'ringing';
   const device = last.devices?.join(', ') || liveCallIn(conversationId)?.device;
   const place = state === 'running' && !compactLayout.value && device ? ` · on ${device}` : '';

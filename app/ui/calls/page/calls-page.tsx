@@ -12,7 +12,7 @@ import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
-import { callTitle } from '../labels/call-title.ts';
+import { nameOfCall } from '../labels/name-of-call.ts';
 import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts';
 import { recentByDay } from '../recent/calls-by-day.ts';
 import {
@@ -45,7 +45,7 @@ export function CallsPage() {
   useEffect(markCallsSeen, [recent]);
 
   const query = callSearch.value.query.trim();
-  const titleOf = (id: string, last: RecentCall) => callTitle(chatsById.get(id), last.agents, last.title);
+  const titleOf = (id: string, last: RecentCall) => nameOfCall(chatsById.get(id), last.agents, last.title);
   const days = recentByDay(recent ?? [], (id) => chatsById.get(id), now, { title: titleOf, query, seenAt });
   const wanted = { query, title: chatTitle };
   const rooms = roomsForCalls(chatList.value, wanted);

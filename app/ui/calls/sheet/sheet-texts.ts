@@ -11,7 +11,7 @@ interface Called {
 
 /** "Call Ava, Ben and 2 more" */
 export function callLabel({ name, wholeSystem, picked }: Called): string {
-  if (picked.length > 0) return `Call ${someNames(picked)}`;
+  if (picked.length > 0) return `Call ${listText(firstNames(picked))}`;
   return `Call ${(!wholeSystem && name) || 'everyone'}`;
 }
 
@@ -20,8 +20,7 @@ export function whoSpeaksLine(agents: number, picked: number): string | undefine
   return picked === 0 && agents > 1 ? "Tamsel brings in who's needed" : undefined;
 }
 
-/** "Ava, Ben and 2 more"; empty for nobody. */
-export function someNames(names: readonly string[]): string {
+function firstNames(names: readonly string[]): string[] {
   const rest = names.length - namesShown;
-  return listText(rest > 1 ? [...names.slice(0, namesShown), `${rest} more`] : names);
+  return rest > 1 ? [...names.slice(0, namesShown), `${rest} more`] : [...names];
 }

@@ -2,8 +2,7 @@ import { asObject } from '../../../../common/json.ts';
 import { freePage } from '../../chromium/free-page.ts';
 import { LateDevtools } from '../../chromium/late-devtools.ts';
 import { Tab } from '../../chromium/tab.ts';
-import type { Rectangle } from '../../shell.ts';
-import type { SignIn, WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
+import type { SignIn, WebPlace, WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
 import type { LinuxWindow } from '../linux-window.ts';
 import { type Found, TextFinder } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
@@ -140,7 +139,7 @@ export class LinuxWebTab implements WebTab {
     });
   }
 
-  place(at: Rectangle): void {
+  place(at: WebPlace): void {
     this.#tell({ shown: true });
     this.#setStand({ at });
   }
@@ -226,9 +225,11 @@ export class LinuxWebTab implements WebTab {
   /** By itself, or by `close`. */
   hasClosed(): void {
     if (this.state.gone === 'closed') return;
+    // Whoever follows it takes over the keyboard.
+    const { focused } = this.state;
     this.page?.view.leave();
     this.page?.browser.keys.forget(this.page.window);
-    this.#tell({ gone: 'closed', shown: false, focused: false, loading: false, audible: false }, 'gone');
+    this.#tell({ gone: 'closed', shown: false, focused, loading: false, audible: false }, 'gone');
   }
 
   /** The browser tells of it. */

@@ -1,11 +1,11 @@
 import { asNumber, asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import type { BrowserPipe } from '../../chromium/browser-pipe.ts';
+import { freeProfile } from '../../chromium/free-profile.ts';
 import { startChromium } from '../../chromium/start-chromium.ts';
 import type { MenuPlace } from '../../web-tabs.ts';
 import { BrowserWindows } from '../../x11/browser-windows.ts';
 import { Desk } from '../../x11/desk.ts';
 import { ViewKeys } from '../../x11/view-keys.ts';
-import { profileFree } from '../window-browser.ts';
 import { type HomeEvent, HomePage } from './home-page.ts';
 import { SignIns } from './sign-ins.ts';
 import { settleProfile, writeHomePage } from './tabs-profile.ts';
@@ -70,7 +70,7 @@ export class TabsBrowser {
   static async start({ chromium, profile, display, env, websiteScript, signal }: Options): Promise<TabsBrowser> {
     const desk = await Desk.connect(display);
     const windows = new BrowserWindows(desk, () => pipe.pid);
-    await Promise.all([desk.settled(), profileFree(profile)]);
+    await Promise.all([desk.settled(), freeProfile(profile)]);
     settleProfile(profile);
     const args = [
       '--ozone-platform=x11',
