@@ -13,6 +13,10 @@ export interface WebTabRecord {
   forward: boolean;
   restored?: true;
   error?: string;
+  /** It gets what the person types in the window. */
+  focused?: true;
+  /** When the person last typed into it. */
+  typedAt?: number;
   /** A data address. */
   favicon?: string;
   download?: { name: string; state: 'saving' | 'saved' | 'failed' };
@@ -43,7 +47,11 @@ export type WebTabCommand =
   | { action: 'list' }
   | { action: 'reopen'; space: string }
   | { action: 'open'; id: string; url: string; space?: string }
-  | { action: 'show'; id: string; bounds: Bounds }
+  /**
+   * `cut`: so much of the website's top is left to a notice that lies there. `writing`: the person is in a field of the app's
+   * page, which keeps the keyboard.
+   */
+  | { action: 'show'; id: string; bounds: Bounds & { cut?: number }; writing?: boolean }
   | { action: 'zoom'; id: string; step: 1 | -1 | 0 }
   | { action: 'find'; id: string; text: string; next?: boolean; forward?: boolean }
   | { action: 'pick'; id: string; on: boolean }

@@ -82,6 +82,11 @@ export interface WebTabs {
   close(): Promise<void>;
 }
 
+/** Over the window's page, in its points. `cut` of them are left at the top to what lies over the website there. */
+export interface WebPlace extends Rectangle {
+  cut?: number;
+}
+
 export interface WebTabState {
   url: string;
   title: string;
@@ -89,6 +94,7 @@ export interface WebTabState {
   back: boolean;
   forward: boolean;
   audible: boolean;
+  /** It gets what the person types, whenever they are in the window. A closed one did so to its end. */
   focused: boolean;
   /** Over the window, where the person sees it. */
   shown: boolean;
@@ -112,8 +118,7 @@ export interface WebTab {
   stop(): void;
   /** Back or forward, where there is something. */
   go(by: 1 | -1): void;
-  /** Over this part of the window's page, in points of that page. */
-  place(at: Rectangle): void;
+  place(at: WebPlace): void;
   /** Out of sight. It goes on painting, at this size, while `paints` is true: agents and other devices look at it. */
   park(paints: boolean, size?: { width: number; height: number }): void;
   focus(): void;

@@ -7,8 +7,7 @@ import { cleanAddress } from '../../common/redaction/clean-address.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { webUrl } from '../../common/web-address.ts';
-import type { Rectangle } from '../platform/shell.ts';
-import type { WebTab, WebTabsOptions } from '../platform/web-tabs.ts';
+import type { WebPlace, WebTab, WebTabsOptions } from '../platform/web-tabs.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import type { Downloads } from './downloads.ts';
 import { KeptWebsites, type OthersChange } from './kept-websites.ts';
@@ -57,7 +56,7 @@ export class OpenTabs {
   readonly pages: LoadedPages;
   readonly marks = new TabMarks();
   /** Shown by the app's page before they were heard of. */
-  readonly #awaited = new Map<string, Rectangle>();
+  readonly #awaited = new Map<string, { at: WebPlace; isWriting: boolean }>();
 
   constructor(private readonly parts: Parts) {
     const { rpc, history, zoom, downloads, workers, onChange, clock, timers } = parts;
@@ -99,8 +98,8 @@ export class OpenTabs {
     return { id, address, page };
   }
 
-  async show(id: string, at: Rectangle): Promise<void> {
-    this.#awaited.set(id, at);
+  async show(id: string, at: WebPlace, isWriting = false): Promise<void> {
+    this.#awaited.set(id, { at, isWriting });
     if (!this.kept.get(id)) await this.kept.refresh();
     const website = this.kept.get(id);
     if (website) this.#showAwaited(website);
@@ -156,9 +155,11 @@ export class OpenTabs {
     const unloaded = { url, title, loading: false, back: false, forward: false, restored: true as const };
     const { id: agentId, name, chatId } = by ?? {};
     const opener = { agentId: asText(agentId), agentName: asText(name), ...(chatId ? { chatId: asText(chatId) } : {}) };
+    const typedAt = this.parts.workers()?.writtenAt(id);
     return {
       ...{ id, space },
       ...(this.pages.get(id)?.record() ?? unloaded),
+      ...(typedAt && { typedAt }),
       ...this.parts.downloads.of(id),
       ...this.marks.record(id),
       ...(by && { opener }),
@@ -166,11 +167,11 @@ export class OpenTabs {
   }
 
   #showAwaited(website: KeptWebsite): void {
-    const at = this.#awaited.get(website.id);
-    if (!at || !this.pages.wake(website)) return;
+    const awaited = this.#awaited.get(website.id);
+    if (!awaited || !this.pages.wake(website)) return;
     this.#awaited.delete(website.id);
     this.marks.seen(website.id);
-    this.pages.show(website.space, website.id, at);
+    this.pages.show(website.space, website.id, awaited.at, awaited.isWriting);
   }
 
   #moved({ id, tab }: OpenPage): void {
@@ -186,6 +187,7 @@ export class OpenTabs {
     if (!opener) return;
     const { timers = unrefTimers } = this.parts;
     const wasShown = this.pages.isShown(id);
+    this.pages.giveWay(id, opener);
     timers.set(() => {
       if (this.pages.hasEnded) return;
       this.parts.downloads.passOn(id, opener);

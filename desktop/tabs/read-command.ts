@@ -20,7 +20,7 @@ const readers: Record<WebTabCommand['action'], Reader> = {
   reopen: ({ space }) => isSpace(space),
   open: ({ url, space }) =>
     (typeof url === 'string' || throwBadRequest('Enter a website address.')) && (space === undefined || isSpace(space)),
-  show: ({ bounds }) => isPlace(bounds) || throwBadRequest('Invalid browser viewport.'),
+  show: ({ bounds, writing }) => isMaybe(writing) && (isPlace(bounds) || throwBadRequest('Invalid browser viewport.')),
   zoom: ({ step }) => step === 1 || step === -1 || step === 0,
   find: ({ text, next, forward }) => typeof text === 'string' && isMaybe(next) && isMaybe(forward),
   fill: ({ login }) => typeof login === 'string',
@@ -41,6 +41,8 @@ function isSpace(space: unknown): boolean {
 
 function isPlace(bounds: unknown): boolean {
   if (!isPlainObject(bounds)) return false;
-  const { x, y, width, height } = bounds;
-  return [x, y, width, height].every(Number.isFinite) && Number(width) >= 1 && Number(height) >= 1;
+  const { x, y, width, height, cut = 0 } = bounds;
+  return (
+    [x, y, width, height, cut].every(Number.isFinite) && Number(width) >= 1 && Number(height) >= 1 && Number(cut) >= 0
+  );
 }

@@ -216,7 +216,9 @@ export class WorkspaceBrowser {
       case 'reopen':
         return tabs.reopen(command.space);
       case 'show':
-        return tabs.show(command.id, command.bounds);
+        return tabs.show(command.id, command.bounds, command.writing);
+      case 'focus':
+        return tabs.pages.turnTo(command.id);
       case 'hide':
         return tabs.hide(command.id);
       case 'close':

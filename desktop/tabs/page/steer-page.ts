@@ -22,8 +22,6 @@ export async function steerPage(page: OpenPage, command: WebTabCommand, { rpc, w
       return page.reload(command.action === 'hard-reload');
     case 'stop':
       return tab.stop();
-    case 'focus':
-      return tab.focus();
     case 'devtools':
       return tab.toggleDeveloperTools();
     case 'copy':

@@ -1,8 +1,7 @@
 import { asObject } from '../../../../common/json.ts';
 import { LateDevtools } from '../../chromium/late-devtools.ts';
 import { Tab } from '../../chromium/tab.ts';
-import type { Rectangle } from '../../shell.ts';
-import type { WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
+import type { WebPlace, WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
 import type { LinuxWindow } from '../linux-window.ts';
 import { type Found, TextFinder } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
@@ -112,7 +111,7 @@ export class LinuxWebTab implements WebTab {
     });
   }
 
-  place(at: Rectangle): void {
+  place(at: WebPlace): void {
     this.#tell({ shown: true });
     this.#setStand({ at });
   }
@@ -198,9 +197,11 @@ export class LinuxWebTab implements WebTab {
   /** By itself, or by `close`. */
   hasClosed(): void {
     if (this.state.gone === 'closed') return;
+    // Whoever follows it takes over the keyboard.
+    const { focused } = this.state;
     this.page?.view.leave();
     this.page?.browser.keys.forget(this.page.window);
-    this.#tell({ gone: 'closed', shown: false, focused: false, loading: false, audible: false }, 'gone');
+    this.#tell({ gone: 'closed', shown: false, focused, loading: false, audible: false }, 'gone');
   }
 
   /** The browser tells of it. */
@@ -218,6 +219,9 @@ export class LinuxWebTab implements WebTab {
     const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
     const view = new TabView(browser, opened.window, window(), (focused) => this.#tell({ focused }));
     await followPage(session, (change, what) => {
+      // What had the keyboard before it had a page gives the page none of it.
+      const isLate = what !== undefined && !this.#hasLoaded && this.state.focused && window().state.focused;
+      if (isLate) void session.call('Page.bringToFront').catch(() => {});
       this.#hasLoaded ||= what !== undefined;
       this.#tell(change, what);
       // Each site has a size of its own to the browser.
