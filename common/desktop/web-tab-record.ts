@@ -27,6 +27,8 @@ export interface WebTabRecord {
   /** In percent. */
   zoom?: number;
   find?: { matches: number; active: number };
+  /** The site wants a name and a password before it shows the page: "sign-in" answers it. */
+  signIn?: { site: string; realm: string; isSecure: boolean; again: boolean };
   /** The person points at an element to pin it. */
   picking?: boolean;
   /** An agent's preview, which its next page replaces. */
@@ -57,6 +59,8 @@ export type WebTabCommand =
   | { action: 'pick'; id: string; on: boolean }
   /** Types a login of the catalog (`secrets.fillChoices`) into the page. Fails with a text for the person. */
   | { action: 'fill'; id: string; login: string }
+  /** Without a login, the site shows what it has for strangers. */
+  | { action: 'sign-in'; id: string; login?: { username: string; password: string } }
   | { action: SimpleWebTabAction; id: string };
 
 export type SimpleWebTabAction =

@@ -103,6 +103,25 @@ export interface WebTabState {
   icons: readonly string[];
   /** It was closed, or its page crashed; a crashed one comes back by `load` or `reload`. */
   gone?: 'closed' | 'crashed';
+  /** Only the person answers it. */
+  signIn?: SignInQuestion;
+}
+
+/** A server asks for a name and a password before it shows the page. */
+export interface SignInQuestion {
+  /** With its port. */
+  site: string;
+  /** As the server names what lies behind it. */
+  realm: string;
+  /** What is sent cannot be read on the way. */
+  isSecure: boolean;
+  /** The last answer was wrong. */
+  again: boolean;
+}
+
+export interface SignIn {
+  username: string;
+  password: string;
 }
 
 export type WebTabChange = 'state' | 'navigated' | 'load failed' | 'gone';
@@ -116,6 +135,12 @@ export interface WebTab {
   load(address: string): Promise<void>;
   reload(hard?: boolean): void;
   stop(): void;
+  /** Waits for its page, which a slow browser may take long to open. */
+  opened(): Promise<unknown>;
+  /** Lets go of a page that hangs: it could not be left before. */
+  free(): Promise<void>;
+  /** Answers the server that asks; without a sign-in, it shows what it has for strangers. */
+  signIn(given?: SignIn): void;
   /** Back or forward, where there is something. */
   go(by: 1 | -1): void;
   place(at: WebPlace): void;

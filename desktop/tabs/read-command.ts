@@ -24,6 +24,7 @@ const readers: Record<WebTabCommand['action'], Reader> = {
   zoom: ({ step }) => step === 1 || step === -1 || step === 0,
   find: ({ text, next, forward }) => typeof text === 'string' && isMaybe(next) && isMaybe(forward),
   fill: ({ login }) => typeof login === 'string',
+  'sign-in': ({ login }) => login === undefined || isLogin(login),
   pick: ({ on }) => typeof on === 'boolean',
 };
 
@@ -37,6 +38,10 @@ export function readCommand(sent: unknown): WebTabCommand {
 
 function isSpace(space: unknown): boolean {
   return (typeof space === 'string' && isSpaceKey(space)) || throwBadRequest('Invalid browser space.');
+}
+
+function isLogin(login: unknown): boolean {
+  return isPlainObject(login) && typeof login.username === 'string' && typeof login.password === 'string';
 }
 
 function isPlace(bounds: unknown): boolean {

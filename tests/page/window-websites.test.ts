@@ -18,7 +18,7 @@ async function openWindow(screen: BrowserContextOptions = desktopWindow) {
   await playWindowBrowser(page);
   await page.goto(`${runtime.url}/#/chat/${chatId}`);
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  await button('Browser').click();
+  await button('Side pane').click();
   const chat = new ChatPage(page);
   return { runtime, chatId, agentId, page, chat, button, ...handsOf(page) };
 }

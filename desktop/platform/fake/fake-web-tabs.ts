@@ -1,6 +1,7 @@
 import type {
   AskedDocument,
   PressedKey,
+  SignIn,
   WebPlace,
   WebTab,
   WebTabChange,
@@ -98,6 +99,15 @@ export class FakeWebTab implements WebTab {
 
   stop(): void {
     this.done.push('stop');
+  }
+
+  async opened(): Promise<void> {}
+
+  async free(): Promise<void> {}
+
+  signIn(given?: SignIn): void {
+    this.done.push(given ? `sign in ${given.username}` : 'no sign-in');
+    this.move({ signIn: undefined });
   }
 
   go(by: 1 | -1): void {

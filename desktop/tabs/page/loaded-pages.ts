@@ -29,6 +29,8 @@ type MayLoad = Parameters<WebTabs['holdDocuments']>[0];
 const agentMs = 10 * minuteMs;
 const hiddenMs = 2 * hourMs;
 const mostLeft = 1000;
+/** Out of sight, pages are as on most people's desks: in a narrow one, menus are missing. */
+const deskSize = { width: 1280, height: 800 };
 
 /** The websites whose pages are loaded, and where these stand. All others are addresses, which cost nothing. */
 export class LoadedPages {
@@ -218,7 +220,8 @@ export class LoadedPages {
       if (shown.has(page.id)) this.#hiddenSince.delete(page.id);
       else if (!this.#hiddenSince.has(page.id)) this.#hiddenSince.set(page.id, this.#clock.now());
       if (!shown.has(page.id) || page.error !== undefined) {
-        page.stand({ paints: this.#isAtWork(page), size: page.viewerSize });
+        const paints = this.#isAtWork(page);
+        page.stand({ paints, size: page.viewerSize ?? (paints ? deskSize : undefined) });
       }
     }
     if (pages.length > 0) this.#sweep ??= this.#timers.set(() => this.#rest(), minuteMs);

@@ -80,13 +80,14 @@ export class OpenPage {
   }
 
   record(): Omit<WebTabRecord, 'id' | 'space'> {
-    const { url, title, loading, back, forward, audible, focused } = this.tab.state;
+    const { url, title, loading, back, forward, audible, focused, signIn } = this.tab.state;
     return {
       ...{ url, title, loading, back, forward },
       ...(focused && { focused }),
       ...(this.error !== undefined && { error: this.error }),
       ...(this.#icon?.data && { favicon: this.#icon.data }),
       ...(audible && { audible }),
+      ...(signIn && { signIn }),
       ...this.controls.record(),
     };
   }
@@ -131,6 +132,7 @@ export class OpenPage {
   }
 
   #moved(): void {
+    this.error = undefined;
     const { url, title } = this.tab.state;
     this.parts.history?.visit(url, title);
     this.controls.moved();

@@ -38,6 +38,8 @@ export async function steerPage(page: OpenPage, command: WebTabCommand, { rpc, w
       return controls.find(command.text, command);
     case 'fill':
       return fillLogin(command.login, tab, rpc);
+    case 'sign-in':
+      return tab.signIn(command.login);
     case 'find-stop':
       return controls.stopFind();
     case 'pick':

@@ -1,7 +1,8 @@
 import { asObject } from '../../../../common/json.ts';
+import { freePage } from '../../chromium/free-page.ts';
 import { LateDevtools } from '../../chromium/late-devtools.ts';
 import { Tab } from '../../chromium/tab.ts';
-import type { WebPlace, WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
+import type { SignIn, WebPlace, WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
 import type { LinuxWindow } from '../linux-window.ts';
 import { type Found, TextFinder } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
@@ -84,9 +85,10 @@ export class LinuxWebTab implements WebTab {
   async load(url: string): Promise<void> {
     if (!isWebsite(url)) throw new Error('Only websites open here.');
     this.#revive();
-    const before = this.state.url;
+    const { url: before, gone } = this.state;
     this.#tell({ url, loading: true, gone: undefined });
     const { session } = await this.#opening;
+    if (!gone) await this.free();
     const { errorText } = await session.call('Page.navigate', { url });
     // A download leaves the page that was there, and so does another address that was asked for meanwhile.
     if (errorText !== 'net::ERR_ABORTED') {
@@ -96,17 +98,43 @@ export class LinuxWebTab implements WebTab {
 
   reload(hard = false): void {
     if (this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
-    else this.#do(({ session }) => session.call('Page.reload', { ignoreCache: hard }));
+    else {
+      this.#do(async ({ session }) => {
+        await this.free();
+        if (this.state.gone) await this.load(this.state.url);
+        else await session.call('Page.reload', { ignoreCache: hard });
+      });
+    }
   }
 
   stop(): void {
     this.#do(({ session }) => session.call('Page.stopLoading'));
   }
 
+  opened(): Promise<unknown> {
+    return this.#opening;
+  }
+
+  async free(): Promise<void> {
+    // A page that asks something or has crashed answers nothing either.
+    if (this.page && !this.#asks && !this.state.gone) await freePage(this.page.session);
+  }
+
+  signIn(given?: SignIn): void {
+    this.page?.browser.signIns.settle(this.page.id, given);
+    this.hearSignIn();
+  }
+
+  /** A server asks for one, or does so no more. */
+  hearSignIn(): void {
+    this.#tell({ signIn: this.page?.browser.signIns.of(this.page.id) });
+  }
+
   go(by: 1 | -1): void {
     this.#do(async ({ session }) => {
       const { currentIndex, entries } = await session.call('Page.getNavigationHistory');
       const entry = (entries as { id: number }[])[Number(currentIndex) + by];
+      if (entry) await this.free();
       if (entry) await session.call('Page.navigateToHistoryEntry', { entryId: entry.id });
     });
   }
@@ -239,6 +267,7 @@ export class LinuxWebTab implements WebTab {
     void browser.pipe.ended.then(() => this.#browserEnded());
     this.page = page;
     this.#setStand(this.#stand);
+    this.hearSignIn();
     return page;
   }
 

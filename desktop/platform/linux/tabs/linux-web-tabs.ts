@@ -131,6 +131,7 @@ export class LinuxWebTabs implements WebTabs {
       else if (event.what === 'changed') tab?.hear(event.tab);
       else if (event.what === 'removed') tab?.hasClosed();
       else if (event.what === 'zoom') tab?.readZoomSoon();
+      else if (event.what === 'sign-in') tab?.hearSignIn();
       else if (tab) this.options.onMenu?.(tab, event.place);
     });
     this.#hold = new DocumentHold(pipe);
