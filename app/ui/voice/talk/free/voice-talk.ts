@@ -164,6 +164,7 @@ export class VoiceTalk {
       this.#taken.then(() => talk.sent),
     );
     this.#end(talk);
+    await talk.left;
   }
 
   stopAll(why?: string): void {
@@ -307,8 +308,9 @@ export class VoiceTalk {
     this.#changed(why);
   }
 
-  #leaveCall({ callId }: Talk): void {
-    if (callId) this.needs.rpc.call('calls.end', { callId }).catch(() => {});
+  #leaveCall(talk: Talk): void {
+    const { callId } = talk;
+    if (callId) talk.left = this.needs.rpc.call('calls.end', { callId }).catch(() => {});
   }
 
   #hold(): void {
