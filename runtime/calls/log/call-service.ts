@@ -273,7 +273,7 @@ export class CallService {
 
   /** At start-up: closes what a killed runtime left open, and counts it. */
   endLeftOpen(): number {
-    return closeLeftOpen(this.services, this.rows, (call) => this.#open.takeUp(call));
+    return closeLeftOpen(this.services, this.rows);
   }
 
   /** Records stay as they are: the next start closes them. */

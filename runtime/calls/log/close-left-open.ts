@@ -1,20 +1,18 @@
 import type { Services } from '../../services.ts';
-import type { CallRow, CallRows } from './call-rows.ts';
+import { endedWhileStopped, sayStopLeft } from '../work/stop-holds.ts';
+import type { CallRows } from './call-rows.ts';
 import { sendJoinNote } from './join-note.ts';
+import { withStopLeft } from './record-changes.ts';
 
-/**
- * Ends the calls that this PC held when it was killed, and takes its devices out of others. Counts them. `takeUp`: they run
- * again for that moment, or nothing would follow from their end, and what they gave agents to do would be forgotten.
- */
-export function closeLeftOpen(services: Services, rows: CallRows, takeUp: (call: CallRow) => void): number {
+/** Ends the calls that this PC held when it was killed, and takes its devices out of others. Counts them. */
+export function closeLeftOpen(services: Services, rows: CallRows): number {
   const left = rows.leftOpen().flatMap((rowId) => rows.byId(rowId) ?? []);
-  for (const call of left) {
-    const { row, record } = call;
-    const { id: callId, lines, startedAt, endedAt, joined = [] } = record;
+  for (const { row, record } of left) {
+    const { id: callId, lines, startedAt, endedAt, joined = [], stop } = record;
     if (endedAt !== undefined) continue;
     if (services.pcs.isThisPc(record.pc)) {
-      takeUp(call);
-      rows.update(row.id, (now) => ({ ...now, endedAt: lines.at(-1)?.at ?? startedAt }));
+      rows.update(row.id, (now) => withStopLeft({ ...now, endedAt: lines.at(-1)?.at ?? startedAt }));
+      if (stop && !stop.left) sayStopLeft(services, row.conversationId, endedWhileStopped);
       continue;
     }
     for (const device of joined.filter(({ pc }) => pc !== undefined && services.pcs.isThisPc(pc)))

@@ -120,13 +120,6 @@ export class OpenCalls {
     else if (state === 'running' && this.isHere(record)) this.settle(this.#tracked({ row, record }));
   }
 
-  /** A call that a kill cut short runs again, for no longer than it takes to end it. */
-  takeUp(found: CallRow): void {
-    const call = this.#tracked(found);
-    call.held = true;
-    this.#tell('call start listener failed', this.starting, call);
-  }
-
   removed(rowId: string): void {
     for (const call of this.all()) if (call.rowId === rowId) this.#drop(call, false);
   }

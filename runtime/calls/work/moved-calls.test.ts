@@ -1,7 +1,6 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
 import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
-import { Calls } from '../calls.ts';
 import { movingCall } from '../hub/random-calls/two-pcs.test-support.ts';
 import { CallPeers } from '../log/call-peers.ts';
 
@@ -24,18 +23,6 @@ test('what was asked for before a call moved is done after it, and its summary t
   const notes = [home, laptop].flatMap(({ wakes }) => wakes.list(mara).map(({ note }) => note));
   expect(notes).toEqual([expect.stringMatching(/it holds something I act on: books the room\.\n.*Friday/s)]);
   expect(record(home).summary).toMatchObject({ text: 'A room for Friday.', in: ['Mara'] });
-});
-
-test('what was asked for in a call that a restart cut short is done after it', async () => {
-  const asks: string[] = [];
-  const { atHome, say, home, mara, record } = await movingCall(verdictOf(asks));
-  await say(atHome, 'Book the room for Friday once we are done.');
-  home.calls.stop();
-  new Calls(home).reconcile();
-  onTestFinished(() => home.calls.stop());
-  await vi.waitFor(() => expect(record(home).summary).toMatchObject({ text: 'A room for Friday.' }));
-  expect(asks).toEqual([expect.stringContaining('Book the room for Friday once we are done.')]);
-  expect(home.wakes.list(mara).map(({ note }) => note)).toEqual([expect.stringContaining('books the room')]);
 });
 
 test('work that was stopped goes on where the person is, with what they said since', async () => {
