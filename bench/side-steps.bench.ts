@@ -7,6 +7,8 @@ import { FakeWebTab } from '../desktop/platform/fake/fake-web-tabs.ts';
 import type { Devtools } from '../desktop/platform/web-tabs.ts';
 import { runStep } from '../desktop/side/acting/run-step.ts';
 import { newStepGroup } from '../desktop/side/acting/step-groups.ts';
+import { AgentMemory } from '../desktop/side/agent-memory.ts';
+import { OpenTab } from '../desktop/side/guard/open-tab.ts';
 import { takeSnapshot } from '../desktop/side/reading/take-snapshot.ts';
 import { SideTabSession } from '../desktop/side/session/side-tab-session.ts';
 import { emptyEnvironment } from '../tests/support/empty-machine.ts';
@@ -52,9 +54,10 @@ async function measure(folder: string, url: string): Promise<void> {
     await tab.cdp.send('Page.navigate', { url });
     await loaded;
 
-    const { refs } = (await takeSnapshot(tab)).snapshot;
+    const open = await OpenTab.enter(tab, { agent: { id: 'ann', name: 'Ann' } }, new AgentMemory());
+    const { refs } = (await takeSnapshot(open)).snapshot;
     const refOf = (wanted: string) => [...refs].find(([, { name }]) => name === wanted)?.[0] ?? '';
-    const context = { tab, agentId: 'ann', motion: 'instant' as const, group: newStepGroup(), moved() {} };
+    const context = { open, agentId: 'ann', motion: 'instant' as const, group: newStepGroup(), moved() {} };
     const [next, name] = [refOf('Next'), refOf('Name')];
     const click = { action: 'click', ref: next } as const;
     await compare('a click', {

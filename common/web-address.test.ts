@@ -3,10 +3,13 @@ import { addressToUrl, displayUrl } from './web-address.ts';
 
 test.each([
   [' example.com ', 'https://example.com'],
-  ['localhost:3000/a', 'https://localhost:3000/a'],
-  ['nas:8080', 'https://nas:8080'],
-  ['[::1]:80', 'https://[::1]:80'],
+  ['localhost:3000/a', 'http://localhost:3000/a'],
+  ['nas:8080', 'http://nas:8080'],
+  ['[::1]:80', 'http://[::1]:80'],
   ['HTTP://example.com?x', 'HTTP://example.com?x'],
+  ['192.168.1.1', 'http://192.168.1.1'],
+  ['printer.lan', 'http://printer.lan'],
+  ['10.example.org', 'https://10.example.org'],
 ])('%s is an address', (typed, url) => expect(addressToUrl(typed)).toBe(url));
 
 test.each([

@@ -1,9 +1,12 @@
 import { attempt } from './attempt.ts';
 import { throwBadRequest } from './errors.ts';
+import { isNearbyHost, tryParseUrl } from './web-hosts.ts';
 
 export const maxAddressLength = 8192;
 
 const searchPage = 'https://www.google.com/search';
+/** Names that only a network's own router knows. */
+const homeName = /^[^.:]+$|\.(lan|home|internal|home\.arpa|localhost)$/;
 const typedHost = /^(localhost(:\d+)?|\[[\da-f:.]+\](:\d+)?|[^.:]+(\.[^.:]+)+(:\d+)?|[^.:]+:\d+)$/i;
 
 /** What somebody typed, as the address of a website or of a web search. */
@@ -29,7 +32,7 @@ export function searchedText(text: string): string {
 export function webUrl(typed: string): string {
   const text = typed.trim();
   if (!text || text.length > maxAddressLength) throwBadRequest('Enter a website address.');
-  const url = hasScheme(text) ? text : `https://${text}`;
+  const url = withWebScheme(text);
   if (/^https?:\/\/[^/?#@\s\\]+([/?#][^\s\\]*)?$/i.test(url)) return url;
   throwBadRequest('Use an HTTP or HTTPS address without credentials.');
 }
@@ -43,6 +46,13 @@ export function displayUrl(address: string): string {
     .replace(/^https:\/\//, '')
     .replace(/^(http:\/\/)?www\./, '$1')
     .replace(/^((?:http:\/\/)?[^/]+)\/$/, '$1');
+}
+
+/** What is typed without a scheme is a secure address, except that servers on this PC and at home rarely have a certificate. */
+export function withWebScheme(text: string): string {
+  if (hasScheme(text)) return text;
+  const host = tryParseUrl(`http://${text}`)?.hostname ?? '';
+  return `${isNearbyHost(host) || homeName.test(host) ? 'http' : 'https'}://${text}`;
 }
 
 /** A host with a port looks like a scheme, and is none. */

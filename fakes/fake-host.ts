@@ -37,6 +37,7 @@ export class FakeHost implements HostAdapter {
   readonly openExternal = this.#noted<[string]>('openExternal');
   readonly openPath = this.#noted<[string, boolean?]>('openPath');
   readonly extendBoot = this.#noted<[string]>('extendBoot');
+  readonly setBadge = this.#noted<[{ count: number }]>('setBadge');
   readonly install = this.#noted<[string]>('install');
   readonly repairRelaunch = this.#noted<[]>('repairRelaunch');
   readonly repairFresh = this.#noted<[number?]>('repairFresh');

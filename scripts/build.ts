@@ -8,6 +8,7 @@ process.once('SIGINT', () => {
   process.exit(130);
 });
 
+console.log('Building Tamsel. This takes up to a few minutes …');
 try {
   await buildAll();
 } catch (error) {

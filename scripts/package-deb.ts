@@ -37,6 +37,7 @@ async function packageDeb(work: string): Promise<void> {
   // A name of its own in lists of processes.
   const program = join(app, 'tamsel');
   mkdirSync(app, { recursive: true });
+  console.log('Building Tamsel with a Node.js of its own. This takes a few minutes …');
   cpSync(join(projectDir, 'package.json'), join(app, 'package.json'));
   const [nodeDir] = await Promise.all([fetchNode(work), copyModules(app), copyBuild(app)]);
   cpSync(join(nodeDir, 'bin/node'), program);
@@ -46,9 +47,11 @@ async function packageDeb(work: string): Promise<void> {
   await addSystemFiles(root);
   mkdirSync(out, { recursive: true });
   const deb = join(out, debName);
+  console.log('Packing it …');
   await run('chmod', '-R', 'u=rwX,go=rX', root);
   await run('dpkg-deb', '--root-owner-group', ...(values.quick ? ['-Zgzip', '-z1'] : ['-Zxz']), '--build', root, deb);
   await writeFeed(deb);
+  console.log(`The package is ${deb}\nsudo apt install ${deb}   installs it`);
 }
 
 async function copyBuild(app: string): Promise<void> {

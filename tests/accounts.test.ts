@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
 import type { RuntimeProcess } from './support/runtime-process.ts';
+import { tempFolder } from './support/temp-folder.ts';
 import { testModelServer } from './support/test-model-server.ts';
 
 function accountOf(runtime: RuntimeProcess, id: string, timeout = 10_000) {
@@ -80,6 +81,18 @@ test('a local server that is down holds up no start, and comes back by itself', 
 
   await testModelServer({ keys: [], port: Number(new URL(origin).port) });
   await accountOf(runtime, id, 40_000).toMatchObject({ state: 'ok' });
+});
+
+test('a server that only the settings name is looked for at the start, and again when the person asks', async () => {
+  const stopped = await testModelServer({ keys: [] });
+  const { baseUrl, origin } = stopped;
+  await stopped.close();
+  const data = tempFolder();
+  writeFileSync(join(data, 'settings.json'), JSON.stringify({ providers: { attic: { url: baseUrl } } }));
+  const runtime = await launchRuntime({ fake: false, data });
+  await accountOf(runtime, 'attic').toMatchObject({ state: 'unreachable' });
+  await testModelServer({ keys: [], port: Number(new URL(origin).port) });
+  expect(await runtime.call('accounts.check', { id: 'attic' })).toMatchObject({ state: 'ok' });
 });
 
 test('the demo has its one account', async () => {

@@ -1,4 +1,5 @@
 import type { ElementFacts } from './element-facts.ts';
+import type { ToldText } from './told-text.ts';
 
 /** What the browser connected to for a page. */
 export interface PageServer {
@@ -8,8 +9,9 @@ export interface PageServer {
 
 export interface SideTabLine {
   id: string;
-  url: string;
-  title: string;
+  /** Of a site that is closed to the agent, its name alone. */
+  url: ToldText;
+  title: ToldText;
   /** The person looks at it. */
   active: boolean;
   /** The agent that opened it, by name. */
@@ -29,21 +31,21 @@ export interface DescribedStep {
   others: { url: string; at: number }[];
 }
 
-/** What comes of a request to the websites in the app's window. Texts of pages are without what stands in secret fields. */
+/** What comes of a request to the websites in the app's window. */
 export interface SideAnswer {
   ok: boolean;
   tab?: string;
-  url?: string;
-  title?: string;
+  url?: ToldText;
+  title?: ToldText;
   /** Nothing for a page that stood there before anybody looked. */
   server?: PageServer;
-  text?: string;
+  text?: ToldText;
   /** Since this agent last looked. */
-  changes?: string;
-  error?: string;
+  changes?: ToldText;
+  error?: ToldText;
   /** It stopped because the person uses the tab. */
   personActive?: true;
-  /** The tab shows this site, which is not open to the agent. */
+  /** The tab, or the part of its page that the step would reach, shows this site, which is not open to the agent. */
   closedSite?: string;
   humanCheck?: true;
   /** How many steps ran to their end. */

@@ -14,6 +14,8 @@ export interface SeenWindow {
   hwnd: number;
   rect: Box;
   nodes?: UiNode[];
+  /** Where it lies over the windows below. Told on Linux. */
+  hides?: Box[];
 }
 
 export interface ScreenRecord {
@@ -97,6 +99,18 @@ export interface ElementState {
   gone?: boolean;
 }
 
+/** What has become of an element or, without one, of a window. */
+export interface Outcome {
+  element?: UiNode;
+  /** Absent while its program does not tell. */
+  exists?: boolean;
+}
+
+/** Whether nobody sees it any more, as far as that is known: a closed dialog may keep its buttons. */
+export function isGone({ element, exists }: Outcome): boolean | undefined {
+  return element?.offscreen || (exists === undefined ? undefined : !exists);
+}
+
 export interface ActArgs {
   hwnd?: number;
   /** An element that was seen before. Without it, `name`, `aid` and `role` find one anew. */
@@ -120,7 +134,15 @@ type Nothing = Record<string, never>;
 export interface HandsArgs {
   screens: Nothing;
   windows: Nothing;
-  screenshot: PictureOf & { maxEdge?: number; quality?: number; format?: 'jpeg'; secretLabel?: string; seen?: boolean };
+  /** Without a format, it is a PNG. `cover`: places that become black beside the fields for secrets. */
+  screenshot: PictureOf & {
+    maxEdge?: number;
+    quality?: number;
+    format?: 'jpeg';
+    secretLabel?: string;
+    seen?: boolean;
+    cover?: Box[];
+  };
   ocr: PictureOf;
   tree: { hwnd?: number; depth?: number; maxNodes?: number };
   find: { hwnd?: number; name?: string; aid?: string; role?: string; max?: number };
@@ -171,8 +193,12 @@ export interface HandsResults {
     y: number;
     /** How many points of the screen lie side by side in it. */
     srcWidth?: number;
-    /** The window lies behind another or off the screen. */
+    /** The window lies behind another or off the screen, and the picture shows all of it. */
     covered?: boolean;
+    /** Another window lies over a part of it, which is black where that is another program's. */
+    overlaid?: boolean;
+    /** What was to be covered is black. */
+    isCovered?: boolean;
     /** What was on the screen meanwhile, when it was asked for. Told on Linux. */
     seen?: SeenWindow[];
   };
@@ -184,7 +210,7 @@ export interface HandsResults {
   presence: Presence;
   release: undefined;
   focus_window: { focused: boolean };
-  act: { at?: [x: number, y: number]; element?: UiNode; exists?: boolean; foreground?: { title: string } };
+  act: Outcome & { at?: [x: number, y: number]; foreground?: { title: string } };
   click: InputReached;
   move: InputReached;
   scroll: InputReached;
@@ -222,6 +248,8 @@ export const handsRefusals = {
   personActive: 'person_active',
   covered: 'covered',
   appBlocked: 'app_blocked',
+  /** The window's program does not say what stands in it. One that has just opened may do so in a moment. */
+  undescribed: 'undescribed',
 } as const;
 
 /** How the program says no. */

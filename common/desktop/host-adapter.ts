@@ -91,6 +91,8 @@ export interface HostAdapter {
 
   /** Asks the desktop to wait longer for this start. */
   extendBoot?(reason: string): Promise<void>;
+  /** The number on the app's icon and in the tray. */
+  setBadge?(badge: { count: number }): Promise<unknown>;
   memory?: HostMemory;
   media?: HostMedia;
   /** A picture of one screen, or of all together. `maxEdge` holds for all together only. */

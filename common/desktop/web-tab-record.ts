@@ -13,6 +13,10 @@ export interface WebTabRecord {
   forward: boolean;
   restored?: true;
   error?: string;
+  /** It gets what the person types in the window. */
+  focused?: true;
+  /** When the person last typed into it. */
+  typedAt?: number;
   /** A data address. */
   favicon?: string;
   download?: { name: string; state: 'saving' | 'saved' | 'failed' };
@@ -23,6 +27,8 @@ export interface WebTabRecord {
   /** In percent. */
   zoom?: number;
   find?: { matches: number; active: number };
+  /** The site wants a name and a password before it shows the page: "sign-in" answers it. */
+  signIn?: { site: string; realm: string; isSecure: boolean; again: boolean };
   /** The person points at an element to pin it. */
   picking?: boolean;
   /** An agent's preview, which its next page replaces. */
@@ -43,12 +49,18 @@ export type WebTabCommand =
   | { action: 'list' }
   | { action: 'reopen'; space: string }
   | { action: 'open'; id: string; url: string; space?: string }
-  | { action: 'show'; id: string; bounds: Bounds }
+  /**
+   * `cut`: so much of the website's top is left to a notice that lies there. `writing`: the person is in a field of the app's
+   * page, which keeps the keyboard.
+   */
+  | { action: 'show'; id: string; bounds: Bounds & { cut?: number }; writing?: boolean }
   | { action: 'zoom'; id: string; step: 1 | -1 | 0 }
   | { action: 'find'; id: string; text: string; next?: boolean; forward?: boolean }
   | { action: 'pick'; id: string; on: boolean }
   /** Types a login of the catalog (`secrets.fillChoices`) into the page. Fails with a text for the person. */
   | { action: 'fill'; id: string; login: string }
+  /** Without a login, the site shows what it has for strangers. */
+  | { action: 'sign-in'; id: string; login?: { username: string; password: string } }
   | { action: SimpleWebTabAction; id: string };
 
 export type SimpleWebTabAction =
@@ -104,8 +116,8 @@ export interface WebTabSpot {
 }
 
 /**
- * A key of the pane that was pressed in a website, a picked element ("pick"), a page for the chat ("send-page"), or the
- * wish for a menu ("menu", with its `spot`) or for a login ("fill-login").
+ * A key of the pane that was pressed in a website, a picked element ("pick"), a page for the chat ("send-page"), the wish
+ * for a menu ("menu", with its `spot`) or for a login ("fill-login"), or for a new tab where there are too many ("full").
  */
 export interface WebTabKey {
   id: string;

@@ -81,6 +81,7 @@ export const accountMethods = {
   'accounts.logout': method().takes('Signs an account out.', { id }),
   'accounts.remove': method().takes('Removes an account.', { id }),
   'accounts.install': method().takes('Installs a coding CLI on this PC.', { provider: is.oneOf(installableClis) }),
+  'accounts.check': method<Account>().takesOnly('Asks the service of an account whether it answers.', { id }),
   'accounts.try': method<AccountTestResult>().takesOnly('Runs one tiny turn on an account to see whether it works.', {
     id,
   }),

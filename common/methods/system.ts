@@ -1,5 +1,6 @@
 import { is } from '../fields/is.ts';
 import type { IdMove } from '../numbers/id-moves.ts';
+import type { CompanyBackup } from '../records/repair-state.ts';
 import type { SystemInfo } from '../records/system-info.ts';
 import type { UiState } from '../records/ui-state.ts';
 import type { UpdateState } from '../records/update-state.ts';
@@ -14,6 +15,8 @@ interface RestoreStatus {
   last?: { ok: boolean; at: number; from: string; backupAt?: unknown; missingFiles?: number; error?: unknown };
   /** What the newest restore replaced, which can be restored itself. */
   kept?: { path: string; at: number };
+  /** Those in the company's own folder for them, the newest first. */
+  backups: CompanyBackup[];
   canRestart: boolean;
 }
 

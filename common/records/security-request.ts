@@ -1,6 +1,7 @@
-import { asText } from '../json.ts';
+import { asObject, asText } from '../json.ts';
 import { type GateCapability, permissionLabels } from '../security/security-settings.ts';
 import { listText, presentTexts } from '../text/present-texts.ts';
+import { isRequest } from './is-request.ts';
 import type { Task } from './task.ts';
 
 export const requestChoices = ['once', 'setting', 'place', 'decline'] as const;
@@ -20,6 +21,8 @@ export interface RequestPlace {
 export interface RequestNeed {
   capability: GateCapability;
   place?: RequestPlace;
+  /** With a series: the folder whose folders are covered too. */
+  below?: string;
 }
 
 export const maxRequestSummary = 300;
@@ -31,6 +34,12 @@ export interface SecurityRequestView extends RequestNeed {
   agentName: string;
   at: number;
   summary: string;
+  /** What the agent wants in a few words, where `text` says the rest: "pay 16.50 € at shop.example". */
+  wish?: string;
+  /** The person has allowed this site before, for that time. */
+  again?: true;
+  /** What begins the agent's turn by itself, again and again: "Morning mail". */
+  schedule?: string;
   /** The whole command, or all that the step hands over. */
   text?: string;
   /** What else the same step needs: one answer is for all of it. */
@@ -44,22 +53,41 @@ export interface SecurityRequestView extends RequestNeed {
   chatId?: string;
 }
 
-/** The origin of the to-do that stands for a request. */
-export const securityOrigin = { source: 'security', label: 'Security request' };
-
-export function isRequest({ origin }: Pick<Task, 'origin'>): boolean {
-  return origin?.source === securityOrigin.source;
-}
-
 /** The `text` of the request behind a to-do. */
 export function requestText(task: Pick<Task, 'origin' | 'widget'>): string {
   return isRequest(task) ? asText(task.widget?.text) : '';
 }
 
-type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'more' | 'forPeople' | 'onceOnly'>;
+type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'below' | 'more' | 'forPeople' | 'onceOnly'>;
 
-function needsOf({ capability, place, more = [] }: Asked): RequestNeed[] {
-  return [{ capability, place }, ...more];
+/** Summaries begin with the verb of the step, but for some that first name the place. */
+const wishVerb =
+  /^(?:Add|Archive|Book|Call|Change|Click|Close|Connect|Copy|Create|Delete|Edit|Enter|Export|Find|Hire|Install|List|Look|Move|Open|Pair|Press|Publish|Reach|Read|Record|Rename|Run|Save|Search|Send|Start|Swipe|Take|Tap|Turn|Type|Update|Use|Write)(?=[ :])/;
+
+export function askerOf({ agentName, forPeople }: Pick<SecurityRequestView, 'agentName' | 'forPeople'>): string {
+  return forPeople ? `${agentName} (for ${forPeople})` : agentName;
+}
+
+/** The question itself, as it stands above the answers. */
+export function requestQuestion(
+  request: Pick<
+    SecurityRequestView,
+    'agentName' | 'forPeople' | 'summary' | 'wish' | 'text' | 'place' | 'more' | 'again'
+  >,
+): string {
+  const { summary, wish, text, place, more, again } = request;
+  const asker = askerOf(request);
+  if (place?.kind === 'site' && !text && !more)
+    return `${asker} wants to open ${place.value} ${again ? 'again' : 'for the first time'}. Allow this site?`;
+  if (wish) return `${asker} wants to ${wish}`;
+  const [verb] = wishVerb.exec(summary) ?? [];
+  return verb
+    ? `${asker} wants to ${verb.toLowerCase()}${summary.slice(verb.length).replace(/^:/, '')}`
+    : `${asker} asks: ${summary}`;
+}
+
+function needsOf({ capability, place, below, more = [] }: Asked): RequestNeed[] {
+  return [{ capability, place, below }, ...more];
 }
 
 export function choiceLabel(request: Asked, choice: RequestChoice): string {
@@ -89,20 +117,63 @@ export function isForGood(choice: RequestChoice): boolean {
   return choice === 'setting' || choice === 'place';
 }
 
-export function requestOptions(request: Asked): { value: RequestChoice; label: string }[] {
+export interface RequestOption {
+  value: RequestChoice;
+  label: string;
+  /** What an "Always" opens, and where it is taken back. */
+  hint?: string;
+  /** Asked before the answer counts: it opens more than one place. */
+  confirm?: string;
+}
+
+export function requestOptions(request: Asked & Pick<SecurityRequestView, 'agentName'>): RequestOption[] {
   return requestChoices
     .filter((value) => isOpenTo(request, value))
-    .map((value) => ({ value, label: choiceLabel(request, value) }));
+    .map((value) => ({ value, label: choiceLabel(request, value), ...(isForGood(value) && lasting(request, value)) }));
+}
+
+/** The answers that a to-do offers. A PC of an earlier version names them alone. */
+export function optionsOfRequest({ widget }: Pick<Task, 'widget'>): RequestOption[] {
+  const written = (Array.isArray(widget?.options) ? widget.options : []).map(asObject);
+  return requestChoices.flatMap((value) => {
+    const option = written.find((one) => one.value === value);
+    if (!option) return [];
+    const label = asText(option.label) || value;
+    const confirm = asText(option.confirm) || (value === 'setting' ? `${label}? No agent asks you about it then.` : '');
+    return { value, label, hint: asText(option.hint) || undefined, confirm: confirm || undefined };
+  });
+}
+
+/** What an "Always" leaves behind. Some of it is kept beside the settings, for one login, one app or some people. */
+function lasting(
+  { agentName, ...request }: Asked & Pick<SecurityRequestView, 'agentName'>,
+  choice: RequestChoice,
+): Pick<RequestOption, 'hint' | 'confirm'> {
+  const needs = needsOf(request);
+  const { forPeople } = request;
+  const isSetting = !forPeople && !needs.some(({ place }) => place?.kind === 'login' || place?.kind === 'connector');
+  const until = isSetting ? ', until you change it in Settings › Security' : '';
+  const hint = forPeople
+    ? `${agentName} no longer asks you about this for ${forPeople}`
+    : `No agent asks you about this any more${until}`;
+  const opened = needs.filter(({ place }) => choice === 'setting' || !place);
+  if (opened.length === 0) return { hint };
+  const labels = joined(opened.map(({ capability }) => permissionLabels[capability]));
+  return { hint, confirm: `This opens "${labels}" for good, not only for this step. ${hint}.` };
 }
 
 /** What an answer reaches beyond the step that the request shows, sentence by sentence. */
-export function requestReach(request: Asked & Pick<SecurityRequestView, 'series' | 'agentName'>): string[] {
-  const { more, series, agentName } = request;
+export function requestReach(
+  request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'onceOnly'>,
+): string[] {
+  const { more, series, agentName, schedule, onceOnly } = request;
   const apps = needsOf(request).flatMap(({ place }) => (place?.kind === 'connector' ? place.value : []));
   return presentTexts([
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
     series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
+    schedule &&
+      `This is part of what ${agentName} does ${schedule}: after "Allow once" you are asked again next time${onceOnly ? '' : ', after "Always" no more'}.`,
   ]);
 }
 
@@ -124,8 +195,10 @@ function needText({ capability, place }: RequestNeed): string {
     : `${label}: ${place.value}`;
 }
 
-function moreOfNeed({ capability, place }: RequestNeed): string {
+function moreOfNeed({ capability, place, below }: RequestNeed): string {
   if (place?.kind === 'site') return `further pages of ${place.value}`;
+  if (place?.kind === 'app') return `further steps in ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
-  return `${capability === 'write' ? 'changing' : 'reading'} more files in ${place?.value}`;
+  const files = `${capability === 'write' ? 'changing' : 'reading'} more files in`;
+  return below ? `${files} ${below} and its folders` : `${files} ${place?.value} itself`;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { dayMs, minuteMs } from '../time/durations.ts';
 import { type LineItem, lineItems, type TimeChoice } from './line-items.ts';
 
 const monday = Date.UTC(2026, 2, 2, 9);
@@ -23,6 +24,33 @@ test.each<[string, TimeChoice, LineItem[]]>([
   ['Backup tomorrow 00:00', {}, [{ title: 'Backup', at: tuesday(0), minutes: 30 }]],
   ['tomorrow 15:00', {}, [{ title: 'tomorrow 15:00', at: tuesday(15) }]],
   ['Call tomorrow 15:00', { slotAt: 5 }, [{ title: 'Call', at: 5, minutes: 30 }]],
+  [
+    'dentist thursday 3pm, remind me an hour before',
+    {},
+    [
+      { title: 'dentist', at: Date.UTC(2026, 2, 5, 15) },
+      { title: 'dentist · 15:00', at: Date.UTC(2026, 2, 5, 14) },
+    ],
+  ],
+  [
+    'Zahnarzt morgen um 10, einen Tag vorher erinnern\nMilch',
+    {},
+    [
+      { title: 'Zahnarzt', at: tuesday(10) },
+      { title: 'Zahnarzt · 3 Mar 10:00', at: tuesday(10) - dayMs },
+      { title: 'Milch' },
+    ],
+  ],
+  ['Remind me 30 min before the call at 9:10', {}, [{ title: 'the call', at: monday + 10 * minuteMs }]],
+  ['Zug 15:30 und erinnere mich rechtzeitig vorher', {}, [{ title: 'Zug 15:30 und erinnere mich rechtzeitig vorher' }]],
+  [
+    'Lunch, reminder half an hour before',
+    { slotAt: tuesday(12) },
+    [
+      { title: 'Lunch', at: tuesday(12), minutes: 30 },
+      { title: 'Lunch · 12:00', at: tuesday(12) - 30 * minuteMs },
+    ],
+  ],
 ])('%j with %j', (text, choice, items) => {
   expect(lineItems(text, monday, 'UTC', choice)).toEqual(items);
 });

@@ -1,4 +1,7 @@
 import { isDayOnly, type Timed } from '../time/day-start.ts';
+import { minuteMs } from '../time/durations.ts';
+import { timeOrDayTime } from '../time/format-time.ts';
+import { findEarlyReminder } from '../time/phrases/early-reminder.ts';
 import { parseTimePhrases, type TimePhrase } from '../time/phrases/parse-time-phrases.ts';
 import { removeTimePhrase } from '../time/phrases/remove-time-phrase.ts';
 
@@ -17,25 +20,41 @@ export interface TimeChoice {
 
 export const slotMinutes = 30;
 
-/** One item for each typed line. At most one time phrase of the whole text gives its line a time. */
+/**
+ * One item for each typed line, and one more for a reminder that it asks for. At most one time phrase of the whole text
+ * gives its line a time.
+ */
 export function lineItems(text: string, now: number, zone: string | undefined, choice: TimeChoice = {}): LineItem[] {
   const phrase = choosePhrase(parseTimePhrases(text, now, zone), choice);
   return [...text.matchAll(/[^\n]+/g)]
     .filter(([line]) => line.trim())
-    .map(({ 0: line, index }) => {
+    .flatMap(({ 0: line, index }) => {
       const own = phrase && phrase.start >= index && phrase.end <= index + line.length ? phrase : undefined;
-      const rest = own && removeTimePhrase(line, { start: own.start - index, end: own.end - index });
-      const title = rest || line.trim();
-      if (choice.slotAt !== undefined) return { title, at: choice.slotAt, minutes: slotMinutes };
-      if (!own) return { title };
-      // Midnight without a length would read as the whole day.
-      return !own.allDay && isDayOnly(own, zone) ? { title, at: own.at, minutes: slotMinutes } : { title, at: own.at };
+      const time = timeOf(own, zone, choice);
+      const early = time.at === undefined || own?.allDay ? undefined : findEarlyReminder(line);
+      const read = [
+        ...(own ? [{ start: own.start - index, end: own.end - index }] : []),
+        ...(early?.minutes ? [early] : []),
+      ];
+      const title = (read.length > 0 && removeTimePhrase(line, ...read)) || line.trim();
+      const item = { title, ...time };
+      const remindAt = (time.at ?? 0) - (early?.minutes ?? 0) * minuteMs;
+      if (time.at === undefined || !early?.minutes || remindAt <= now) return [item];
+      return [item, { title: `${title} · ${timeOrDayTime(time.at, zone, remindAt)}`, at: remindAt }];
     });
+}
+
+function timeOf(phrase: TimePhrase | undefined, zone: string | undefined, { slotAt }: TimeChoice): Timed {
+  if (slotAt !== undefined) return { at: slotAt, minutes: slotMinutes };
+  if (!phrase) return {};
+  // Midnight without a length would read as the whole day.
+  return !phrase.allDay && isDayOnly(phrase, zone) ? { at: phrase.at, minutes: slotMinutes } : { at: phrase.at };
 }
 
 /**
  * A bare day is too often no deadline, so it counts only when picked. So does a time that comes again, since a to-do
- * comes once: without a time the line goes to the team, which can set a schedule. With `daysCount`, a day is meant.
+ * comes once, and one with a reminder that could not be read: without a time the line goes to the team, which can set either.
+ * With `daysCount`, a day is meant.
  */
 export function choosePhrase(
   phrases: TimePhrase[],
@@ -45,6 +64,6 @@ export function choosePhrase(
   const is = (phrase: TimePhrase, text: string) => phrase.text.trim().toLowerCase() === text.trim().toLowerCase();
   if (picked !== undefined) return phrases.find((phrase) => is(phrase, picked));
   const [only, second] = phrases;
-  const counts = only && !second && (daysCount || !only.allDay) && !only.repeats;
+  const counts = only && !second && (daysCount || !only.allDay) && !only.repeats && !only.vagueReminder;
   return counts && !dropped.some((text) => is(only, text)) ? only : undefined;
 }

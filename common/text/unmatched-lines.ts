@@ -1,5 +1,5 @@
 /** The lines that the others lack; each of theirs answers for one. */
-export function unmatchedLines(lines: readonly string[], others: readonly string[]): string[] {
+export function unmatchedLines<Line extends string>(lines: readonly Line[], others: readonly string[]): Line[] {
   const left = new Map<string, number>();
   for (const line of others) left.set(line, (left.get(line) ?? 0) + 1);
   return lines.filter((line) => {

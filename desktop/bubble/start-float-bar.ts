@@ -88,12 +88,17 @@ export async function startFloatBar(start: FloatStart): Promise<{ bar: FloatBar;
 
 /** A place that nobody can have meant counts as none. */
 function readPlace(value: unknown): FloatPlace | undefined {
-  const { x, y, look, hidden, draft } = asObject(value);
+  const { x, y, look, hidden, toldOfShot, draft } = asObject(value);
   const { text, clientId } = asObject(draft);
   if (typeof x !== 'number' || typeof y !== 'number' || !Number.isFinite(x + y)) return undefined;
   const isWritten = typeof text === 'string' && typeof clientId === 'string';
   const place = { x, y, look: look === 'tab' ? ('tab' as const) : ('dot' as const) };
-  return { ...place, ...(hidden === true && { hidden }), ...(isWritten && { draft: { text, clientId } }) };
+  return {
+    ...place,
+    ...(hidden === true && { hidden }),
+    ...(toldOfShot === true && { toldOfShot }),
+    ...(isWritten && { draft: { text, clientId } }),
+  };
 }
 
 /** The bubble's window. The bubble reckons in the pixels of its page, of which a fine screen has several in one. */

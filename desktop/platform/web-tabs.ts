@@ -51,7 +51,8 @@ export interface PressedKey {
 }
 
 export interface WebDownload {
-  tab: WebTab;
+  /** For a page that opened for nothing but the file, its opener. Missing when that has closed meanwhile. */
+  tab?: WebTab;
   /** As the page or its server names it. */
   name: string;
   /** Once it is at the path that was given, or is not. */
@@ -81,6 +82,11 @@ export interface WebTabs {
   close(): Promise<void>;
 }
 
+/** Over the window's page, in its points. `cut` of them are left at the top to what lies over the website there. */
+export interface WebPlace extends Rectangle {
+  cut?: number;
+}
+
 export interface WebTabState {
   url: string;
   title: string;
@@ -88,6 +94,7 @@ export interface WebTabState {
   back: boolean;
   forward: boolean;
   audible: boolean;
+  /** It gets what the person types, whenever they are in the window. A closed one did so to its end. */
   focused: boolean;
   /** Over the window, where the person sees it. */
   shown: boolean;
@@ -96,6 +103,25 @@ export interface WebTabState {
   icons: readonly string[];
   /** It was closed, or its page crashed; a crashed one comes back by `load` or `reload`. */
   gone?: 'closed' | 'crashed';
+  /** Only the person answers it. */
+  signIn?: SignInQuestion;
+}
+
+/** A server asks for a name and a password before it shows the page. */
+export interface SignInQuestion {
+  /** With its port. */
+  site: string;
+  /** As the server names what lies behind it. */
+  realm: string;
+  /** What is sent cannot be read on the way. */
+  isSecure: boolean;
+  /** The last answer was wrong. */
+  again: boolean;
+}
+
+export interface SignIn {
+  username: string;
+  password: string;
 }
 
 export type WebTabChange = 'state' | 'navigated' | 'load failed' | 'gone';
@@ -109,10 +135,15 @@ export interface WebTab {
   load(address: string): Promise<void>;
   reload(hard?: boolean): void;
   stop(): void;
+  /** Waits for its page, which a slow browser may take long to open. */
+  opened(): Promise<unknown>;
+  /** Lets go of a page that hangs: it could not be left before. */
+  free(): Promise<void>;
+  /** Answers the server that asks; without a sign-in, it shows what it has for strangers. */
+  signIn(given?: SignIn): void;
   /** Back or forward, where there is something. */
   go(by: 1 | -1): void;
-  /** Over this part of the window's page, in points of that page. */
-  place(at: Rectangle): void;
+  place(at: WebPlace): void;
   /** Out of sight. It goes on painting, at this size, while `paints` is true: agents and other devices look at it. */
   park(paints: boolean, size?: { width: number; height: number }): void;
   focus(): void;

@@ -1,3 +1,4 @@
+import { AgentView } from '../../common/browser/agent-view.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
 import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
@@ -30,19 +31,10 @@ export class AgentMemory {
     this.#of(agent.id, tab).sites.push(urlHost(address));
   }
 
-  /** The site that the tab shows, when the agent may not see it. The person may have gone there, or the page by itself. */
-  async closedSite(asking: Asking, { id, cdp, dialog }: SideTab): Promise<string | undefined> {
-    const { mainUrl } = cdp;
-    // A page without an address of the web, such as a bank's window for printing, is of the site that wrote it.
-    const isKnown = !asking.web || siteOf(mainUrl) !== '' || dialog !== undefined;
-    const address = isKnown ? mainUrl : String(await cdp.inWorld('origin'));
-    return this.isClosed(asking, id, address) ? siteOf(address) : undefined;
-  }
-
-  isClosed({ agent, web }: Asking, tabId: string, address: string): boolean {
-    const site = siteOf(address);
-    const { sites = [] } = this.#memories.get(keyOf(agent.id, tabId)) ?? {};
-    return Boolean(web && site && !domainAllowed([...web.sites, ...sites], site));
+  /** What the agent may know of a tab. */
+  viewOf({ agent, web }: Asking, { id, hidden }: Pick<SideTab, 'id' | 'hidden'>): AgentView {
+    const { sites = [] } = this.#memories.get(keyOf(agent.id, id)) ?? {};
+    return new AgentView(hidden, web && ((site) => domainAllowed([...web.sites, ...sites], site)));
   }
 
   forget(tab: SideTab): void {
@@ -66,9 +58,4 @@ export class AgentMemory {
 
 function keyOf(agentId: string, tabId: string): string {
   return `${agentId}|${tabId}`;
-}
-
-/** Empty for an address that is of no site. */
-export function siteOf(address: string): string {
-  return address === 'null' ? '' : urlHost(address.replace(/^blob:/, ''));
 }

@@ -1,37 +1,56 @@
-import { shownAddress } from '../../common/browser/shown-address.ts';
+import { siteOf } from '../../common/browser/agent-view.ts';
+import { HiddenBySite } from '../../common/browser/hidden-by-site.ts';
 import type { SideAnswer, SideTabLine } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
+import { retold, told, toldLines } from '../../common/browser/told-text.ts';
 import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
-import { siteOf } from './agent-memory.ts';
+import type { PersonTab } from '../tabs/person-tabs.ts';
+import { ClosedSiteError } from './guard/open-tab.ts';
+import { SideError } from './session/side-error.ts';
 import type { SideWork } from './side-work.ts';
 
 /** The tabs of a space. Of a site that is not open to the agent it learns the name alone. */
-export function listTabs(request: SideRequest, { tabs, memory }: SideWork): SideAnswer {
+export function listTabs(request: SideRequest, work: SideWork): SideAnswer {
   const { space = GLOBAL_SPACE } = request;
-  const { inWindow, all } = tabs;
+  const { inWindow } = work.tabs;
   const shownId = inWindow.shownIn(space);
   const lines = inWindow
     .list()
     .filter((tab) => tab.space === space)
-    .map(({ id, url, title, by }): SideTabLine => {
-      const isClosed = memory.isClosed(request, id, url);
-      const shown = (text: string) => all.find((tab) => tab.id === id)?.hidden.redact(text, url) ?? text;
+    .map((tab): SideTabLine => {
+      const { id, title, by } = tab;
+      const { view, page } = lookAt(tab, request, work);
+      // Who wrote a page without a site may be known only to the page.
+      const isKnown = !view.isLimited || page.some(siteOf);
       return {
         id,
-        url: isClosed ? siteOf(url) : shown(shownAddress(url, { longest: 2000 })),
-        // Who wrote a page without a site is known only to the page.
-        title: isClosed || (request.web && !siteOf(url)) ? '' : shown(title),
+        url: view.address(page),
+        title: isKnown ? view.text(title, page) : told``,
         active: id === shownId,
         ...(by && { by: by.name || by.id }),
       };
     });
-  const texts = lines.map(({ id, url, title, active, by }) =>
-    [
-      `${id}${active ? ' (the person looks at it)' : ''}`,
-      title || '(no title)',
-      url,
-      ...(by ? [`opened by ${by}`] : []),
-    ].join(' · '),
-  );
-  return { ok: true, tabs: lines, text: texts.join('\n') || 'This browser has no open tab.' };
+  const texts = lines.map(({ id, url, title, active, by }) => {
+    const start = retold(() => `${id}${active ? ' (the person looks at it)' : ''}`);
+    return told`${start} · ${title || told`(no title)`} · ${url}${retold(() => (by ? ` · opened by ${by}` : ''))}`;
+  });
+  return { ok: true, tabs: lines, text: toldLines(texts) || told`This browser has no open tab.` };
+}
+
+/** An agent closes what it may see, and what it opened itself while the person left it alone. */
+export function closeTab(request: SideRequest, work: SideWork): void {
+  const { inWindow, all } = work.tabs;
+  const tab = inWindow.list().find(({ id }) => id === request.tab);
+  if (!tab) throw new SideError(`There is no side-browser tab ${request.tab} – list the tabs (action tabs).`);
+  const isOwn = tab.by?.id === request.agent.id && !all.find(({ id }) => id === tab.id)?.personAt;
+  const { view, page } = lookAt(tab, request, work);
+  const closed = isOwn ? undefined : view.closedSite(page);
+  if (closed) throw new ClosedSiteError(closed);
+  inWindow.close(tab.id);
+}
+
+/** Without asking the page, which may hang or not be loaded. */
+function lookAt({ id, url }: PersonTab, request: SideRequest, { tabs, memory }: SideWork) {
+  const { cdp, hidden = new HiddenBySite() } = tabs.all.find((tab) => tab.id === id) ?? {};
+  return { view: memory.viewOf(request, { id, hidden }), page: [url, ...(cdp?.pathOf(cdp.mainFrame) ?? [])] };
 }

@@ -1,14 +1,15 @@
 import type { SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
+import { told, toldLines } from '../../common/browser/told-text.ts';
 import { errorText } from '../../common/errors.ts';
 import { asText } from '../../common/json.ts';
 import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import { webUrl } from '../../common/web-address.ts';
 import type { WebTab } from '../platform/web-tabs.ts';
 import { personText } from './acting/hand.ts';
-import { checkPlace } from './guard/check-place.ts';
+import { ClosedSiteError, OpenTab } from './guard/open-tab.ts';
 import { readAnew } from './read-page.ts';
-import { dialogError } from './reading/dialog-error.ts';
+import { dialogError, signInText } from './reading/dialog-error.ts';
 import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
 import type { SideWork } from './side-work.ts';
@@ -16,7 +17,7 @@ import { tabFacts } from './tab-facts.ts';
 import { comeToRest, waitUntilLoaded } from './wait-until-loaded.ts';
 
 const loadMs = 15_000;
-const stillLoading = 'The page is still loading.';
+const stillLoading = told`The page is still loading.`;
 
 /** Opens an address for an agent, in a tab of its own, in its preview, or in the tab where it is. */
 export async function openPage(request: SideRequest, work: SideWork): Promise<SideAnswer> {
@@ -32,16 +33,16 @@ export async function openPage(request: SideRequest, work: SideWork): Promise<Si
     tab.domReady = false;
   };
   try {
-    const tab = await (request.newTab === false
-      ? openHere(url, prepare, request, work)
-      : openTab(url, prepare, request, work));
+    const here = request.newTab === false ? await tabToLeave(request, work) : undefined;
+    const tab = await (here ? openHere(here, url, prepare, work) : openTab(url, prepare, request, work));
     const isLoaded = await waitUntilLoaded(tab, loadMs);
-    const failure = work.guard.takeHeld(tab) || dialogError(tab)?.message;
-    if (failure) return { ok: false, ...tabFacts(tab), error: failure };
+    const arrived = await OpenTab.enter(tab, request, work.memory);
+    const asks = dialogError(arrived);
+    const failure = work.guard.takeHeld(tab) || signInText(tab) || (asks && arrived.failure(asks.message));
+    if (failure) return { ok: false, ...tabFacts(arrived), error: failure };
     await comeToRest(tab);
-    await checkPlace(tab, request, work.memory);
-    const read = await readAnew(tab, request, work);
-    return { ...read, text: [!isLoaded && stillLoading, read.text].filter(Boolean).join('\n') };
+    const read = await readAnew(await OpenTab.enter(tab, request, work.memory), request, work);
+    return { ...read, text: toldLines([!isLoaded && stillLoading, read.text]) };
   } finally {
     for (const release of passes) release();
   }
@@ -70,14 +71,25 @@ async function openTab(url: string, prepare: Prepare, request: SideRequest, { ta
   return tabs.choose({ ...request, tab: opened });
 }
 
-async function openHere(
-  url: string,
-  prepare: Prepare,
-  request: SideRequest,
-  { tabs, guard }: SideWork,
-): Promise<SideTab> {
-  const tab = tabs.choose(request);
-  if (tab.personActive()) throw new SideError(personText, { personActive: true });
+/**
+ * The tab whose page makes room for another one. Where the agent names none, it takes no page that is closed to it from the
+ * person, and opens a tab instead.
+ */
+async function tabToLeave(request: SideRequest, { tabs, memory }: SideWork): Promise<OpenTab | undefined> {
+  const chosen = tabs.choose(request);
+  if (chosen.personActive()) throw new SideError(personText, { personActive: true });
+  try {
+    OpenTab.requireSite(chosen, request, memory);
+    const tab = await tabs.chooseToLeave(request);
+    await tab.cdp.ready();
+    return await OpenTab.enter(tab, request, memory);
+  } catch (error) {
+    if (request.tab === undefined && error instanceof ClosedSiteError) return undefined;
+    throw error;
+  }
+}
+
+async function openHere({ tab }: OpenTab, url: string, prepare: Prepare, { guard }: SideWork): Promise<SideTab> {
   await prepare(tab);
   // What has been written there may make the page ask whether to leave, and it answers nothing before.
   let stop = () => {};

@@ -3,6 +3,8 @@ import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
 import { asObject, asText } from '../../common/json.ts';
 import type { Point } from '../../common/pointer/timed-point.ts';
+import { AgentMemory } from './agent-memory.ts';
+import { OpenTab } from './guard/open-tab.ts';
 import type { PageReport } from './page/side-page.ts';
 import { realTabs } from './real-tabs.test-support.ts';
 import type { PersonInput } from './session/person-input.ts';
@@ -34,6 +36,8 @@ export async function openSideTab(pages: Record<string, string>) {
   await cdp.ready();
   return {
     tab,
+    /** As an agent has it to whom all sites are open. */
+    open: await OpenTab.enter(tab, { agent: { id: 'ann', name: 'Ann' } }, new AgentMemory()),
     /** What the person did there, as far as the tab knows. */
     heard,
     /** The person's own hand, and whatever else speaks with the page. */

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import type { BrowserPipe } from '../platform/chromium/browser-pipe.ts';
+import { freePage } from '../platform/chromium/free-page.ts';
 import { findChromium, startChromium } from '../platform/chromium/start-chromium.ts';
 import { FakeWebTab } from '../platform/fake/fake-web-tabs.ts';
 import type { Devtools, WebTab } from '../platform/web-tabs.ts';
@@ -59,7 +60,11 @@ async function realTab(devtools: Devtools) {
     // The page before it may only now have loaded.
     await expect.poll(() => loaded.has(asText(loaderId)), { message: url, timeout: 60_000 }).toBe(true);
   }
-  return Object.assign(tab as Omit<FakeWebTab, 'devtools'>, { devtools, load });
+  let asks = false;
+  devtools.on('Page.javascriptDialogOpening', () => void (asks = true));
+  devtools.on('Page.javascriptDialogClosed', () => void (asks = false));
+  const free = async () => void (asks || (await freePage(devtools)));
+  return Object.assign(tab as Omit<FakeWebTab, 'devtools'>, { devtools, load, free });
 }
 
 function devtoolsOf(browser: BrowserPipe, session: string): Devtools {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { webSites } from '../../runtime/browser/browser.test-support.ts';
 import { playedTabs } from './played-tabs.test-support.ts';
@@ -68,6 +69,31 @@ test('Stop ends what an agent does in a tab, though the person looks at another 
   expect(await acting).toMatchObject({ ok: false, error: expect.stringContaining('Stopped.') });
 });
 
+test('a page that hangs can be reloaded and left, by an agent and from another device', async () => {
+  const hanging = '<title>Stuck</title><script>onload = () => setTimeout(() => { while (true); }, 100)</script>';
+  let isFine = true;
+  const { at } = await webSites((path) => (path === '/good' || isFine ? '<h1>Fine again</h1>' : hanging));
+  const { ask, show, cast, side } = playedTabs();
+  const { id: tab, web } = await show(at('1'));
+  const hang = async () => {
+    isFine = false;
+    await web.load(at('1'));
+    await sleep(300);
+    isFine = true;
+  };
+  const fine = { ok: true, text: expect.stringContaining('Fine again') };
+
+  await hang();
+  expect(await ask({ action: 'act', steps: [{ action: 'reload' }] })).toMatchObject({ ok: true, done: 1 });
+  expect(await ask({ action: 'snapshot', full: true })).toMatchObject(fine);
+  await hang();
+  expect(await ask({ action: 'open', url: at('1', '/good'), newTab: false })).toMatchObject(fine);
+  await hang();
+  await cast.nav({ tab, url: at('1', '/good') });
+  await expect.poll(() => ask({ action: 'text', tab })).toMatchObject(fine);
+  side.dispose();
+}, 60_000);
+
 test('a tab shows an agent no site that is closed to it, however it came there', async () => {
   const { at } = await webSites((path, { host }) => {
     const own = path === '/own' && '<meta name="tamsel-hosted" content="1">';
@@ -125,5 +151,60 @@ test('a tab shows an agent no site that is closed to it, however it came there',
   expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ ok: true });
   side.forgetAgents();
   expect(await ask({ action: 'snapshot', tab: opened.tab, web })).toMatchObject({ closedSite: '127.0.0.4' });
+  side.dispose();
+}, 60_000);
+
+test('of a closed site nothing is told or touched: not its tab, not what it left in the logs, not its frame in an open page', async () => {
+  const { at, hits } = await webSites((path) => {
+    if (path === '/forum')
+      return `<title>Forum</title> <h1>Forum</h1> <iframe width="400" height="300" src="${at('2', '/inner')}"></iframe>`;
+    return `<title>Balance</title><h1>Balance 4711</h1> <input type="text" aria-label="To">
+      <button style="position: fixed; inset: 50px 0 0 0" onclick="fetch('/pressed')">Transfer</button>
+      <script>console.log('balance 4711'); fetch('/statement')</script>`;
+  });
+  const { ask, show, refOf, side } = playedTabs();
+  const web = { sites: ['127.0.0.1'] };
+  const { id, web: page } = await show(at('2', '/account'));
+  const closed = { ok: false, closedSite: '127.0.0.2' };
+  expect(await ask({ action: 'open', url: at('1'), tab: id, newTab: false, web })).toMatchObject(closed);
+  expect(await ask({ action: 'close', tab: id, web })).toMatchObject(closed);
+  expect(page.state.url).toBe(at('2', '/account'));
+  // Where it names no tab, it opens one of its own.
+  expect(await ask({ action: 'open', url: at('1', '/forum'), newTab: false, web })).toMatchObject({
+    ok: true,
+    tab: 'web-2',
+  });
+  expect(page.state.url).toBe(at('2', '/account'));
+
+  await page.load(at('1', '/forum'));
+  await expect.poll(() => refOf('textbox To', id)).not.toBe('');
+  const to = await refOf('textbox To', id);
+  const readings = ['snapshot', 'text', 'texts', 'console', 'network', 'tabs'] as const;
+  const read = async (given: object) => {
+    const answers = readings.map((action) => ask({ action, tab: id, full: true, ...given }));
+    return JSON.stringify(await Promise.all(answers));
+  };
+  expect(await read({})).toMatch(/Balance 4711.*balance 4711.*account.*statement/s);
+  const told = await read({ web });
+  expect(told).toContain('Forum');
+  expect(told).toContain('shows 127.0.0.2, which is not open to me');
+  expect(told).not.toMatch(/4711|account|statement|inner/);
+  expect(await ask({ action: 'wait', tab: id, wait: { text: '4711', timeoutMs: 500 }, web })).toMatchObject({
+    ok: false,
+  });
+
+  const steps = [[{ action: 'click', x: 200, y: 250 }], [{ action: 'fill', ref: to, value: 'x' }]] as const;
+  for (const step of steps) {
+    expect(await ask({ action: 'describe', tab: id, steps: [...step], web }), step[0].action).toMatchObject(closed);
+    const answer = await ask({ action: 'act', tab: id, steps: [...step], web });
+    expect(answer, step[0].action).toMatchObject({ done: 0, error: expect.stringContaining('shows 127.0.0.2') });
+  }
+  expect(hits).not.toContain('127.0.0.2/pressed');
+  const sites = [...web.sites, '127.0.0.2'];
+  expect(await ask({ action: 'act', tab: id, steps: [...steps[0]], web: { sites } })).toMatchObject({
+    ok: true,
+    done: 1,
+  });
+  await expect.poll(() => hits).toContain('127.0.0.2/pressed');
   side.dispose();
 }, 60_000);

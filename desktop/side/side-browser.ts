@@ -1,5 +1,6 @@
 import type { SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
+import { retold } from '../../common/browser/told-text.ts';
 import type { PickedElement } from '../../common/desktop/web-tab-record.ts';
 import { errorText } from '../../common/errors.ts';
 import { surfaceName } from '../../common/pointer/surface.ts';
@@ -8,9 +9,9 @@ import { firstChars } from '../../common/text/cut-text.ts';
 import type { WebTab, WebTabs } from '../platform/web-tabs.ts';
 import type { PersonTabs } from '../tabs/person-tabs.ts';
 import { AgentMemory } from './agent-memory.ts';
-import { ClosedSiteError, checkPlace } from './guard/check-place.ts';
+import { ClosedSiteError, OpenTab } from './guard/open-tab.ts';
 import { SiteGuard } from './guard/site-guard.ts';
-import { listTabs } from './list-tabs.ts';
+import { closeTab, listTabs } from './list-tabs.ts';
 import { guardTab, openPage } from './open-page.ts';
 import type { PersonInput } from './session/person-input.ts';
 import { SideError } from './session/side-error.ts';
@@ -33,6 +34,7 @@ interface Parts {
 
 /** These move the tab, or could. */
 const moving = ['act', 'eval'];
+const leaving: unknown[] = ['reload', 'back', 'forward'];
 
 /**
  * The person's websites, for the agents of the company: they read and use the same tabs as the person, who always comes
@@ -60,7 +62,8 @@ export class SideBrowser {
   async call(given: unknown): Promise<SideAnswer> {
     try {
       const checked = validateSideRequest(given);
-      return 'error' in checked ? { ok: false, error: checked.error } : await this.#answer(checked.request);
+      if ('error' in checked) throw new SideError(checked.error);
+      return await this.#answer(checked.request);
     } catch (error) {
       return refusal(error);
     }
@@ -115,7 +118,7 @@ export class SideBrowser {
     if (action === 'tabs') return listTabs(request, this.#work);
     if (action === 'open') return openPage(request, this.#work);
     if (action === 'close') {
-      this.#work.tabs.inWindow.close(request.tab ?? '');
+      closeTab(request, this.#work);
       return listTabs(request, this.#work);
     }
     const { tabs, guard, memory } = this.#work;
@@ -124,13 +127,16 @@ export class SideBrowser {
       for (const tab of tabs.reached(request)) cancelWork(tab, request.agent.id);
       return { ok: true };
     }
-    const tab = tabs.choose(request);
+    const leaves = leaving.includes(request.steps?.[0]?.action);
+    let tab = tabs.choose(request);
+    OpenTab.requireSite(tab, request, memory);
+    if (leaves) tab = await tabs.chooseToLeave(request);
     await tab.cdp.ready();
     if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);
-    await checkPlace(tab, request, memory);
-    const answer = await tabActions[action](tab, request, this.#work);
+    const open = await OpenTab.enter(tab, request, memory);
+    const answer = await tabActions[action](open, request, this.#work);
     // Its steps may have led anywhere.
-    const refused = await checkPlace(tab, request, memory).then(
+    const refused = await OpenTab.enter(tab, request, memory).then(
       () => undefined,
       (error: unknown) =>
         error instanceof SideError ? error : new SideError(`The page did not answer after that (${errorText(error)}).`),
@@ -152,7 +158,7 @@ export class SideBrowser {
 
 /** What the steps have done stays told; where they led is not for the agent. */
 function withoutPage({ ok, tab, done }: SideAnswer, refused: SideError): SideAnswer {
-  const { message } = refused;
+  const message = retold(() => refused.message);
   return {
     ok: ok && done !== undefined,
     tab,
@@ -163,9 +169,14 @@ function withoutPage({ ok, tab, done }: SideAnswer, refused: SideError): SideAns
 }
 
 function refusal(error: unknown): SideAnswer {
-  if (error instanceof ClosedSiteError) return { ok: false, error: error.message, closedSite: error.site };
   if (!(error instanceof SideError)) {
-    return { ok: false, error: `The side browser could not do that (${firstChars(errorText(error), 200)}).` };
+    const text = firstChars(errorText(error), 200);
+    return { ok: false, error: retold(() => `The side browser could not do that (${text}).`) };
   }
-  return { ok: false, error: error.message, ...(error.personActive && { personActive: true }) };
+  return {
+    ok: false,
+    error: retold(() => error.message),
+    ...(error instanceof ClosedSiteError && { closedSite: error.site }),
+    ...(error.personActive && { personActive: true }),
+  };
 }

@@ -96,6 +96,13 @@ export class SideTabs {
     return this.sessionOf(id, web);
   }
 
+  /** A page that hangs answers nothing, not even whether the agent may be there, so it is freed first. */
+  async chooseToLeave(request: Parameters<SideTabs['choose']>[0]): Promise<SideTab> {
+    await this.choose(request).cdp.tab.free();
+    // Its process may have ended, and another page be in its place.
+    return this.choose(request);
+  }
+
   /** Where the agent may be at work: in the tab that it names, else in any of the space. */
   reached({ tab: named, space = GLOBAL_SPACE }: Pick<SideRequest, 'tab' | 'space'>): SideTab[] {
     const there = this.inWindow.list().filter((page) => page.space === space);

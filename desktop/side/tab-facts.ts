@@ -1,17 +1,13 @@
-import { shownAddress } from '../../common/browser/shown-address.ts';
 import type { SideAnswer } from '../../common/browser/side-answer.ts';
-import type { SideTab } from './session/side-tab.ts';
-
-const longestAddress = 2000;
+import type { OpenTab } from './guard/open-tab.ts';
 
 /** Where an answer comes from, as an agent may read it. */
-export function tabFacts({ id, cdp, hidden, server }: SideTab): Pick<SideAnswer, 'tab' | 'url' | 'title' | 'server'> {
-  const { mainUrl } = cdp;
-  const shown = (text: string) => hidden.redact(text, mainUrl);
+export function tabFacts(open: OpenTab): Pick<SideAnswer, 'tab' | 'url' | 'title' | 'server'> {
+  const { id, cdp, server } = open.tab;
   return {
     tab: id,
-    url: shown(shownAddress(mainUrl, { longest: longestAddress })),
-    title: shown(cdp.tab.state.title),
+    url: open.view.address(cdp.pathOf(cdp.mainFrame)),
+    title: open.title,
     ...(server && { server }),
   };
 }

@@ -18,8 +18,8 @@ export async function waitUntilLoaded(tab: SideTab, timeoutMs: number): Promise<
     };
     const timer = setTimeout(end, timeoutMs).unref();
     const stop = tab.onEvent(() => {
-      // A page that asks something first loads nothing until it has its answer.
-      if (isLoaded() || tab.dialog) end();
+      // A page or its server that asks something first loads nothing until it has its answer.
+      if (isLoaded() || tab.dialog || tab.cdp.tab.state.signIn) end();
     });
   });
 }

@@ -62,7 +62,13 @@ export class AgentsTabs implements PersonTabs {
     }
     if (!isFree) marks.opened(id, { behind: !show, previewOf: keep ? undefined : by.id });
     pages.use(page);
-    await before?.(id, page.tab);
+    try {
+      await before?.(id, page.tab);
+    } catch (error) {
+      // It would stay empty.
+      if (!isFree) this.#tabs.close(id);
+      throw error;
+    }
     void page.load(address);
     if (preview && !isFree) this.#tabs.close(preview);
     return id;

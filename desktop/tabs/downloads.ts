@@ -54,7 +54,7 @@ export class Downloads {
       .then((state) => {
         saved.state = state;
         if (state === 'failed') attempt(() => statSync(path).size === 0 && rmSync(path));
-        if (this.#last.get(id) === saved) this.parts.onChange();
+        this.parts.onChange();
       });
     return path;
   }
@@ -75,6 +75,12 @@ export class Downloads {
     this.#refused.delete(id);
     this.#allowed.set(id, site);
     this.parts.onChange();
+  }
+
+  /** The first tab closes by itself, and what it still saves is seen at the one that opened it. */
+  passOn(from: string, to: string): void {
+    const saved = this.#last.get(from);
+    if (saved?.state === 'saving') this.#last.set(to, saved);
   }
 
   isSaving(id: string): boolean {

@@ -7,8 +7,7 @@ import { cleanAddress } from '../../common/redaction/clean-address.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { webUrl } from '../../common/web-address.ts';
-import type { Rectangle } from '../platform/shell.ts';
-import type { WebTabsOptions } from '../platform/web-tabs.ts';
+import type { WebPlace, WebTab, WebTabsOptions } from '../platform/web-tabs.ts';
 import type { RuntimeClient } from '../runtime/runtime-client.ts';
 import type { Downloads } from './downloads.ts';
 import { KeptWebsites, type OthersChange } from './kept-websites.ts';
@@ -26,6 +25,8 @@ interface Parts {
   downloads: Downloads;
   workers(): TabWorkers | undefined;
   onChange(): void;
+  /** A page of this tab wanted to open another one, for which there is no room. */
+  onFull(id: string): void;
   clock?: Clock;
   timers?: Timers;
 }
@@ -55,7 +56,7 @@ export class OpenTabs {
   readonly pages: LoadedPages;
   readonly marks = new TabMarks();
   /** Shown by the app's page before they were heard of. */
-  readonly #awaited = new Map<string, Rectangle>();
+  readonly #awaited = new Map<string, { at: WebPlace; isWriting: boolean }>();
 
   constructor(private readonly parts: Parts) {
     const { rpc, history, zoom, downloads, workers, onChange, clock, timers } = parts;
@@ -97,8 +98,8 @@ export class OpenTabs {
     return { id, address, page };
   }
 
-  async show(id: string, at: Rectangle): Promise<void> {
-    this.#awaited.set(id, at);
+  async show(id: string, at: WebPlace, isWriting = false): Promise<void> {
+    this.#awaited.set(id, { at, isWriting });
     if (!this.kept.get(id)) await this.kept.refresh();
     const website = this.kept.get(id);
     if (website) this.#showAwaited(website);
@@ -126,7 +127,8 @@ export class OpenTabs {
   readonly popUp: WebTabsOptions['onPopUp'] = (tab, { opener, url, asked }) => {
     const openerId = this.pages.idOf(opener);
     const from = this.kept.get(openerId ?? '');
-    if (!from || this.#isFull(from.space)) return tab.close();
+    if (!from) return tab.close();
+    if (this.#isFull(from.space)) return this.#refuse(tab, from.id);
     const front = asked !== 'behind' && this.pages.isShown(from.id);
     const { space, by } = from;
     const website = { id: newId(), space, url: cleanAddress(url) ?? '', ...(by && { by }) };
@@ -136,15 +138,28 @@ export class OpenTabs {
     this.parts.onChange();
   };
 
+  /** Once it has loaded: it may do no more than save a file, which needs no tab. */
+  #refuse(tab: WebTab, opener: string): void {
+    const stop = tab.onChange((what) => {
+      if (what === 'state') return;
+      stop();
+      if (what === 'gone') return;
+      tab.close();
+      this.parts.onFull(opener);
+    });
+  }
+
   #record(website: KeptWebsite): WebTabRecord {
     const { id, space, url, by } = website;
     const title = this.parts.history.titleOf(url);
     const unloaded = { url, title, loading: false, back: false, forward: false, restored: true as const };
     const { id: agentId, name, chatId } = by ?? {};
     const opener = { agentId: asText(agentId), agentName: asText(name), ...(chatId ? { chatId: asText(chatId) } : {}) };
+    const typedAt = this.parts.workers()?.writtenAt(id);
     return {
       ...{ id, space },
       ...(this.pages.get(id)?.record() ?? unloaded),
+      ...(typedAt && { typedAt }),
       ...this.parts.downloads.of(id),
       ...this.marks.record(id),
       ...(by && { opener }),
@@ -152,11 +167,11 @@ export class OpenTabs {
   }
 
   #showAwaited(website: KeptWebsite): void {
-    const at = this.#awaited.get(website.id);
-    if (!at || !this.pages.wake(website)) return;
+    const awaited = this.#awaited.get(website.id);
+    if (!awaited || !this.pages.wake(website)) return;
     this.#awaited.delete(website.id);
     this.marks.seen(website.id);
-    this.pages.show(website.space, website.id, at);
+    this.pages.show(website.space, website.id, awaited.at, awaited.isWriting);
   }
 
   #moved({ id, tab }: OpenPage): void {
@@ -172,8 +187,10 @@ export class OpenTabs {
     if (!opener) return;
     const { timers = unrefTimers } = this.parts;
     const wasShown = this.pages.isShown(id);
+    this.pages.giveWay(id, opener);
     timers.set(() => {
       if (this.pages.hasEnded) return;
+      this.parts.downloads.passOn(id, opener);
       this.close(id);
       const from = this.kept.get(opener);
       if (from && wasShown) this.kept.open(from, true);

@@ -20,10 +20,11 @@ const readers: Record<WebTabCommand['action'], Reader> = {
   reopen: ({ space }) => isSpace(space),
   open: ({ url, space }) =>
     (typeof url === 'string' || throwBadRequest('Enter a website address.')) && (space === undefined || isSpace(space)),
-  show: ({ bounds }) => isPlace(bounds) || throwBadRequest('Invalid browser viewport.'),
+  show: ({ bounds, writing }) => isMaybe(writing) && (isPlace(bounds) || throwBadRequest('Invalid browser viewport.')),
   zoom: ({ step }) => step === 1 || step === -1 || step === 0,
   find: ({ text, next, forward }) => typeof text === 'string' && isMaybe(next) && isMaybe(forward),
   fill: ({ login }) => typeof login === 'string',
+  'sign-in': ({ login }) => login === undefined || isLogin(login),
   pick: ({ on }) => typeof on === 'boolean',
 };
 
@@ -39,8 +40,14 @@ function isSpace(space: unknown): boolean {
   return (typeof space === 'string' && isSpaceKey(space)) || throwBadRequest('Invalid browser space.');
 }
 
+function isLogin(login: unknown): boolean {
+  return isPlainObject(login) && typeof login.username === 'string' && typeof login.password === 'string';
+}
+
 function isPlace(bounds: unknown): boolean {
   if (!isPlainObject(bounds)) return false;
-  const { x, y, width, height } = bounds;
-  return [x, y, width, height].every(Number.isFinite) && Number(width) >= 1 && Number(height) >= 1;
+  const { x, y, width, height, cut = 0 } = bounds;
+  return (
+    [x, y, width, height, cut].every(Number.isFinite) && Number(width) >= 1 && Number(height) >= 1 && Number(cut) >= 0
+  );
 }

@@ -120,6 +120,47 @@ test('a sign-in window keeps its opener, and gives way to it when it has done', 
   expect(runtime.layout.global).toEqual({ shown: news.id, tabs: [news, tasks] });
 });
 
+test('a page that may open no more tabs says so, unless it only saves a file', async () => {
+  const others = Array.from({ length: 29 }, (_, at) => ({ id: `web-${at}`, url: 'https://example.com/' }));
+  const { tell, websites, sent, runtime } = await openWindow({ global: { tabs: [news, ...others] } });
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const asked = () => sent.filter(({ channel }) => channel === 'workspace-browser:key').map(({ value }) => value);
+  websites.popUp(websites.tabs[0]!, 'https://example.com/report.pdf').close();
+  expect(asked()).toEqual([]);
+  const signIn = websites.popUp(websites.tabs[0]!, 'https://id.example/', 'window');
+  signIn.move({}, 'navigated');
+  expect(asked()).toEqual([{ id: news.id, action: 'full' }]);
+  expect([signIn.state.gone, runtime.ids().length]).toEqual(['closed', 30]);
+});
+
+test('an agent’s page is as large as on a desk, and leaves no empty tab where it cannot open', async () => {
+  const { browser, websites, runtime } = await openWindow({});
+  const wanted = { url: 'https://example.com/', by: { id: '1.1', name: 'Mara' }, space: 'global', show: false };
+  const before = () => Promise.reject(new Error('The browser ended.'));
+  await expect(browser.forOthers.open({ ...wanted, keep: true, before })).rejects.toThrow('The browser ended.');
+  await rest();
+  expect(runtime.ids()).toEqual([]);
+
+  const id = await browser.forOthers.open({ ...wanted, keep: true });
+  const desk = { width: 1280, height: 800 };
+  expect(websites.tabs.at(-1)?.parked).toEqual({ paints: true, size: desk });
+  browser.forOthers.resize(id, { width: 390, height: 700 });
+  expect(websites.tabs.at(-1)?.parked?.size).toEqual({ width: 390, height: 700 });
+  browser.forOthers.release(id);
+  expect(websites.tabs.at(-1)?.parked?.size).toEqual(desk);
+});
+
+test('a page that could not be loaded gives way to the one before it', async () => {
+  const { tell, websites } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const [tab] = websites.tabs;
+  tab?.move({ url: 'https://nowhere.example/' }, 'load failed');
+  expect(await tell({ action: 'list' })).toMatchObject([{ error: expect.stringContaining('could not be loaded') }]);
+  // Out of the browser's memory, without any loading.
+  tab?.move({ url: news.url }, 'navigated');
+  expect((await tell({ action: 'list' }))[0]?.error).toBeUndefined();
+});
+
 test('the end of the browser closes no tab, and the next look loads it again', async () => {
   const { tell, websites, runtime, timers } = await openWindow();
   await tell({ action: 'show', id: news.id, bounds: at });

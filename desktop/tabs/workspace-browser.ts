@@ -48,6 +48,8 @@ const tellMs = 20;
 const pictureMs = 2000;
 /** Where the websites keep sign-ins, in the data folder. */
 const profile = join('Partitions', 'websites');
+/** What a closed tab still saves. */
+const closedTab = '';
 /** With these the person takes over a tab that an agent was bound in. */
 const steering: string[] = ['open', 'back', 'forward', 'reload', 'hard-reload'];
 
@@ -79,6 +81,7 @@ export class WorkspaceBrowser {
     });
     this.#tabs = new OpenTabs({
       ...{ rpc, workers, onChange, clock, timers },
+      onFull: (id) => parts.send('workspace-browser:key', { id, action: 'full' } satisfies WebTabKey),
       ...{ history: this.#history, zoom: this.#zoom, downloads: this.#downloads },
     });
     this.forOthers = new AgentsTabs({
@@ -109,10 +112,8 @@ export class WorkspaceBrowser {
     pages.attach(
       this.parts.openTabs(window, {
         profile: join(this.parts.data, profile),
-        onDownload: ({ tab, name, done }) => {
-          const id = pages.idOf(tab);
-          return id && this.#downloads.begin(id, { name, done });
-        },
+        onDownload: ({ tab, name, done }) =>
+          this.#downloads.begin((tab && pages.idOf(tab)) ?? closedTab, { name, done }),
         onPopUp: popUp,
         onMenu: (tab, spot) => {
           const id = pages.idOf(tab);
@@ -215,7 +216,9 @@ export class WorkspaceBrowser {
       case 'reopen':
         return tabs.reopen(command.space);
       case 'show':
-        return tabs.show(command.id, command.bounds);
+        return tabs.show(command.id, command.bounds, command.writing);
+      case 'focus':
+        return tabs.pages.turnTo(command.id);
       case 'hide':
         return tabs.hide(command.id);
       case 'close':

@@ -67,7 +67,8 @@ export function groupWithDescendants(list: ListedProcess[], group: number): numb
   ];
 }
 
-function withDescendants(list: ListedProcess[], roots: number[]): Set<number> {
+/** Browsers too. */
+export function withDescendants(list: ListedProcess[], roots: number[]): Set<number> {
   const found = new Set(roots);
   for (const pid of found) {
     // Windows reuses ids: a process older than its "parent" belongs to an earlier holder of that id.

@@ -41,7 +41,7 @@ test('an agent fills in a form, reads what came of it, and never sees the passwo
   expect(filled.snapshot).toMatch(/"Password".*: •••• \(password field\)/);
 
   const { session, page } = await manager.tabOf(agent);
-  const lines = session.logs.get(page)?.consoleLines((text) => session.hidden.redact(text));
+  const lines = session.logs.get(page)?.consoleLines(session.viewOf(page));
   expect(lines?.join('\n')).toMatch(/typed Ada[\s\S]*typed \[hidden field value\]/);
   const sent = await manager.batch(agent, { steps: [{ action: 'click', target: { role: 'button', name: 'Go' } }] });
   expect(sent).toMatchObject({ title: 'Done', urlChanged: true, points: [{ step: 0, tab: 't1' }] });

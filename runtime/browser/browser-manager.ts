@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page, Response } from 'playwright-core';
+import { retold, type ToldText, toldLines } from '../../common/browser/told-text.ts';
 import { clamp } from '../../common/clamp.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../common/errors.ts';
 import type { BrowserTab } from '../../common/records/live-view.ts';
@@ -10,13 +11,13 @@ import { findTotpKeys } from '../security/secrets/totp/find-totp-keys.ts';
 import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
 import type { Services } from '../services.ts';
 import { isChallengeResponse } from './reading/is-challenge-response.ts';
-import { pageLook } from './reading/page-look.ts';
+import { toldLook } from './reading/page-look.ts';
 import { PageReader } from './reading/page-reader.ts';
 import type { BatchResult, BrowserUse, PageState } from './reading/page-state.ts';
 import { readFieldValue } from './reading/read-field-value.ts';
 import { readSetupTexts } from './reading/read-setup-texts.ts';
 import { readSecretFields, secretMasks } from './reading/secret-fields.ts';
-import type { BrowserChange, BrowserSession, BrowserView } from './sessions/browser-session.ts';
+import type { BrowserChange, BrowserSession, BrowserView, PageLook } from './sessions/browser-session.ts';
 import {
   activePage,
   BrowserSessions,
@@ -52,11 +53,9 @@ export interface TabCall {
   use?: BrowserUse;
 }
 
-interface PageText {
-  text: string;
+interface PageText extends PageLook {
+  text: ToldText;
   truncated: boolean;
-  url: string;
-  title: string;
 }
 
 interface ManagerOptions
@@ -151,7 +150,7 @@ export class BrowserManager {
     }));
     // What the page says while a person uses it is theirs.
     const news = this.takeovers.active(browserId) ? [] : [takeHeldSite(session), takeNews(session)];
-    const text = [...news, review.changes.text].filter(Boolean).join('\n');
+    const text = toldLines([...news, review.changes.text]);
     return { ...review, changes: { ...review.changes, text }, ...run, total: steps.length };
   }
 
@@ -163,7 +162,7 @@ export class BrowserManager {
     const found = await this.tabOf(browserId, tab, use);
     const { session, page } = found;
     await this.refreshHidden(session, page);
-    const mask = await secretMasks(page, (text, url) => maskText(session.hidden.redactLong(text, url)));
+    const mask = await secretMasks(page, session.viewOf(page), maskText);
     const data = await page
       .screenshot({ type: 'jpeg', quality: 70, scale: 'css', timeout: 20_000, fullPage, mask, maskColor: '#000000' })
       .catch((error: unknown) => {
@@ -189,18 +188,20 @@ export class BrowserManager {
     await this.refreshHidden(session, page);
     const limit = clamp(maxChars, 500, 100_000);
     const element = locateCss(page, css ?? 'body').first();
-    const redact = (given: string) => session.hidden.redact(given, page.url());
+    const redact = (given: string) => session.viewOf(page).text(given, [page.url()]);
     const read = await element.innerText({ timeout: this.timeoutMs }).catch((error: unknown) => {
       throw actionError(new Error(redact(errorText(error))), css === undefined ? undefined : { css: redact(css) });
     });
-    const text = redact(firstChars(read, mostRead))
-      // Without the look back, a long run of blanks would be tried again from each of them.
-      .replace(/(?<![ \t])[ \t]+\n/g, '\n')
-      .replace(/\n{3,}/g, '\n\n')
-      .trim();
+    // Without the look back, a long run of blanks would be tried again from each of them.
+    const dense = (whole: string) =>
+      whole
+        .replace(/(?<![ \t])[ \t]+\n/g, '\n')
+        .replace(/\n{3,}/g, '\n\n')
+        .trim();
+    const text = retold(dense, redact(firstChars(read, mostRead)));
     const address = await addressOf(session, page);
     return {
-      text: firstChars(text, limit),
+      text: retold((whole) => firstChars(whole, limit), text),
       truncated: text.length > limit || read.length > mostRead,
       tab: found.tab,
       ...address,
@@ -245,7 +246,7 @@ export class BrowserManager {
   }
 
   /** What the agent last read of a page, unless its browser is closed or a person holds it. */
-  lastSeen(browserId: BrowserId, tab?: string): { url: string; snapshot?: string } | undefined {
+  lastSeen(browserId: BrowserId, tab?: string): { url: string; snapshot?: ToldText } | undefined {
     const session = this.takeovers.active(browserId) ? undefined : this.#sessions.get(browserId);
     const page =
       session &&
@@ -334,7 +335,7 @@ export class BrowserManager {
     }
     await this.#reader.settle(session, page);
     const state = await this.#reader.state(session, page);
-    const snapshot = [takeNews(session), state.snapshot].filter(Boolean).join('\n');
+    const snapshot = toldLines([takeNews(session), state.snapshot]);
     return { ...state, snapshot, ...(isChallengeResponse(response) && { humanCheck: true as const }) };
   }
 
@@ -356,8 +357,8 @@ async function settle({ arriving, logs }: BrowserSession, page: Page, settleMs: 
   await arriving.settled();
 }
 
-function addressOf({ hidden }: BrowserSession, page: Page): Promise<{ url: string; title: string }> {
-  return pageLook(page, (text) => hidden.redact(text, page.url()));
+function addressOf(session: BrowserSession, page: Page): Promise<PageLook> {
+  return toldLook(page, session.viewOf(page));
 }
 
 function hostOf(page: Page): string {

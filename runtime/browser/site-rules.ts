@@ -1,4 +1,5 @@
 import { attempt } from '../../common/attempt.ts';
+import { domainAllowed } from '../../common/web-hosts.ts';
 import type { Services } from '../services.ts';
 import type { SiteRules } from './sessions/site-guard.ts';
 import { agentOfBrowser, browserOfTurn, isApart } from './sessions/whose-browser.ts';
@@ -20,7 +21,12 @@ export function siteRulesOf(services: Pick<Services, 'security' | 'turns' | 'run
       const agentId = agentOfBrowser(browserId);
       const turns = turnsOf(browserId);
       const runs = turns.length > 0 ? turns.map(({ runId }) => runId) : [undefined];
-      return runs.some((runId) => services.security.check({ agentId, runId, capability: 'web', site }) === 'open');
+      const { security } = services;
+      return runs.some(
+        (runId) =>
+          security.check({ agentId, runId, capability: 'web', site }) === 'open' ||
+          domainAllowed(security.sitesOfTurn(runId), site),
+      );
     },
   };
 }

@@ -1,4 +1,4 @@
-import type { WindowRecord } from '../../common/desktop/hands.ts';
+import type { Box, WindowRecord } from '../../common/desktop/hands.ts';
 import type { UiNode } from '../../common/desktop/ui-node.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import type { ScreenPicture } from '../../common/records/computer-state.ts';
@@ -137,12 +137,12 @@ export class ComputerUse {
     this.checkControl('Taking screenshots');
     const { services, helper, platform, receivers } = this;
     const camera = { services, helper, platform, isSecure: () => this.usesSecureWindowsHelper() };
-    const taken = await takeScreenshot(camera, { ...options, seen: !forPerson });
+    const take = (cover?: Box[]) => takeScreenshot(camera, { ...options, seen: !forPerson, cover });
     const mask = (text: string) => maskText(services, text);
-    // On Linux the picture of a window has what lies before it, too.
+    // On Linux the picture of a window has what its program shows over it, too.
     const window = platform === 'linux' ? undefined : options.window;
     const reading = { mask, receivers, window, signal: options.signal };
-    const shot = forPerson ? taken : await hideSecrets(taken, helper, reading);
+    const shot = forPerson ? await take() : await hideSecrets(take, helper, reading);
     if (caller) this.#shots.remember(caller, shot);
     return shot;
   }

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
-import { isRequest } from '../../common/records/security-request.ts';
+import { isRequest } from '../../common/records/is-request.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { msSinceOthersHands } from '../../machine/companies/hands-mark.ts';

@@ -11,7 +11,7 @@ import { notePayingLink } from './paying-links.ts';
 import type { CommitCapability, StepFacts } from './step-facts.ts';
 import { agreedFacts, fingerprintOf } from './step-identity.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
-import { questionSummary, questionText } from './step-question.ts';
+import { questionSummary, questionText, stepWish } from './step-question.ts';
 
 /** A step on a page, in a window or on a phone. */
 export interface CommitStep {
@@ -112,6 +112,7 @@ export async function approveStep(
     agentName: agent.name,
     capability,
     summary: shown(questionSummary(facts, verdict, capability)),
+    wish: shown(stepWish(facts, verdict, capability)),
     given: shown(questionText(facts, capability, typed)),
     fingerprint,
     names: agreed,

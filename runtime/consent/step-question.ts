@@ -12,11 +12,38 @@ const verbs: Record<CommitCapability, string> = {
   money: 'pay or order',
 };
 
+const amounts = new RegExp(
+  String.raw`(?:${priceRules.currency})\s?\d[\d.,]*|\d[\d.,]*-?\s?(?:${priceRules.currency})`,
+  'giu',
+);
+
 /** In one line: what is done where, and what it comes to. */
 export function questionSummary(facts: StepFacts, verdict: StepVerdict, capability: CommitCapability): string {
-  const { action, where, key, name = '', shown = '', url = '', files = [], cart = [] } = facts;
-  const letters = (text: string) => normalizeLabel(text).replaceAll(' ', '');
+  const { where, url = '' } = facts;
   const place = where ?? `Browser on ${tryParseUrl(url)?.hostname || 'a page'}`;
+  const effect = `${verdict.kind === 'unclear' ? 'may' : 'would'} ${verbs[capability]}`;
+  const isPlain = verdict.kind !== 'unclear' && !facts.asks;
+  const total = capability === 'money' && totalOf(facts);
+  const more = [!isPlain && `(${verdict.reason})`, total && `– ${total}`];
+  return [`${place}:`, pressOf(facts), effect, ...more].filter(Boolean).join(' ');
+}
+
+/** The question itself, for a person who knows nothing of pages and buttons: "pay 16.50 € at shop.example". */
+export function stepWish(facts: StepFacts, verdict: StepVerdict, capability: CommitCapability): string {
+  const { where, seller, url = '' } = facts;
+  const place = seller ?? where ?? (tryParseUrl(url)?.hostname || 'a page');
+  const at = where ? `in ${place}` : `at ${place}`;
+  if (verdict.kind === 'unclear' || facts.asks)
+    return `${pressOf(facts)} ${at}, which may ${verbs[capability]} (${verdict.reason})`;
+  if (capability !== 'money') return `${verbs[capability]} ${at}`;
+  const total = totalOf(facts);
+  const [amount, other] = total?.match(amounts) ?? [];
+  // Which of two amounts is to be paid, the person reads for themselves.
+  return amount && !other ? `pay ${amount.trim()} ${at}` : `pay or order ${at}${total ? ` – ${total}` : ''}`;
+}
+
+function pressOf({ action, key, name = '', shown = '', files = [] }: StepFacts): string {
+  const letters = (text: string) => normalizeLabel(text).replaceAll(' ', '');
   const what = [
     action.replaceAll('_', ' '),
     action === 'press' && key,
@@ -24,11 +51,11 @@ export function questionSummary(facts: StepFacts, verdict: StepVerdict, capabili
     !letters(name).includes(letters(shown)) && `(it shows "${firstChars(shown, 60)}")`,
     files.length > 0 && `with ${files.join(', ')}`,
   ];
-  const effect = `${verdict.kind === 'unclear' ? 'may' : 'would'} ${verbs[capability]}`;
-  const isPlain = verdict.kind !== 'unclear' && !facts.asks;
-  const total = capability === 'money' ? cart.findLast((line) => new RegExp(priceRules.total, 'iu').test(line)) : '';
-  const more = [!isPlain && `(${verdict.reason})`, total && `– ${total}`];
-  return [`${place}:`, ...what, effect, ...more].filter(Boolean).join(' ');
+  return what.filter(Boolean).join(' ');
+}
+
+function totalOf({ cart = [] }: StepFacts): string | undefined {
+  return cart.findLast((line) => new RegExp(priceRules.total, 'iu').test(line));
 }
 
 /** The whole of what goes out, and to whom. Only our own words begin a line at its edge. */
@@ -39,6 +66,7 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
   const parts: [head: string, text: string | undefined][] = [
     [where ? 'Where' : 'Page', placeOf(facts)],
     ['Its title', title],
+    ['The step', pressOf(facts)],
     ['There', isMoney ? undefined : nearbyText],
     ['The page asks', asks],
     [`To pay, as the ${surface} shows it`, isMoney ? cart.join('\n') : undefined],

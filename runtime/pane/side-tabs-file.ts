@@ -1,5 +1,6 @@
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync, lstatSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import { asObject, asObjects, isPlainObject, type JsonObject, tryParseJson } from '../../common/json.ts';
@@ -15,29 +16,36 @@ import {
   type WorkspaceLayout,
 } from '../../common/records/side-tabs.ts';
 import { mebibyte } from '../../common/sizes.ts';
+import { systemClock } from '../../common/time/clock.ts';
 import { readTextFile } from '../../machine/files/read-text-file.ts';
 import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
+import { moveAside, rejectedPath } from '../storage/text-files/rejected-file.ts';
 import { dropClosedWebTabs, mergeSideTabs, withMovedWebTabs } from './merge-side-tabs.ts';
 import { localTabId, spaceForPages } from './shared-form.ts';
 import { keptWebsites, withWebsiteNews } from './window-websites.ts';
 
 const maxBytes = 4 * mebibyte;
+/** Nobody is still writing a file that has been as it is for so long. */
+const writtenMs = 10_000;
+const lastGood = { ns: 'sideTabs', key: 'lastGood' };
 
 /**
  * The tabs of every space. Only the runtime writes the file, and people and agents who edit it, so each change reads,
- * changes and writes in one step, and a file that cannot be read is left alone.
+ * changes and writes in one step. One that cannot be read is left alone while somebody may be writing it; then it moves
+ * aside, and the last good layout takes its place.
  */
 export class SideTabsFile {
   readonly #path: string;
   /** What pages are shown while somebody writes the file: an empty layout would close all their tabs. */
-  #lastRead: WorkspaceLayout = {};
+  #lastGood: WorkspaceLayout;
   #stops: (() => void)[] = [];
 
   constructor(private readonly services: Services) {
     this.#path = join(services.paths.data, dataEntries.sideTabs);
+    this.#lastGood = wellFormedSpaces(asObject(services.kv.get(lastGood.ns, lastGood.key)));
   }
 
   start(): void {
@@ -74,7 +82,7 @@ export class SideTabsFile {
 
   sharedSideTabs(): SideTabs {
     const device = this.deviceId;
-    const spaces = Object.entries(this.#read() ?? this.#lastRead).map(([key, space]) => [
+    const spaces = Object.entries(this.#read() ?? this.#lastGood).map(([key, space]) => [
       key,
       spaceForPages(space, device),
     ]);
@@ -165,14 +173,39 @@ export class SideTabsFile {
     const file = asObject(read.kind === 'ok' && tryParseJson(read.text));
     if (isPlainObject(file.spaces)) return file;
     // An earlier version knew one pane.
-    return Array.isArray(file.tabs) ? { spaces: { [GLOBAL_SPACE]: file } } : undefined;
+    return Array.isArray(file.tabs) ? { spaces: { [GLOBAL_SPACE]: file } } : this.#mend();
+  }
+
+  /** Gives nothing while somebody may still be writing the file. */
+  #mend(): JsonObject | undefined {
+    const { log, rootWatcher } = this.services;
+    const changedAt = attempt(() => lstatSync(this.#path).mtimeMs);
+    if (changedAt === undefined || Math.abs(systemClock.now() - changedAt) < writtenMs) return undefined;
+    if (!moveAside(this.#path)) return undefined;
+    const file = { version: 2, spaces: this.#lastGood };
+    try {
+      writeFileAtomic(this.#path, layoutText(file), rootWatcher);
+    } catch (error) {
+      // Without a file, there would be no tabs.
+      attempt(() => renameSync(rejectedPath(this.#path), this.#path));
+      throw error;
+    }
+    log.warn('side-tabs.json could not be used, so its last good state is back', { kept: rejectedPath(this.#path) });
+    return file;
   }
 
   #read(): WorkspaceLayout | undefined {
     const file = this.#readFile();
     if (!file) return undefined;
-    this.#lastRead = wellFormedSpaces(asObject(file.spaces));
-    return this.#lastRead;
+    const spaces = wellFormedSpaces(asObject(file.spaces));
+    if (!isDeepStrictEqual(spaces, this.#lastGood)) this.#remember(spaces);
+    return spaces;
+  }
+
+  #remember(spaces: WorkspaceLayout): void {
+    const { log, kv, clock } = this.services;
+    this.#lastGood = spaces;
+    guarded(log, 'side tabs not remembered', () => kv.set(lastGood.ns, lastGood.key, spaces, clock.now()));
   }
 
   #save(before: WorkspaceLayout, after: WorkspaceLayout): void {
@@ -181,7 +214,7 @@ export class SideTabsFile {
   }
 
   #write(file: JsonObject): void {
-    const text = `${JSON.stringify(file, null, 1)}\n`;
+    const text = layoutText(file);
     if (Buffer.byteLength(text) > maxBytes) throwBadRequest('Too many tabs are open. Close some first.');
     writeFileAtomic(this.#path, text, this.services.rootWatcher);
     this.#announce();
@@ -191,6 +224,10 @@ export class SideTabsFile {
     const { log, bus } = this.services;
     guarded(log, 'side pane not announced', () => bus.emit('tabs.changed', this.sharedSideTabs()));
   }
+}
+
+function layoutText(file: JsonObject): string {
+  return `${JSON.stringify(file, null, 1)}\n`;
 }
 
 function wellFormedSpaces(spaces: JsonObject): WorkspaceLayout {

@@ -19,6 +19,12 @@ import { Emulators } from './sdk/emulators.ts';
 
 type PhoneServices = Pick<Services, 'bus' | 'log' | 'supervisor' | 'finder' | 'outside' | 'pcs' | 'devices'>;
 
+/** `withinMs`: nobody waits for the answer any longer. */
+type PhoneFiles = (
+  step: { action: string },
+  options: Pick<StepOptions, 'by' | 'signal'> & { withinMs?: number },
+) => Promise<unknown>;
+
 /** A phone's app knows only these. */
 const appKeys = /^\s*(?:wakeup|back|home|recents|app_switch|notifications|quick_settings|enter)\s*$/i;
 const overAdbText =
@@ -141,14 +147,18 @@ export class PhoneUse implements PhoneDriver {
     return enterOnPhone(this.app.steps, await this.#throughApp(wanted), input, options);
   }
 
-  /** One message of a copy between the phone's shared files and this PC. */
-  fileStep(wanted: string | undefined, step: { action: string }, options: StepOptions): Promise<unknown> {
-    const deadlineMs = { abort: 3000, pause: 3000, pull: 90_000, push: 90_000 }[step.action];
-    // The last message of a file to the phone is the one that puts it in its place.
-    const acts = step.action === 'finish' && 'sha256' in step;
-    const { by, signal } = options;
-    const message = { op: 'files', args: step, deadlineMs, acts };
-    return this.app.steps.ask(this.app.steps.phones.pick(wanted), message, { by, signal });
+  /** The shared files of one phone: all messages go to the one that got the first, whichever phones link meanwhile. */
+  filesOf(wanted?: string): PhoneFiles {
+    const { steps } = this.app;
+    let phone = wanted;
+    return async (step, { by, signal, withinMs = Infinity }) => {
+      phone = steps.phones.pick(phone);
+      const usualMs = { abort: 3000, pause: 3000, pull: 90_000, push: 90_000 }[step.action] ?? 20_000;
+      // The last message of a file to the phone is the one that puts it in its place.
+      const acts = step.action === 'finish' && 'sha256' in step;
+      const message = { op: 'files', args: step, deadlineMs: Math.min(usualMs, withinMs), acts };
+      return steps.ask(phone, message, { by, signal });
+    };
   }
 
   /** Never on a phone whose person has turned phone use off. */

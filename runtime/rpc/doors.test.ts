@@ -35,7 +35,7 @@ yes    https  -       -       -      -         -       asks   asks    -
 yes    https  -       -       -      -         -       asks   asks    yes
     companies.export
 yes    https  -       -       -      -         -       yes    asks    -
-    accounts.add accounts.install accounts.login accounts.loginCode accounts.logout accounts.remove accounts.try
+    accounts.add accounts.check accounts.install accounts.login accounts.loginCode accounts.logout accounts.remove accounts.try
     accounts.update accounts.useReset apps.add apps.reconnect apps.remove apps.setEnabled apps.setToken
     bridges.disconnect bridges.unlinkOwner calendar.addCaldav calendar.connectGoogle calendar.connectMicrosoft
     calendar.updateSource companies.open computer.preview devices.wake feedback.inboxMark

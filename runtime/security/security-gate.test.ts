@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { OstrelError } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
+import { scheduleSource } from '../../common/origin.ts';
 import type { SecuritySettings } from '../../common/security/security-settings.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
@@ -262,6 +263,22 @@ describe('thirty notes in a folder', () => {
     expect(results).toEqual(notes.map(() => true));
   });
 
+  test('and one more for all folders below, which names them', async () => {
+    const { services, read, answer, folder, late } = await errand();
+    for (const [name, covered] of [
+      ['0.md', `reading more files in ${folder} itself too`],
+      ['2025/1.md', `reading more files in ${folder} and its folders too`],
+    ] as const) {
+      const reading = read(name);
+      expect(services.tasks.todos()[0]?.notes).toContain(covered);
+      answer('once');
+      expect((await reading).ok).toBe(true);
+    }
+    const results = [];
+    for (const name of ['2026/2.md', '2025/may/3.md', '.keys/id', '2025/.keys/id']) results.push((await late(name)).ok);
+    expect(results).toEqual([true, true, false, false]);
+  });
+
   test.each<[string, string, Partial<GateRequest>]>([
     ['a hidden file beside them', '.netrc', {}],
     ['a file deeper down', 'keys/id', {}],
@@ -314,6 +331,24 @@ test('a question says for whom the step is', async () => {
   noteColleagues(services, runId, [ann]);
   void services.security.gate(step({ runId }));
   expect(services.tasks.todos()).toMatchObject([{ title: 'Ben (for Ann) asks: Run ls' }]);
+});
+
+test('a question says whether it comes again', async () => {
+  const { services, ben, ask, answer } = await secureCompany({ web: 'ask' });
+  const spec = { times: ['08:00'], tz: 'UTC' };
+  const { id } = services.scheduler.create({ ownerId: ben, kind: 'reminder', title: 'News', spec });
+  const origin = { source: scheduleSource(id), label: 'Reminder' };
+  const titles = ['for the first time', 'again'].map(
+    (when) => `Ben wants to open news.example ${when}. Allow this site?`,
+  );
+  for (const title of titles) {
+    const { id: runId } = services.runs.start({ agentId: ben, trigger: 'schedule', origin });
+    const asked = ask({ capability: 'web', site: 'news.example', runId });
+    const notes = expect.stringContaining('does daily at 08:00: after "Allow once" you are asked again next time');
+    expect(services.tasks.todos()).toMatchObject([{ title, notes }]);
+    answer('once');
+    expect((await asked).ok).toBe(true);
+  }
 });
 
 test('a yes covers what the person read, and not what stands there by then', async () => {

@@ -68,6 +68,11 @@ export class SecurityGate {
     return this.#judge(step).verdict;
   }
 
+  /** What the person has opened to this turn alone. */
+  sitesOfTurn(runId: string | undefined): string[] {
+    return this.#turns.allowed(runId ?? '').flatMap((series) => /^web ([\w.:-]+)$/.exec(series)?.[1] ?? []);
+  }
+
   /** For a guest's run: what the PC where its step began holds back, this one holds back too. */
   holdAsThere(runId: string, levels: HeldThere): () => void {
     this.#heldThere.set(runId, levels);
@@ -150,7 +155,7 @@ export class SecurityGate {
     return this.#pending
       .list()
       .map(({ taskId, todoId, fingerprint, fingerprints, bySecure, step, more, ...view }) =>
-        dropUndefined({ ...view, more: more?.map(({ capability, place }) => ({ capability, place })) }),
+        dropUndefined({ ...view, more: more?.map(({ step: _, ...need }) => need) }),
       );
   }
 

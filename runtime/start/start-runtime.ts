@@ -15,6 +15,7 @@ import { ensureDemoAccount } from '../models/accounts/start-accounts.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
+import { WaitingBadge } from '../server/notifier/waiting-badge.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
@@ -117,6 +118,7 @@ async function bringUp(
     if (!options.fakeEngine) services.library.warm();
     shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));
     shutdown.watchers.push(scheduleCliUpdates((provider) => updateCodingCli(services, provider)));
+    shutdown.watchers.push(new WaitingBadge(services).start());
     services.dispatcher.start();
     const keepAwake = new KeepAwake(services);
     keepAwake.start();

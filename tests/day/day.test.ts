@@ -78,9 +78,7 @@ test.each([mouse, finger])('a company’s first day and the next morning, by $by
   const sign = join(tempFolder(), 'sign.txt');
   play('Manager', { tool: 'shell.exec', args: { command: `echo Open > ${sign}` } }, `The sign is up.${idle}`);
   await say('Put up the sign');
-  await press('Review');
-  await answer('Allow once');
-  await company.backToChat();
+  await press('Allow once');
   await reads('The sign is up.');
   expect(readFileSync(sign, 'utf8')).toBe('Open\n');
 
@@ -114,8 +112,7 @@ test.each([mouse, finger])('a company’s first day and the next morning, by $by
     `Eva holds the hall.${idle}`,
   );
   await say('Answer the mail from the Dock');
-  await press('Review');
-  await region('Needs you').getByText(reply.text).waitFor();
+  await page.getByRole('log').getByText(reply.text).waitFor();
   await answer('Allow once');
   await company.backToChat();
   await reads('Eva holds the hall.');

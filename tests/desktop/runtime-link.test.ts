@@ -74,8 +74,10 @@ test('a company that another process runs is left alone until that one ends', as
 
 test('an agent’s tools use the desktop, whose channel no program of theirs gets', async () => {
   const html: string[] = [];
+  const badges: number[] = [];
   const desktop = playDesktop({
     parts: {
+      onBadge: (count) => void badges.push(count),
       async printPdf(page) {
         html.push(page);
         return Buffer.from('%PDF-1.7');
@@ -99,6 +101,7 @@ test('an agent’s tools use the desktop, whose channel no program of theirs get
   await useTool(window, 'shell.exec', { command: 'echo asked' });
   const notice = ['notice', 'Tamsel: Manager asks: Run echo asked'];
   await expect.poll(() => desktop.asked).toContainEqual(notice);
+  await expect.poll(() => badges.at(-1)).toBeGreaterThan(0);
 });
 
 test('a company with a damaged data file is repaired in every way that the desktop has', async () => {

@@ -22,7 +22,7 @@ test.each(screens)('$name: the person finds an agent in its browser, uses it and
   const button = (label: string | RegExp) => page.getByRole('button', { name: label, exact: true });
   const status = page.locator('.steer [role=status]');
 
-  await button('Browser').click();
+  await button('Side pane').click();
   await button('Agents').click();
   await button(new RegExp(`^${name}`))
     .last()
@@ -56,7 +56,7 @@ test('whoever writes a message goes on writing it when somebody else takes over 
   const { runtime, agentId, page, chat } = await openChatWithBrowser();
   await runtime.call('browser.takeover', { agentId, on: true, url: sites.at('1', '/sign-in') });
   await runtime.call('browser.takeover', { agentId, on: false });
-  await page.getByRole('button', { name: 'Browser' }).click();
+  await page.getByRole('button', { name: 'Side pane' }).click();
   await page.getByRole('button', { name: 'Agents', exact: true }).click();
   await page
     .getByRole('button', { name: /^Manager/ })

@@ -25,7 +25,7 @@ test("an agent's page reaches the app as a script does, follows its file, and is
   const page = await profile.newPage();
   await page.addInitScript(desktopProcess, runtime.token);
   await page.goto(runtime.url);
-  await page.getByRole('button', { name: 'Browser', exact: true }).click();
+  await page.getByRole('button', { name: 'Side pane', exact: true }).click();
   await page.getByRole('tabpanel').getByRole('button', { name: 'Sales' }).click();
 
   const frame = page.frameLocator('.custom-page');

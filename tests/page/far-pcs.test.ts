@@ -81,7 +81,7 @@ test('a file opened on another PC is read and saved there, and both PCs show the
   await home.call('tabs.set', { spaces: { global: { tabs: tabs('file') } } });
   await laptop.call('tabs.set', { spaces: { global: { tabs: tabs('file') } } });
   const [here, there] = [await openPage(home), await openPage(laptop)];
-  for (const page of [here, there]) await button(page, 'Browser').click();
+  for (const page of [here, there]) await button(page, 'Side pane').click();
   await button(here, 'Browser menu').click();
   await here.getByRole('menuitem', { name: 'Open on' }).click();
   await here.getByRole('menuitemcheckbox', { name: 'Laptop' }).click();
@@ -116,7 +116,7 @@ test('a picture on another PC is shown here', async () => {
   const tab = { id: `media@${device}:${path}`, panel: 'media', path, device };
   await home.call('tabs.set', { spaces: { global: { shown: tab.id, tabs: [tab] } } });
   const page = await openPage(home);
-  await button(page, 'Browser').click();
+  await button(page, 'Side pane').click();
   const picture = page.getByRole('img', { name: 'dot.png' });
   await picture.waitFor();
   await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(5);

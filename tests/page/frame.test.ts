@@ -51,6 +51,21 @@ test('by keyboard: the palette finds a chat and the help, and the sidebar keeps 
   await expect.poll(preferences).toMatchObject({ sidebarWidth: 420, sidebarOpen: false });
 });
 
+test('the palette finds the words of tasks and messages, and leads to them', async () => {
+  const { runtime, page, chatId } = await openFirstChat();
+  await runtime.call('messages.send', { conversationId: chatId, body: 'The saffron is in the upper drawer.' });
+  const task = await runtime.call('tasks.create', { title: 'Buy milk', notes: 'and saffron', to: 'me' });
+  await pressKeys(page, 'Control+k');
+  await page.keyboard.type('saffron');
+  const results = page.getByRole('listbox', { name: 'Results' });
+  await results.getByRole('option', { name: /^The saffron/ }).waitFor();
+  await results.getByRole('option', { name: 'Buy milk' }).click();
+  await expect.poll(() => page.url()).toContain(task.id);
+  await pressKeys(page, 'Control+k');
+  await page.keyboard.type('zzyx');
+  await page.getByText('No results').waitFor();
+});
+
 test('a stop of all work stands above the toasts until it is lifted, and an older word does not lift it', async () => {
   const { page, link } = await openFirstChat();
   const notices = () => page.locator('[data-notice] > span').allTextContents();

@@ -9,7 +9,7 @@ declare const played: {
   sent: LiveInput[];
   scales: number[];
   keys: { current: HTMLInputElement | null };
-  props: { value: { takeover?: boolean; mode?: 'pad' } };
+  props: { value: { takeover?: boolean; mode?: 'pad'; keys?: undefined } };
 };
 
 const view = 'live/remote/remote-frame-view.test-support.tsx';
@@ -87,6 +87,23 @@ test('mouse and keys go to the page until Escape, and a button is released where
   await surface.waitFor({ state: 'detached' });
   await page.mouse.click(150, 100);
   expect(await sent(page)).toEqual([]);
+});
+
+test('accents and words of an input method arrive as they were put together', async () => {
+  const page = await openViews(view, { viewport: { width: 700, height: 400 } });
+  await page.evaluate(() => (played.props.value = { keys: undefined }));
+  await page.mouse.click(150, 100);
+  await sent(page);
+  const keyboard = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  for (const text of ['´', 'に', 'にほ']) await compose(text);
+  expect(await sent(page)).toEqual([]);
+  await keyboard.send('Input.insertText', { text: '日本' });
+  await compose('´');
+  await keyboard.send('Input.insertText', { text: 'é' });
+  await page.keyboard.press('x');
+  expect(await sent(page)).toEqual(['text 日本', 'text é', 'x down', 'x up']);
 });
 
 test('what was copied elsewhere in the page arrives whole', async () => {

@@ -51,7 +51,7 @@ test.each([desktopWindow, phoneScreen])(
       await page.getByText("Manager's browser is in your side pane").waitFor();
       await open.click();
       await page.getByText("Manager's browser is not open.").waitFor();
-      await page.getByRole('button', { name: 'Browser', exact: true }).click();
+      await page.getByRole('button', { name: 'Side pane', exact: true }).click();
     }
     await page.close();
     model.reply({ tool: 'browser.show' }, 'Open the side pane.');

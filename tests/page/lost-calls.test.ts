@@ -96,6 +96,7 @@ test('who shows their screen stays in the call while they look at something else
   await stop.waitFor({ state: 'detached' });
   await goElsewhere();
   await expect.poll(calls).toEqual([]);
+  await page.getByText('A browser in the background may stop the microphone').waitFor();
 });
 
 test('when its provider ends a voice, the free one speaks on in the same call', async () => {

@@ -61,7 +61,13 @@ test('a new company opens itself to the person’s phone before it shows a QR co
   await phone.goto((await home.call('remote.qr')).myId?.url ?? '');
   const digits = await phone.getByRole('img', { name: /^Code \d/ }).textContent();
   expect(await page.getByRole('img', { name: /^Code \d/ }).textContent()).toBe(digits);
-  await page.getByRole('button', { name: 'Accept…' }).click();
+  // Elsewhere it waits as well, until it is answered.
+  await page.evaluate(() => void (location.hash = '#/chats'));
+  await page.getByText(/ asks to join$/).waitFor();
+  await page.evaluate(() => void (location.hash = '#/tasks'));
+  const asked = page.getByRole('region', { name: 'Needs you' });
+  expect(await asked.getByRole('img', { name: /^Code \d/ }).textContent()).toBe(digits);
+  await asked.getByRole('button', { name: 'Accept…' }).click();
   await page.getByRole('button', { name: 'Accept', exact: true }).click();
   await phone.getByPlaceholder('What should be done?').waitFor();
   await phone.evaluate(() => void (location.hash = '#/settings/devices'));

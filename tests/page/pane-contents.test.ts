@@ -130,7 +130,7 @@ test('in Secure mode a tab that nobody opened stores no closed file', async () =
   await runtime.call('settings.update', { security: { mode: 'secure' } });
   const path = pathOf('id.png');
   const spaces = { [`chat:${chatId}`]: { tabs: [{ id: `media:${path}`, panel: 'media', path }] } };
-  await button('Browser').click();
+  await button('Side pane').click();
   await button('Notes').waitFor();
   writeFileSync(join(runtime.data, 'side-tabs.json'), JSON.stringify({ version: 2, spaces }));
   await pane.page().getByRole('tab', { name: 'id.png' }).click();

@@ -81,7 +81,7 @@ test('notes follow others, and what was typed arrives after a closed tab and a l
   const { runtime, chatId: conversationId, page, link, pane, button, says } = await openChatWithFiles({});
   const field = pane.getByRole('textbox', { name: 'Notes' });
   const stored = async () => (await runtime.call('notes.get', { conversationId })).text;
-  await button('Browser').click();
+  await button('Side pane').click();
   await button('Notes').click();
   await says('Everyone in this chat can edit these notes.');
   await runtime.call('notes.save', { conversationId, text: 'Venue' });

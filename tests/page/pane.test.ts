@@ -57,7 +57,7 @@ async function openChat(screen: BrowserContextOptions = desktopWindow, global?: 
 test.each([mouse, finger, keys])('by $by: tabs open, switch, move, close and come back', async (hand) => {
   const { page, tab, button, item, shows, stored } = await openChat(hand.screen);
   const { press, hold } = hand;
-  await press(button('Browser'));
+  await press(button('Side pane'));
   await shows('New tab*');
   await press(button('Notes'));
   await shows('Launch*');
@@ -94,7 +94,7 @@ test("two windows and a reload share the layout without sending it back, and lea
   const otherLink = await FaultyLink.into(profile);
   const other = paneOf(await openPage(runtime, { profile }));
   const sets = ({ answered }: FaultyLink) => answered.filter((method) => method === 'tabs.set').length;
-  await button('Browser').click();
+  await button('Side pane').click();
   await other.shows('example.com Sales Venue*');
 
   await other.button('New tab').click();
@@ -157,7 +157,7 @@ test('each chat has its own tabs; one opened while the link is down stays, and a
 test('a broken file closes no tab, and a tab that the PC did not take outlasts its mending', async () => {
   const { runtime, page, button, shows, stored } = await openChat(desktopWindow, [laterTabs[1]!]);
   const write = (text: string) => writeFileSync(join(runtime.data, 'side-tabs.json'), text);
-  await button('Browser').click();
+  await button('Side pane').click();
   await shows('Sales*');
   write('{"spaces": {');
   await button('New tab').click();
@@ -174,7 +174,7 @@ test('a file with a flood of tabs, or with a title that turns its letters round,
   const names = [...Array(50_000).keys(), 'x'.repeat(100_000), 'bill\u202Efdp.exe'];
   const flood = names.map((name) => ({ id: `page:${name}`, panel: 'page', name: `${name}` }));
   const { page, tab, button } = await openChat(desktopWindow, flood);
-  await button('Browser').click();
+  await button('Side pane').click();
   await tab('billfdp.exe').waitFor();
   await tab(`${'x'.repeat(299)}…`).waitFor();
   expect(await page.locator('.pane-tab').count()).toBe(500);
@@ -186,7 +186,7 @@ test('a closed file that the person chose to see once is not stored again when a
   const tabs = [laterTabs[1]!, { id: `media:${path}`, panel: 'media', path }];
   const { runtime, page, button, shows } = await openChat(desktopWindow, tabs);
   await runtime.call('settings.update', { security: { mode: 'secure' } });
-  await button('Browser').click();
+  await button('Side pane').click();
   await button('Show').click();
   await page.getByRole('img', { name: 'chart.png' }).waitFor();
 
@@ -204,7 +204,7 @@ test("a member's tabs stay in their browser, and the owner's are not theirs to s
   const [page, second] = [await profile.newPage(), await profile.newPage()];
   for (const window of [page, second]) {
     await window.goto(address);
-    await paneOf(window).button('Browser').click();
+    await paneOf(window).button('Side pane').click();
     await paneOf(window).shows('New tab*');
   }
   const { button, shows } = paneOf(page);
@@ -214,7 +214,7 @@ test("a member's tabs stay in their browser, and the owner's are not theirs to s
   await runtime.call('pane.open', { person: personId, entry: { id: 'page:Plan', panel: 'page', name: 'Plan' } });
   await shows('Plan Launch*');
   await page.reload();
-  await button('Browser').click();
+  await button('Side pane').click();
   await shows('Plan Launch*');
   expect(link.refusedByRuntime).toEqual([]);
   expect(stored().global.tabs).toEqual(laterTabs);
@@ -227,7 +227,7 @@ test('in the desktop window the keys of a browser work the tabs, and the path fi
   await page.addInitScript(desktopProcess, runtime.token);
   await page.goto(runtime.url);
   const { tab, button, shows } = paneOf(page);
-  await button('Browser').click();
+  await button('Side pane').click();
   await tab('8').waitFor();
   await expect.poll(() => page.locator('.slots').evaluate(({ scrollLeft }) => scrollLeft)).toBeGreaterThan(100);
   await tab('8').click();
@@ -247,7 +247,7 @@ test('in the desktop window the keys of a browser work the tabs, and the path fi
 
 test('in a narrow window the pane and the sidebar take turns, and the composer stays free', async () => {
   const { page, button, shows } = await openChat({ viewport: { width: 800, height: 700 } });
-  await button('Browser').click();
+  await button('Side pane').click();
   await shows('New tab*');
   await page.getByRole('textbox', { name: /^Message/ }).fill('Hello');
   await button('Send').click();
@@ -261,7 +261,7 @@ test('in a narrow window the pane and the sidebar take turns, and the composer s
 
 test('the echo of an earlier change does not undo a later one', async () => {
   const { page, link, tab, button, shows, stored } = await openChat(desktopWindow, laterTabs);
-  await button('Browser').click();
+  await button('Side pane').click();
   await tab('Sales').waitFor();
   const shownSince = await page.locator('.slots').evaluateHandle((slots) => {
     const shown = new Set<unknown>();
@@ -282,7 +282,7 @@ test.each(screens)('the pane is accessible: $name', async ({ screen }) => {
     expect(await seriousProblems(page)).toEqual([]);
     if (screen.isMobile) expect(await smallTouchTargets(page, '.workspace-pane')).toEqual([]);
   };
-  await button('Browser').click();
+  await button('Side pane').click();
   await shows('example.com Sales Venue*');
   await button('New tab').click();
   await page.getByLabel('Website address').fill('ftp://example.com');
@@ -308,14 +308,14 @@ test.each([desktopWindow, phoneScreen])(
     const { runtime, chatId, page, link, tab, button } = await openChat(screen, [{ id: 'media', panel: 'media' }]);
     const toWorkspace = screen === phoneScreen ? '/chats' : `/chat/${chatId}`;
     await page.evaluate((route) => void (location.hash = route), toWorkspace);
-    const mark = button('Browser').locator('.badge');
+    const mark = button('Side pane').locator('.badge');
     await expect.poll(() => link.answered).toContain('tabs.get');
     expect(await mark.count()).toBe(0);
     const command = `ot call pane.open '{"entry":{"id":"tasks","panel":"tasks"}}'`;
     const body = `[[tool:shell.exec ${JSON.stringify({ command })}]]`;
     await runtime.call('messages.send', { conversationId: chatId, body });
     await mark.waitFor();
-    await button('Browser').click();
+    await button('Side pane').click();
     await tab('Tasks').waitFor();
     await expect.poll(() => mark.count()).toBe(0);
   },

@@ -4,6 +4,7 @@ import { seriousProblems } from './accessibility.ts';
 import { newProfile, openPage } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
+import { mouse } from './hands.ts';
 import { button } from './models-page.ts';
 
 const codex = `[ "$*" = login ] || exit 1
@@ -30,10 +31,9 @@ test('a plan is signed in from the Models page, in the browser or with a code', 
   const started = { ...second, signInUrl: 'https://auth.openai.com/codex/device', code: 'AB12-CD345' };
   link.answer = ({ method }) => (method === 'accounts.add' ? started : undefined);
   link.push('account.upserted', second);
-  await page
-    .getByRole('button', { name: /ChatGPT plan/ })
-    .first()
-    .click();
+  await page.getByText('Codex 2').waitFor();
+  // The new row moves the button, and scrolling may bring it back under the resting mouse.
+  await mouse.press(page.getByRole('button', { name: /ChatGPT plan/ }).first());
   await page.getByRole('dialog').getByText('AB12-CD345').waitFor();
   expect(await seriousProblems(page)).toEqual([]);
   link.push('account.upserted', { ...second, state: 'ok' });

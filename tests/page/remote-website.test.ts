@@ -32,7 +32,7 @@ async function openWebsite(screen: BrowserContextOptions) {
   link.answer = (request) => window.answer(request);
   const page = await openPage(runtime, { profile });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  await button('Browser').click();
+  await button('Side pane').click();
   const picture = (title: string) => page.getByRole('application', { name: new RegExp(`^Page on Laptop: ${title}`) });
   await picture('Old Foundry').waitFor();
   return { sites, window, runtime, link, page, button, picture };
@@ -124,7 +124,7 @@ test("an address that is typed here, or given to a chat, opens in the PC's windo
     }[method];
   };
   const page = await openPage(runtime, { profile });
-  await page.getByRole('button', { name: 'Browser', exact: true }).click();
+  await page.getByRole('button', { name: 'Side pane', exact: true }).click();
   await page.getByRole('combobox', { name: 'Website address' }).fill('example.com/menu');
   await page.keyboard.press('Enter');
   const opened = {

@@ -33,11 +33,18 @@ test.each(screens)('a step waits, the person answers from the chat, and it runs 
   const command = `echo ran >> ${file} # ${'harmless '.repeat(40)}\n$TASK`;
   const body = `[[tool:shell.exec ${JSON.stringify({ command, env: { TASK: 'echo \u202ehidden' } })}]]`;
   await runtime.call('messages.send', { conversationId: chatId, body });
-  await button(page, 'Review').click();
   const asked = page.getByRole('region', { name: 'What is asked for' });
   const whole = /^TASK=echo ⟨U\+202E⟩hidden\necho ran [^\n]*\n\$TASK$/;
+  // In the chat itself, with the answers in reach and nothing that leads away.
   expect(await asked.innerText()).toMatch(whole);
-  await page.evaluate(() => location.replace('#/settings/security'));
+  await page
+    .locator('.ask-card')
+    .getByText(/ wants to run a command$/)
+    .waitFor();
+  const decline = (await button(page, 'Decline').boundingBox())!;
+  expect(decline.y + decline.height).toBeLessThan(screen.viewport!.height);
+  expect(await button(page, 'Review').count()).toBe(0);
+  await page.evaluate(() => location.assign('#/settings/security'));
 
   const request = page.locator('.request-row');
   await request.waitFor();
@@ -68,7 +75,7 @@ test('over plain HTTP a request offers no "Always"', async () => {
   const page = await openPage(runtime, { profile, route: '/tasks' });
   await runtime.call('messages.send', { conversationId: chatId, body: '[[tool:shell.exec {"command":"true"}]]' });
   await button(page, 'Allow once').waitFor();
-  expect(await page.getByText('Always: ').count()).toBe(0);
+  expect(await page.getByText('Always').count()).toBe(0);
   await page.evaluate(() => location.replace('#/settings/security'));
   expect(await page.locator('.request-row [data-answers]').innerText()).toBe('Allow once\nDecline');
 });
@@ -147,14 +154,19 @@ test('"Decline" keeps a step from running, and "Always" opens its switch', async
   const { runtime, page, stored } = await openSecurity('secure');
   const { chatId } = await firstChat(runtime);
   const file = join(tempFolder(), 'ran.txt');
-  async function answer(word: string, choice: RegExp): Promise<void> {
+  async function answer(word: string, ...presses: Locator[]): Promise<void> {
     const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ${word} >> ${file}` })}]]`;
     await runtime.call('messages.send', { conversationId: chatId, body });
-    await page.locator('.request-row', { hasText: word }).getByRole('button', { name: choice }).first().click();
+    await page.locator('.request-row', { hasText: word }).waitFor();
+    for (const press of presses) {
+      expect((await stored())?.commands).toBeUndefined();
+      await press.click();
+    }
     await page.getByText('Nothing is waiting.').waitFor();
     await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
   }
-  await answer('first', /^Decline/);
-  await answer('second', /^Always/);
+  await answer('first', button(page, 'Decline'));
+  const always = page.getByRole('menuitem', { name: 'Always: Running commands' });
+  await answer('second', button(page, 'Always…'), always, button(page, 'Yes, always'));
   expect([readFileSync(file, 'utf8'), (await stored())?.commands]).toEqual(['second\n', 'yes']);
 });

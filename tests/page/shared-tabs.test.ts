@@ -52,7 +52,7 @@ test('an agent that browses on another PC of the person is used from here, and t
   await home.call('browser.takeover', { agentId, on: true, url: sites.at('1') });
   expect(await laptop.call('browser.list')).toMatchObject([{ agentId }]);
   expect(await home.call('browser.list')).toMatchObject([{ agentId, pc: 'Laptop' }]);
-  await button(page, 'Browser').click();
+  await button(page, 'Side pane').click();
   await button(page, 'Take over').click();
   await order(page, 'Dana');
   await expect.poll(() => sites.hits).toContain('127.0.0.1/order?by=Dana');
@@ -64,7 +64,7 @@ test('an agent that browses on another PC of the person is used from here, and t
   await page.getByText('Opened on Laptop').waitFor();
   expect((await laptop.call('tabs.get')).spaces.global).toMatchObject({ shown: agentTab.id });
   const there = await openPage(laptop);
-  await button(there, 'Browser').click();
+  await button(there, 'Side pane').click();
   await there.getByRole('img', { name: 'Browser of Mara: Thanks' }).waitFor();
   await page.getByRole('tab', { name: 'plan.md' }).click();
   await choose(page, 'Open on', 'Laptop');
@@ -82,13 +82,13 @@ test("a colleague uses an agent's browser on their phone while it is shared with
   const entry = { id: `agent:${agentId}`, panel: 'agent', agentId };
   putTabs(runtime, entry);
   const page = await openPage(runtime);
-  await button(page, 'Browser').click();
+  await button(page, 'Side pane').click();
   await choose(page, 'Share with', 'Max');
   await page.getByText('Shared with Max').waitFor();
 
   const phone = await (await newProfile(phoneScreen)).newPage();
   await phone.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, max) }));
-  await button(phone, 'Browser').tap();
+  await button(phone, 'Side pane').tap();
   await button(phone, 'Take over').tap();
   await phone.getByRole('application').waitFor();
   await order(phone, 'Max');

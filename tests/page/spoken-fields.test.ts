@@ -112,7 +112,7 @@ test('who speaks into one place and then into another has the words of each wher
   const { runtime, chatId, page, field, hears } = await openTaskField();
   await page.evaluate((id) => location.assign(`#/chat/${id}`), chatId);
   await runtime.call('pane.open', { entry: { id: 'tasks', panel: 'tasks' } });
-  await button(page, 'Browser').click();
+  await button(page, 'Side pane').click();
   await field.waitFor();
   const chat = new ChatPage(page);
   const speakButton = (place: string) => button(page.locator(place), 'Dictate');

@@ -24,12 +24,20 @@ test.each([
   const runtime = await launchSetUpRuntime();
   const { chatId: shortId, agentId } = await firstChat(runtime);
   const { id: longId } = await runtime.call('chats.create', { title: 'Long', agentIds: [] });
-  const say = (conversationId: string) => runtime.call('messages.send', { conversationId, body: 'Hello' });
+  const { id: askedId } = await runtime.call('chats.create', { title: 'Asked', agentIds: [agentId] });
+  const hall = {
+    type: 'choice',
+    question: 'Which hall shall I book for us?',
+    options: ['Foundry', 'The Dock', 'Mill'],
+  };
+  const say = (conversationId: string, body = 'Hello') => runtime.call('messages.send', { conversationId, body });
+  await say(askedId, `${'Where we meet depends on who can come. '.repeat(12)} [[ui:${JSON.stringify(hall)}]]`);
+  await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
   await runtime.call('agents.update', { id: agentId, patch: { status: 'paused' } });
   for (const chatId of [shortId, shortId, ...Array(30).fill(longId)]) await say(chatId);
 
   const paths = [
-    ...['/tasks', '/chats', `/chat/${shortId}`, `/chat/${longId}`, '/calls', '/team', '/settings'],
+    ...['/tasks', '/chats', `/chat/${shortId}`, `/chat/${longId}`, `/chat/${askedId}`, '/calls', '/team', '/settings'],
     ...['', '/work', '/prompt'].map((page) => `/team/${agentId}${page}`),
     ...settingsPages.map((page) => `/settings/${page}`),
   ];

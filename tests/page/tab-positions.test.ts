@@ -15,7 +15,7 @@ test('a player goes where the same tab was wound to in another window', async ()
   await runtime.call('tabs.set', { spaces: { global: { shown: tab.id, tabs: [tab] } } });
   const pages = [await openPage(runtime), await openPage(runtime)];
   // Open in one window, the pane is open in all.
-  await pages[0]?.getByRole('button', { name: 'Browser', exact: true }).click();
+  await pages[0]?.getByRole('button', { name: 'Side pane', exact: true }).click();
   const [first, second] = pages.map((page) => page.locator('audio')) as [Locator, Locator];
   const timeOf = (player: Locator) => player.evaluate((audio: HTMLAudioElement) => Math.round(audio.currentTime));
   for (const player of [first, second])

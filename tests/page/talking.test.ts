@@ -40,6 +40,21 @@ test('a spoken line is answered aloud, and speaking over the answer silences it'
   await expect.poll(() => page.evaluate(() => stillOpen())).toEqual(['a graph running']);
 });
 
+test('what is said right before hanging up still belongs to the call', async () => {
+  const { runtime, lines, levels, button, callManager } = await talkingPage('Fine.');
+  const running = async () => (await runtime.call('calls.live')).calls.map(({ callId }) => callId);
+  say(silence(3), voice(1.5), silence(60));
+  await callManager();
+  const heard = async () => (await levels()).heard;
+  await expect.poll(heard).toBeGreaterThan(0.1);
+  const [id] = await running();
+  await expect.poll(heard).toBe(0);
+  await button('End voice').click();
+  await expect.poll(running).toEqual([]);
+  const said = (await lines()).filter(({ authorKind }) => authorKind === 'human');
+  expect(said).toMatchObject([{ body: expect.stringMatching(/^Heard/), meta: { call: { id } } }]);
+});
+
 /** A voice of the browser that reads for a minute, unless it is stopped. */
 const browserVoice = `{
   let line;

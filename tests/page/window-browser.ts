@@ -70,13 +70,14 @@ function windowBrowser() {
       const title = new URL(url).host;
       records.set(id, { id, url, space, title, loading: false, back: records.has(id), forward: false });
     } else if (command.action === 'show') {
-      const { x, y, width, height } = command.bounds;
+      const { x, y, width, height, cut = 0 } = command.bounds;
       const place = {
         left: `${x}px`,
         top: `${y}px`,
         width: `${width}px`,
         height: `${height}px`,
         boxSizing: 'border-box',
+        clipPath: `inset(${cut}px 0 0)`,
       };
       Object.assign(sheetOf(command.id).style, place);
     } else if (command.action === 'hide' || command.action === 'close') {

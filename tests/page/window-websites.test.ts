@@ -18,7 +18,7 @@ async function openWindow(screen: BrowserContextOptions = desktopWindow) {
   await playWindowBrowser(page);
   await page.goto(`${runtime.url}/#/chat/${chatId}`);
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  await button('Browser').click();
+  await button('Side pane').click();
   const chat = new ChatPage(page);
   return { runtime, chatId, agentId, page, chat, button, ...handsOf(page) };
 }
@@ -73,9 +73,12 @@ test('a website fills its place, and leaves its picture there while anything of 
   await page.evaluate((id) => websites.change(id, { download: { name: 'menu.pdf', state: 'saving' } }), id);
   await page.evaluate((id) => websites.change(id, { download: { name: 'menu.pdf', state: 'saved' } }), id);
   await page.getByText('Saved to downloads/personal · menu.pdf').waitFor();
-  await website.waitFor({ state: 'detached' });
+  // Nobody's work stops for a notice that passes.
+  const cut = async () => (await commandsOf(page)).findLast((command) => command.action === 'show')?.bounds.cut;
+  await expect.poll(cut).toBeGreaterThan(10);
   await button('Dismiss').click();
-  await website.waitFor();
+  await expect.poll(cut).toBeUndefined();
+  expect((await commandsOf(page)).at(-1)).toMatchObject({ action: 'show' });
   await button('New tab').click();
   await website.waitFor({ state: 'detached' });
   await goTo('https://oldfoundry.example/');

@@ -1,10 +1,13 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { FloorWish, LiveCallAgent } from '../../../common/records/call.ts';
+import type { Member } from '../../../common/records/conversation.ts';
 import type { Person } from '../../../common/records/person.ts';
+import type { Chat } from '../data/chats/chat-store.ts';
 import { agentList, peopleList } from '../data/organisation.ts';
 import { readAudioRoutes, soundButtonText } from './audio/audio-routes.ts';
 import { floorRows } from './in-call/floor-rows.ts';
+import { nameOfCall } from './labels/name-of-call.ts';
 import { companyMemberRows } from './sheet/member-rows.ts';
 import { callLabel } from './sheet/sheet-texts.ts';
 
@@ -50,4 +53,12 @@ test('a member’s PC offers to call nobody of the company together, where none 
   const people = [{ id: 'eva' }, { id: 'owner', fromEmployer: true }];
   peopleList.value = people.map((one) => ({ ...one, name: one.id, status: 'active' }) as Person);
   expect(companyMemberRows().map(({ id }) => id)).toEqual(['otto', 'eva']);
+});
+
+test('a call in the chat that all such calls share goes by who is in it', () => {
+  onTestFinished(() => void (agentList.value = []));
+  agentList.value = ['Ava', 'Ben'].map((name) => ({ id: name.toLowerCase(), name }) as Agent);
+  const chat = { title: 'Calls', settings: { calls: true }, members: [] as Member[] } as Chat;
+  expect(nameOfCall(chat, ['ava', 'ben'])).toBe('Ava and Ben');
+  expect([nameOfCall(chat, []), nameOfCall(undefined, ['ava'])]).toEqual(['Calls', 'Call']);
 });

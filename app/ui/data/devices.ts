@@ -1,3 +1,4 @@
+import { computed } from '@preact/signals';
 import { liveList } from './live-list.ts';
 
 export const deviceList = liveList({ method: 'devices.list', reread: ['device.upserted'] });
@@ -7,6 +8,9 @@ export const pairingState = liveList({
   read: (state) => [{ id: 'state', ...state }],
   replace: ['remote.updated'],
 });
+
+/** While somebody holds `pairingState`. */
+export const joinRequests = computed(() => pairingState.items.value[0]?.incoming ?? []);
 
 const relay = liveList({
   method: 'remote.relay',

@@ -31,7 +31,7 @@ const todoItems = {
   companys: [],
 };
 const changesOfAgent = ['Duplicate…', 'Change reports-to…', 'Move under…', 'Export', 'Pause', 'Archive'];
-const browsing = ['Browser', 'Open in side panel'];
+const browsing = ['Browser', 'Open in side pane'];
 const agentItems = { both: ['Message'], own: [...browsing, 'Connect Telegram…', ...changesOfAgent], companys: [] };
 // It works on the member's own PC.
 const agentHereItems = { ...agentItems, both: ['Message', ...browsing], own: ['Connect Telegram…', ...changesOfAgent] };

@@ -71,7 +71,7 @@ test('a download runs on in the runtime when the link to it breaks', async () =>
   expect([isPulling(hearing), toastList.value]).toEqual([true, []]);
 });
 
-test('after the first run, the notice tells of downloads that nobody asked for, until a failure is read', () => {
+test('after the first run, the notice tells of downloads that nobody asked for while they run', () => {
   onTestFinished(startSpeechDownloadNotice(() => []));
   const shown = () => noticeList.value.map(({ text }) => text);
   tell({});
@@ -80,9 +80,7 @@ test('after the first run, the notice tells of downloads that nobody asked for, 
   settingsValue.value = { onboarding: { step: 'model' } } as unknown as Settings;
   expect(shown()).toEqual([]);
   settingsValue.value = null;
-  expect(shown()).toEqual(['Downloading the local voice · Supertonic 3 30 %']);
+  expect(shown()).toEqual(['Downloading the local voice · 30 %']);
   tell({ id: voice, auto: true, state: 'failed', error: 'The disk is full.' });
-  expect(shown()).toEqual(['The disk is full.']);
-  noticeList.value[0]!.onDismiss?.();
   expect(shown()).toEqual([]);
 });

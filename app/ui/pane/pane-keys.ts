@@ -2,6 +2,7 @@ import { tabKeyCommand } from '../../../common/desktop/tab-keys.ts';
 import type { SimpleWebTabAction, WebTabKey } from '../../../common/desktop/web-tab-record.ts';
 import { GLOBAL_SPACE, remoteTabId } from '../../../common/records/side-tabs.ts';
 import { closestTo } from '../controls/listen.ts';
+import { toastError } from '../controls/notices/toasts.ts';
 import { isPcWindow, osName } from '../foundation/platform.ts';
 import { showByCommand } from './pane-space.ts';
 import { pinToChat } from './pointing/pin-to-chat.ts';
@@ -45,6 +46,8 @@ function onWebsiteKey({ id, action, url, pick, spot }: WebTabKey): void {
   const tab = tabsOf(space).find((one) => one.id === tabId);
   if (isHere(tab) && action === 'menu' && spot) openWebsiteMenu(tab, space, spot);
   else if (isHere(tab) && action === 'fill-login') void openLoginMenu(tab);
+  else if (action === 'full')
+    toastError('Close a browser tab before opening another.', 'The page could not open a tab');
   else if (action === 'send-page') sendShownPage(url, space);
   else if (action === 'pick') pick && void pinToChat(space, pick);
   else if (action === 'fill-login') menuAsk.value = { space, menu: 'Fill login' };

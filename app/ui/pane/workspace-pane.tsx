@@ -19,6 +19,8 @@ import type { WorkspaceTab } from './tabs/workspace-tab.ts';
 import { isPanelTab } from './tabs/workspace-tab.ts';
 import { BrowserToolbar } from './toolbar/browser-toolbar.tsx';
 import { useKeptFocus } from './use-kept-focus.ts';
+import { followHands } from './websites/hands.ts';
+import { isHere } from './websites/websites-here.ts';
 import './workspace-pane.css';
 import type { FunctionComponent } from 'preact';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
@@ -40,6 +42,7 @@ export function WorkspacePane() {
 
   useLayoutEffect(keepTabs, [session.value]);
   useLayoutEffect(followWebsiteKeys, []);
+  useLayoutEffect(followHands, []);
   // The full view would hide the screen that the person goes to.
   useLayoutEffect(() => () => void (fullPane.value = false), [route.value]);
   useKeptFocus(pane, '.pane-tab > [aria-selected="true"]');
@@ -55,7 +58,17 @@ export function WorkspacePane() {
               bodyId={bodyId}
             />
             <BrowserToolbar tab={tab} />
-            <div class="pane-body" id={bodyId} role="tabpanel" aria-label={tabTitle(tab)}>
+            <div
+              class="pane-body"
+              id={bodyId}
+              role="tabpanel"
+              aria-label={tabTitle(tab)}
+              tabIndex={-1}
+              // A website that has yet to come gets the keyboard then.
+              onKeyDown={(event) => {
+                if (event.key === 'Tab' && event.target === event.currentTarget && isHere(tab)) event.preventDefault();
+              }}
+            >
               <ErrorBoundary key={placedKey({ space, tab })}>
                 <PaneEntryView tab={tab} />
               </ErrorBoundary>

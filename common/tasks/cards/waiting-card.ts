@@ -1,5 +1,6 @@
 import { scalarText } from '../../blocks/values/loose-values.ts';
 import { isPlainObject, trimmed } from '../../json.ts';
+import { isRequest } from '../../records/is-request.ts';
 import type { Task } from '../../records/task.ts';
 
 export interface CardOption {
@@ -38,7 +39,8 @@ export function cardAnswerKind(ask: Task | undefined): CardAnswerKind {
   if (!ask || type === 'confirm') return { kind: 'ready' };
   if (type === 'approve' || type === 'review') return { kind: 'accept' };
   const options = type === 'choice' && multi !== true ? choiceOptions(written) : [];
-  return options.length > 0 && options.length <= maxCardOptions ? { kind: 'choice', options } : { kind: 'open' };
+  const fits = options.length <= maxCardOptions || isRequest(ask);
+  return options.length > 0 && fits ? { kind: 'choice', options } : { kind: 'open' };
 }
 
 /** A widget that the person made holds plain texts where an agent's holds objects. */

@@ -1,4 +1,5 @@
 import { localParts } from '../local-time.ts';
+import { findEarlyReminder } from './early-reminder.ts';
 import { foldForMatching } from './fold-for-matching.ts';
 import { isRepeated } from './is-repeated.ts';
 import { resolveTimePhrase } from './resolve-time-phrase.ts';
@@ -17,6 +18,8 @@ export interface TimePhrase {
   fromNow?: true;
   /** Said of a time that comes again, as in "every Monday at 9"; `at` is the first. */
   repeats?: true;
+  /** Its line asks for a reminder before it, without a length of time that could be read. */
+  vagueReminder?: true;
 }
 
 /** The times that a German or English text names, in text order, as seen from `now` in the zone. */
@@ -29,6 +32,16 @@ export function parseTimePhrases(text: string, now: number, zone: string | undef
     const start = reading.starts[group.start] ?? 0;
     const end = reading.ends[resolved.end - 1] ?? text.length;
     const phrase = { ...resolved, start, end, text: text.slice(start, end) };
-    return isRepeated(text, start, end) ? { ...phrase, repeats: true } : phrase;
+    const reminder = findEarlyReminder(lineAround(text, start));
+    return {
+      ...phrase,
+      ...(isRepeated(text, start, end) && { repeats: true }),
+      ...(reminder && !reminder.minutes && { vagueReminder: true }),
+    };
   });
+}
+
+function lineAround(text: string, offset: number): string {
+  const end = text.indexOf('\n', offset);
+  return text.slice(text.lastIndexOf('\n', offset) + 1, end < 0 ? undefined : end);
 }

@@ -91,6 +91,22 @@ test('a to-do keeps its one picture of the screen until it is sent, and is never
   expect((work.addTask.mock.calls[2] as unknown[])[0]).not.toMatchObject({ clientId: ids[0] });
 });
 
+test('the first picture that goes along is told of, also when it was sent by a hold', async () => {
+  const first = bubble();
+  expect((await first.bar.act({ act: 'open' })).note).toContain('A picture of this screen goes along');
+  await first.bar.act({ act: 'send', text: 'Order bread' });
+  expect((await first.bar.act({ act: 'open' })).note).toBeUndefined();
+  expect((await bubble(first.keep.mock.lastCall?.[0]).bar.act({ act: 'open' })).note).toBeUndefined();
+
+  const held = bubble();
+  held.takes.set(1, take());
+  await held.bar.act({ act: 'hold' });
+  const told = { done: true, look: 'panel', note: 'Sent, with a picture of this screen.' };
+  expect(await held.bar.act({ act: 'quick', take: 1 })).toMatchObject(told);
+  await held.bar.act({ act: 'hold' });
+  expect(await held.bar.act({ act: 'quick', take: 1 })).not.toHaveProperty('note');
+});
+
 test('a to-do that is sent at once still takes its picture along', async () => {
   const { bar, shot, work } = bubble();
   const taken = deferred<Awaited<ReturnType<typeof shot>>>();

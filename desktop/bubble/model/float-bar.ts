@@ -54,6 +54,8 @@ export interface FloatPlace {
   y: number;
   look: 'dot' | 'tab';
   hidden?: true;
+  /** The person has read that a picture of the screen goes along. */
+  toldOfShot?: true;
   /** Written, and not sent yet. */
   draft?: { text: string; clientId: string };
 }
@@ -101,6 +103,8 @@ const mostShots = 6;
 const longestText = 500_000;
 const callStartMs = 45 * secondMs;
 const leastBytes = 1000;
+const shotNote = 'A picture of this screen goes along. Press it to leave it out.';
+const sentShotNote = 'Sent, with a picture of this screen.';
 const heldNote = 'Recording kept – its words come as soon as it is heard; Send takes it along as audio.';
 
 /** What the person is putting together for the company. */
@@ -128,6 +132,7 @@ export class FloatBar {
   #busy = false;
   #holdShot?: Shot;
   #hidden: boolean;
+  #toldOfShot: boolean;
   #pulling = false;
   /** Recordings that are being turned into words. */
   #heardNow = 0;
@@ -147,6 +152,7 @@ export class FloatBar {
     const dot = kept ? dotAt(kept) : firstDot(primaryArea);
     this.#dot = clampInto(dot, frame.workArea(dot));
     this.#hidden = kept?.hidden === true;
+    this.#toldOfShot = kept?.toldOfShot === true;
     this.#look = kept?.look === 'tab' ? 'tab' : 'dot';
     Object.assign(this.#draft, kept?.draft);
     this.#held = new HeldDictations({
@@ -328,6 +334,16 @@ export class FloatBar {
     const shot = isFirst && this.#takeShot();
     this.#place('panel', true);
     await shot;
+    if (isFirst) this.#tellOfShot(this.#draft, shotNote);
+  }
+
+  /** Says it the first time: the small picture alone is easily missed. */
+  #tellOfShot({ shots }: Draft, note: string): boolean {
+    if (this.#toldOfShot || shots.length === 0) return false;
+    this.#toldOfShot = true;
+    this.#note = note;
+    this.#keep();
+    return true;
   }
 
   /** The one way to another look. */
@@ -346,8 +362,9 @@ export class FloatBar {
     const { x, y } = this.#dot;
     const { text, clientId } = this.#draft;
     const look = this.#look === 'tab' ? 'tab' : 'dot';
+    const told = this.#toldOfShot && { toldOfShot: true as const };
     const draft = text.trim() !== '' && { draft: { text, clientId } };
-    attempt(() => this.options.keep({ x, y, look, ...(this.#hidden && { hidden: true }), ...draft }));
+    attempt(() => this.options.keep({ x, y, look, ...(this.#hidden && { hidden: true }), ...told, ...draft }));
   }
 
   #setBounds(): void {
@@ -523,7 +540,11 @@ export class FloatBar {
     this.#holdShot = undefined;
     await this.#hear(take, spoken);
     const isHeard = spoken.text.trim() !== '' || this.#held.list.length > 0;
-    if (isHeard && (await this.#send(spoken.text, false, spoken))) return true;
+    if (isHeard && (await this.#send(spoken.text, false, spoken))) {
+      // The closed bubble shows no notes.
+      if (this.#tellOfShot(spoken, sentShotNote)) this.#place('panel');
+      return true;
+    }
     if (!isHeard) this.#note ??= 'Nothing heard – say it again or type it.';
     const draft = this.#draft;
     draft.shots = [...draft.shots, ...spoken.shots].slice(0, mostShots);

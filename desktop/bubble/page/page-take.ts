@@ -1,8 +1,12 @@
 import { type Capture, openCapture } from '../../../common/sound/open-capture.ts';
 import { audioLimits } from '../../../common/sound/pcm.ts';
 import { Resampler } from '../../../common/sound/resampler.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 
 const pieceBytes = audioLimits.sampleRate * 2;
+/** The sound of a moment comes with the block that is being filled, while the one before may still be on its way. */
+const blocksBehind = 2;
+const longestWaitMs = 1000;
 const tries = 5;
 const pauseMs = 300;
 
@@ -19,6 +23,9 @@ export class PageTake {
   /** Whether all so far has arrived. */
   #sending = Promise.resolve(true);
   #isDropped = false;
+  #blocks = 0;
+  /** Heard at each block. */
+  #onBlock = () => {};
 
   /** `onFull` hears when no more of it is taken. */
   static async open(onFull = () => {}): Promise<PageTake> {
@@ -37,12 +44,21 @@ export class PageTake {
   private constructor(private readonly onFull: () => void) {}
 
   /** False when its end did not arrive. */
-  finish(): Promise<boolean> {
+  async finish(): Promise<boolean> {
+    await waitAtMost(longestWaitMs, this.#heardUntilNow());
+    if (this.#isDropped) return false;
     this.#capture?.close();
     const rest = this.#resampler?.flush();
     if (rest) this.#push(rest);
     this.#send();
     return this.#sending;
+  }
+
+  #heardUntilNow(): Promise<void> {
+    const last = this.#blocks + blocksBehind;
+    return new Promise((resolve) => {
+      this.#onBlock = () => this.#blocks >= last && resolve();
+    });
   }
 
   drop(): void {
@@ -58,6 +74,8 @@ export class PageTake {
   #add(samples: Float32Array, rate: number): void {
     this.#resampler ??= new Resampler(rate, audioLimits.sampleRate, { lowPass: true });
     this.#push(this.#resampler.push(samples));
+    this.#blocks++;
+    this.#onBlock();
     if (this.#waitingBytes >= pieceBytes) this.#send();
   }
 

@@ -50,7 +50,7 @@ export class EyesThread {
     const button = args.action === 'right_click' ? 'right' : 'left';
     const press = { dwellMs: 20, pressMs: 20, gapMs: 60, ...args.path, end: 'click', count, button } as const;
     await hand.path({ ...press, steps: [x, y, 0], target: window }, guard, since);
-    const after = (await this.ask('after', { ...args, rid }, guard)) as HandsResults['act'];
+    const after = (await this.ask('after', { ...args, hwnd: window, rid }, guard)) as HandsResults['act'];
     return { ...after, at: [x, y] };
   }
 

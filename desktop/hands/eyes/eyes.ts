@@ -1,12 +1,15 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type {
-  ActArgs,
-  Box,
-  ElementState,
-  HandsArgs,
-  HandsGuard,
-  HandsOp,
-  HandsResults,
+import {
+  type ActArgs,
+  type Box,
+  type ElementState,
+  type HandsArgs,
+  type HandsGuard,
+  type HandsOp,
+  type HandsResults,
+  handsRefusals,
+  isGone,
+  type Outcome,
 } from '../../../common/desktop/hands.ts';
 import { showsOwnPage } from '../../../common/desktop/own-page.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
@@ -26,6 +29,8 @@ import { readTree, type TreeLimits } from './read-tree.ts';
 /** A search looks at more than a reader would want to read. */
 const searched = { depth: 60, maxNodes: 5000, emptyCells: true };
 const checkMs = 50;
+/** Until what an action has done can be read, and at most until it has done what was expected. */
+const [settledMs, expectedMs] = [250, 2000];
 
 /** Where a click on an element has to land. */
 export interface Target {
@@ -119,30 +124,42 @@ export class Eyes {
   }
 
   /** The element once an action has had its time. */
-  async after(rid: string, { settleMs = 250, expect }: ActArgs): Promise<HandsResults['act']> {
-    let node: UiNode | undefined;
+  async after(rid: string, args: ActArgs): Promise<HandsResults['act']> {
+    const { expect, settleMs = expect ? expectedMs : settledMs } = args;
+    let outcome: Outcome = {};
     for (const since = performance.now(); ; await pause(checkMs)) {
       const isLate = performance.now() - since >= settleMs;
-      if (expect || isLate) node = await this.#again(rid);
-      if (isLate || (expect && fulfils(node, expect))) break;
+      if (expect || isLate) outcome = await this.#outcome(rid, args);
+      if (isLate || (expect && fulfils(outcome, expect))) break;
     }
-    const title = await this.facts.titleOf(await this.#windows.front());
-    return { ...(node && { element: node }), exists: node !== undefined, foreground: { title } };
+    return { ...outcome, foreground: await this.#foreground() };
   }
 
   async #act(args: ActArgs, since: number): Promise<HandsResults['act']> {
     if (args.action.startsWith('window_')) {
       const window = await this.#window(args.hwnd);
       await this.doorman.admit(await this.facts.outermost(window));
+      const front = await this.#windows.front();
       await this.#windows.change(window, args.action);
-      await pause(args.settleMs ?? 250);
-      return { foreground: { title: await this.facts.titleOf(await this.#windows.front()) } };
+      if (args.action === 'window_close') await this.#untilClosed(window, front);
+      else await pause(args.settleMs ?? settledMs);
+      return { exists: await this.#windows.isOpen(window), foreground: await this.#foreground() };
     }
-    const { element } = await this.#element(args);
+    const { element, window } = await this.#element(args);
     // To find it may have taken a while.
     if (since !== this.#stops) throw new Refusal('cancelled', 'Stopped.');
     await actOnElement(await this.#accessibility(), element, args);
-    return this.after(element.node.rid, args);
+    return this.after(element.node.rid, { ...args, hwnd: window });
+  }
+
+  /** Or until it asks something first: then another window is in front, and stays there. */
+  async #untilClosed(window: number, front: number): Promise<void> {
+    let askedMs = 0;
+    for (let waitedMs = 0; waitedMs < expectedMs && askedMs < settledMs; waitedMs += checkMs) {
+      await pause(checkMs);
+      if (!(await this.#windows.isOpen(window))) return;
+      askedMs = (await this.#windows.front()) === front ? 0 : askedMs + checkMs;
+    }
   }
 
   async #element(args: ActArgs): Promise<{ element: Element; window: number }> {
@@ -170,17 +187,34 @@ export class Eyes {
     return described ? moved(element, described.offset) : element;
   }
 
-  async #again(rid: string): Promise<UiNode | undefined> {
-    const a11y = await this.#accessibility();
-    const basics = await readBasics(a11y, refOf(rid)).catch(() => undefined);
-    const element = basics && (await readElement(a11y, basics).catch(() => undefined));
-    return element && element.node.role !== 'unknown' ? alone(element) : undefined;
+  async #outcome(rid: string, { hwnd = 0, expectName: name, expectRole: role }: ActArgs): Promise<Outcome> {
+    if (hwnd && !(await this.#windows.isOpen(hwnd))) return { exists: false };
+    try {
+      const element = await this.#byId(rid, hwnd).catch((error) => {
+        if (error instanceof Refusal) throw error;
+      });
+      if (element && element.node.role !== 'unknown') return { element: alone(element), exists: true };
+      if (!hwnd || !name) return { exists: false };
+      // Some programs make an element anew for whoever looks.
+      const { elements, truncated } = await this.#read(hwnd, searched);
+      const again = elements.find(({ node }) => node.name === name && node.role === role);
+      if (again) return { element: alone(again), exists: true };
+      return truncated ? {} : { exists: false };
+    } catch {
+      return {};
+    }
+  }
+
+  async #foreground(): Promise<{ title: string }> {
+    return { title: await this.facts.titleOf(await this.#windows.front()) };
   }
 
   async #read(window: number, limits: TreeLimits) {
     const described = await this.#described(window);
-    if (!described)
-      throw new Refusal('unavailable', "This window's program doesn't describe it. Use screenshots and the mouse.");
+    if (!described) {
+      const why = "This window's program doesn't describe it. Use screenshots and the mouse.";
+      throw new Refusal(handsRefusals.undescribed, why);
+    }
     const { elements, truncated } = await readTree(await this.#accessibility(), described.roots, limits);
     return { elements: elements.map((element) => moved(element, described.offset)), truncated };
   }
@@ -245,8 +279,9 @@ function isWanted(node: UiNode, { name, aid, role }: { name?: string; aid?: stri
   return isNamed && (!aid || node.aid === aid) && (!role || node.role === role);
 }
 
-function fulfils(node: UiNode | undefined, { gone, value, toggle, expanded, selected }: ElementState): boolean {
-  if (gone !== undefined && gone !== !node) return false;
+function fulfils(outcome: Outcome, { gone, value, toggle, expanded, selected }: ElementState): boolean {
+  const { element: node } = outcome;
+  if (gone !== undefined && gone !== isGone(outcome)) return false;
   if (value !== undefined && String(node?.value ?? '') !== value) return false;
   if (toggle !== undefined && node?.toggle !== toggle) return false;
   if (expanded !== undefined && (node?.expand === 'expanded') !== expanded) return false;

@@ -1,9 +1,12 @@
 import type { Box, HandsArgs, HandsResults, SeenWindow, WindowRecord } from '../../../common/desktop/hands.ts';
+import { doOverlap, partsBeside, placesInSight } from '../../../common/desktop/in-sight.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { encodeJpeg } from '../../../machine/jpeg/encode-jpeg.ts';
 import { coverPlaces } from '../../../machine/png/cover-places.ts';
 import { encodePng } from '../../../machine/png/png-codec.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import { Refusal } from '../refusal.ts';
+import { layerOf } from '../screen/layer.ts';
 import type { WindowFacts } from '../screen/window-facts.ts';
 import type { WindowList } from '../screen/window-list.ts';
 import type { Accessibility } from './accessibility.ts';
@@ -11,15 +14,22 @@ import { describedWindow } from './described-window.ts';
 import { readTree, settled } from './read-tree.ts';
 import { ScreenStrips } from './screen-strips.ts';
 
-const usualEdge = 1600;
+const [usualEdge, usualQuality] = [1600, 70];
 
-/** What lies on the screen there, without passwords. */
+interface ShownWindow extends SeenWindow {
+  pid: number;
+  /** With its frame. */
+  outline: Box;
+}
+
+/** What lies on the screen there, without passwords. Of a window, without what other programs show over it. */
 export async function takePicture(
   facts: WindowFacts,
   windows: WindowList,
   a11y: Accessibility | undefined,
-  { screen = 0, hwnd, region, maxEdge = usualEdge, secretLabel, seen }: HandsArgs['screenshot'],
+  args: HandsArgs['screenshot'],
 ): Promise<HandsResults['screenshot']> {
+  const { screen = 0, hwnd, region, maxEdge = usualEdge, quality = usualQuality, secretLabel, cover = [] } = args;
   const screens = await windows.screens();
   const whole = around(screens);
   const wanted = hwnd
@@ -27,23 +37,41 @@ export async function takePicture(
     : (region ?? (screen === 'all' ? whole : screens.find(({ index }) => index === screen)));
   const area = wanted && overlap(wanted, whole);
   if (!area) throw new Refusal('bad_request', `There is nothing to see there. This PC has ${screens.length} screens.`);
-  const shown = await seenWindows(windows, a11y);
+  const shown = await shownWindows(facts, windows, a11y);
+  const above = hwnd ? windowsOver(hwnd, area, shown) : { overlaid: false, others: [] };
   const picture = await new ScreenStrips(facts.desk, area, maxEdge).take();
   const scale = area.width / picture.width;
-  coverPlaces(picture, secretPlaces(shown, secretLabel), { x: area.x, y: area.y, scale });
+  const secrets = placesInSight(shown, (window) => secretPlaces(window, secretLabel));
+  coverPlaces(picture, [...secrets, ...above.others, ...cover], { x: area.x, y: area.y, scale });
   const { width, height } = picture;
-  const covered = hwnd !== undefined && (await windows.front()) !== hwnd;
+  const isJpeg = args.format === 'jpeg';
+  const data = isJpeg ? encodeJpeg(picture, quality) : await encodePng(picture);
   return {
-    data: (await encodePng(picture)).toString('base64'),
-    mime: 'image/png',
+    data: data.toString('base64'),
+    mime: isJpeg ? 'image/jpeg' : 'image/png',
     width,
     height,
     x: area.x,
     y: area.y,
     srcWidth: area.width,
-    ...(covered && { covered }),
-    ...(seen && { seen: shown }),
+    ...(above.overlaid && { overlaid: true }),
+    ...(cover.length > 0 && { isCovered: true }),
+    ...(args.seen && { seen: shown.map(({ pid, outline, ...seen }) => seen) }),
   };
+}
+
+/** Whoever may see one window may not see those of other programs for it. */
+function windowsOver(hwnd: number, { x, y, width, height }: Rectangle, shown: ShownWindow[]) {
+  const place: Box = [x, y, width, height];
+  const at = shown.findIndex((window) => window.hwnd === hwnd);
+  const own = shown[at];
+  const above = shown.slice(0, Math.max(0, at)).filter(({ outline }) => doOverlap(outline, place));
+  const others = above.filter(({ pid }) => pid !== own?.pid).map(({ outline }) => outline);
+  if (!own || partsBeside(place, others).length === 0) {
+    const why = own ? 'Other windows lie over all of this one' : 'This window is minimized or on another workspace';
+    throw new Refusal('conflict', `${why}, so no picture shows it. Bring it forward first (focus_window).`);
+  }
+  return { overlaid: above.length > 0, others };
 }
 
 function around(areas: Rectangle[]): Rectangle {
@@ -62,9 +90,16 @@ function overlap(one: Rectangle, other: Rectangle): Rectangle | undefined {
 
 const limits = { depth: 40, maxNodes: 1500 };
 
-async function seenWindows(windows: WindowList, a11y: Accessibility | undefined): Promise<SeenWindow[]> {
-  const shown = (await windows.list()).filter(({ minimized }) => !minimized);
-  return settled(shown, async ({ hwnd, pid, title, rect = [0, 0, 0, 0] }: WindowRecord) => {
+/** The upper ones first. */
+async function shownWindows(
+  facts: WindowFacts,
+  windows: WindowList,
+  a11y: Accessibility | undefined,
+): Promise<ShownWindow[]> {
+  const listed = await windows.list();
+  const shown = await settled(listed, async ({ hwnd, pid, title, rect = [0, 0, 0, 0] }: WindowRecord) => {
+    const layer = await layerOf(facts, hwnd);
+    if (!layer) return [];
     const described = a11y && (await describedWindow(a11y, { pid, title, place: rect }).catch(() => undefined));
     const tree = described && (await readTree(a11y, described.roots, limits).catch(() => undefined));
     const [dx, dy] = described?.offset ?? [0, 0];
@@ -72,16 +107,15 @@ async function seenWindows(windows: WindowList, a11y: Accessibility | undefined)
       const [x, y, width, height] = node.rect ?? [0, 0, 0, 0];
       return node.rect ? { ...node, rect: [x + dx, y + dy, width, height] } : node;
     });
-    return { hwnd, rect, ...(nodes && { nodes }) };
+    return [{ hwnd, rect, pid, ...layer, ...(nodes && { nodes }) }];
   });
+  return shown.flat();
 }
 
-/** Fields in sight that hold a password or the like. While a password is shown, only its label tells. */
-function secretPlaces(windows: SeenWindow[], labels = '(?!)'): Box[] {
+/** Fields that hold a password or the like. While a password is shown, only its label tells. */
+function secretPlaces({ nodes = [] }: SeenWindow, labels = '(?!)'): Box[] {
   const isSecret = new RegExp(labels, 'iu');
-  return windows
-    .flatMap(({ nodes = [] }) => nodes)
-    .flatMap(({ role, secret, name = '', aid = '', rect }) =>
-      rect && (secret || (role === 'edit' && isSecret.test(`${name}\n${aid}`))) ? [rect] : [],
-    );
+  return nodes.flatMap(({ role, secret, name = '', aid = '', rect }) =>
+    rect && (secret || (role === 'edit' && isSecret.test(`${name}\n${aid}`))) ? [rect] : [],
+  );
 }

@@ -1,3 +1,4 @@
+import { Refusal } from '../refusal.ts';
 import type { Accessibility, Ref } from './accessibility.ts';
 import { type Element, isEmptyCell, readBasics, readElement } from './read-element.ts';
 import { role, state } from './roles.ts';
@@ -37,30 +38,34 @@ export async function readTree(
   { depth, maxNodes, emptyCells }: TreeLimits,
 ): Promise<Tree> {
   let truncated = false;
+  const onSilence = () => void (truncated = true);
   let count = 0;
   const top: Branch[] = [];
   let level: Found[] = roots.map((ref) => ({ ref }));
   for (let at = 0; level.length > 0 && at <= depth; at++) {
-    const seen = await settled(level, async (one) => ({ ...one, basics: await readBasics(a11y, one.ref) }));
+    const seen = await settled(level, async (one) => ({ ...one, basics: await readBasics(a11y, one.ref) }), onSilence);
     const shown = seen.filter(({ basics, parent }) => !parent || basics.has(state.showing));
     const left = maxNodes - count;
     // Most cells are empty.
-    const due = await settled(shown, async (one) =>
-      one.isCell && !emptyCells && (await isEmptyCell(a11y, one.basics)) ? [] : [one],
-    );
+    const isTelling = async (one: (typeof shown)[number]) =>
+      one.isCell && !emptyCells && (await isEmptyCell(a11y, one.basics)) ? [] : [one];
+    const due = await settled(shown, isTelling, onSilence);
     const telling = due.flat();
     truncated ||= telling.length > left;
-    const read = await settled(telling.slice(0, left), async ({ basics, parent }) => {
-      const branch: Branch = { element: await readElement(a11y, basics), parent, children: [] };
-      return branch;
+    const grow = async ({ basics, parent }: (typeof telling)[number]): Promise<Branch> => ({
+      element: await readElement(a11y, basics),
+      parent,
+      children: [],
     });
+    const read = await settled(telling.slice(0, left), grow, onSilence);
     count += read.length;
     for (const branch of read) (branch.parent?.children ?? top).push(branch);
-    const below = await settled(read, async (parent) => {
+    const lookBelow = async (parent: Branch): Promise<Found[]> => {
       const { refs, cut, areCells } = await childrenOf(a11y, parent.element);
       truncated ||= cut ?? false;
       return refs.map((ref) => ({ ref, parent, isCell: areCells }));
-    });
+    };
+    const below = await settled(read, lookBelow, onSilence);
     level = below.flat();
     if (count >= maxNodes && level.length > 0) truncated = true;
     if (count >= maxNodes) break;
@@ -99,7 +104,13 @@ function inOrder(top: Branch[]): Element[] {
 }
 
 /** What could be read: an element may have gone meanwhile. */
-export async function settled<Item, Result>(items: Item[], read: (item: Item) => Promise<Result>): Promise<Result[]> {
+export async function settled<Item, Result>(
+  items: Item[],
+  read: (item: Item) => Promise<Result>,
+  /** Its program did not answer. */
+  onSilence?: () => void,
+): Promise<Result[]> {
   const results = await Promise.allSettled(items.map(read));
+  if (results.some((result) => result.status === 'rejected' && result.reason instanceof Refusal)) onSilence?.();
   return results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
 }

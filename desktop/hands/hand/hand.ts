@@ -37,7 +37,7 @@ export class Hand {
     const hand = new Hand(desk, facts, await HeldInputs.of(desk), await Turn.of(desk));
     hand.#person = await Person.watch(desk, hand.inputs, hand.turn, () => hand.#interrupt('person'));
     if (!hand.turn.isOthers) {
-      await hand.inputs.releaseLeft();
+      await hand.#presses.letGoLeft();
       await hand.#keyboard.freeLeft();
     }
     return hand;
@@ -74,7 +74,7 @@ export class Hand {
     this.#stops++;
     this.#interrupt('stop');
     await this.#queue.run(async () => {
-      if (!this.turn.isOthers) await this.inputs.releaseLeft();
+      if (!this.turn.isOthers) await this.#presses.letGoLeft();
     });
   }
 
@@ -138,21 +138,31 @@ export class Hand {
         'With these keys the person stops all work. Agents leave them alone.',
       );
     }
+    const symbols = vks.map(
+      (code) => symbolOfKey(code) ?? raise(new Refusal('bad_request', `No keyboard has a key for the code ${code}.`)),
+    );
     await this.#play(guard, async (gesture) => {
       await this.#keyboard.read();
-      const keys = vks.map((code) => {
-        const stroke = this.#keyboard.stroke(symbolOfKey(code) ?? 0);
-        return stroke ?? raise(new Refusal('bad_request', `This keyboard has no key for the code ${code}.`));
-      });
-      const codes = [...new Set(keys.flatMap(({ shift, key }) => (shift === undefined ? [key] : [shift, key])))];
-      for (let round = 0; round < repeat; round++) {
-        const press = () => codes.forEach((code) => void this.inputs.press('key', code));
-        // The first round may change the window, as it should.
-        await this.#presses.whereKeysGo(gesture, press, round === 0 ? target : undefined);
-        await gesture.pause(8);
-        for (const code of codes.reverse()) this.inputs.release('key', code);
-        codes.reverse();
-        await gesture.pause(4);
+      try {
+        // A Russian, Greek or Hebrew keyboard has no "s" for its shortcut.
+        await this.#keyboard.reach(symbols);
+        const keys = symbols.map(
+          (symbol, at) =>
+            this.#keyboard.stroke(symbol) ??
+            raise(new Refusal('unavailable', `This keyboard has no key left for the code ${vks[at]}.`)),
+        );
+        const codes = [...new Set(keys.flatMap(({ shift, key }) => (shift === undefined ? [key] : [shift, key])))];
+        for (let round = 0; round < repeat; round++) {
+          const press = () => codes.forEach((code) => void this.inputs.press('key', code));
+          // The first round may change the window, as it should.
+          await this.#presses.whereKeysGo(gesture, press, round === 0 ? target : undefined);
+          await gesture.pause(8);
+          for (const code of codes.reverse()) this.inputs.release('key', code);
+          codes.reverse();
+          await gesture.pause(4);
+        }
+      } finally {
+        await this.#keyboard.giveBack();
       }
     });
   }
@@ -160,7 +170,7 @@ export class Hand {
   /** Everything is let go, and the screen's server knows it. */
   async close(): Promise<void> {
     this.#interrupt('stop');
-    this.inputs.releaseAll();
+    await this.#presses.letGo();
     await this.desk.settled();
   }
 

@@ -60,19 +60,21 @@ export class HeldInputs {
     this.test.FakeInput?.(sends[kind].up, code, 0, 0, 0, 0);
   }
 
-  /** The last pressed first. */
+  /** The last pressed first. Only `Presses` lets go of what may carry something. */
   releaseAll(): void {
     for (const [kind, code] of [...this.#held.values()].reverse()) this.release(kind, code);
   }
 
   /** What a program held that was killed. Only these devices': the person may be holding the same key. */
-  async releaseLeft(): Promise<void> {
+  async left(): Promise<Held> {
     const none: Held = { keys: [], buttons: [] };
     const left = await Promise.all([...this.devices].map((device) => heldOn(this.desk, device).catch(() => none)));
-    for (const { keys, buttons } of left) {
-      for (const key of keys) this.release('key', key);
-      for (const button of buttons) this.release('button', button);
-    }
+    return { keys: left.flatMap(({ keys }) => keys), buttons: left.flatMap(({ buttons }) => buttons) };
+  }
+
+  async releaseLeft({ keys, buttons }: Held): Promise<void> {
+    for (const key of keys) this.release('key', key);
+    for (const button of buttons) this.release('button', button);
     await this.desk.settled();
   }
 

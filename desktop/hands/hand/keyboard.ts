@@ -113,7 +113,7 @@ export class Keyboard {
     for (const first of symbols.keys()) {
       if (symbols.has(first - 1)) continue;
       const run: number[] = [];
-      for (let key = first; symbols.has(key); key++) run.push(symbols.get(key) ?? 0, symbols.get(key) ?? 0);
+      for (let key = first; symbols.has(key); key++) run.push(...levelsOf(symbols.get(key) ?? 0));
       this.desk.do('ChangeKeyboardMapping', first, 2, run);
     }
   }
@@ -135,4 +135,10 @@ export class Keyboard {
     const xkb = await this.desk.ask<Extension>('require', 'xkb');
     xkb.LatchLockState?.(coreKeyboard, capsLock, on ? capsLock : 0, false, 0, 0, 0, false, 0);
   }
+}
+
+/** Programs know a shortcut with Shift by its capital letter. */
+function levelsOf(symbol: number): [plain: number, shifted: number] {
+  const isSmallLetter = symbol >= 0x61 && symbol <= 0x7a;
+  return [symbol, isSmallLetter ? symbol - 0x20 : symbol];
 }

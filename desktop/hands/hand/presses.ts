@@ -37,18 +37,29 @@ export class Presses {
     return this.#lettingGo;
   }
 
-  async #releaseHeld(): Promise<void> {
-    if (this.isDragging) {
-      this.isDragging = false;
-      // To let go would drop what is dragged there.
-      const carries = await this.desk.ask<number>('GetSelectionOwner', await this.desk.atom('XdndSelection'));
-      const giveUp = carries && this.keyboard.stroke(escapeSymbol);
-      if (giveUp) {
-        this.inputs.press('key', giveUp.key);
-        this.inputs.release('key', giveUp.key);
-      }
+  /** Of what a program held that was killed. */
+  async letGoLeft(): Promise<void> {
+    const left = await this.inputs.left();
+    if (left.buttons.length > 0) {
+      await this.keyboard.read();
+      await this.#giveUpDrag();
     }
+    await this.inputs.releaseLeft(left);
+  }
+
+  async #releaseHeld(): Promise<void> {
+    if (this.isDragging) await this.#giveUpDrag();
+    this.isDragging = false;
     this.inputs.releaseAll();
+  }
+
+  /** To let go would drop what is dragged there. */
+  async #giveUpDrag(): Promise<void> {
+    const carries = await this.desk.ask<number>('GetSelectionOwner', await this.desk.atom('XdndSelection'));
+    const giveUp = carries && this.keyboard.stroke(escapeSymbol);
+    if (!giveUp) return;
+    this.inputs.press('key', giveUp.key);
+    this.inputs.release('key', giveUp.key);
   }
 
   strike(gesture: Gesture, { key, shift }: Stroke, target?: number): Promise<Receiver> {

@@ -39,6 +39,11 @@ export class WindowList {
     return (await this.facts.numbers(this.facts.desk.root, '_NET_ACTIVE_WINDOW'))[0] ?? 0;
   }
 
+  /** Minimized ones are, too. */
+  async isOpen(window: number): Promise<boolean> {
+    return (await this.facts.numbers(this.facts.desk.root, '_NET_CLIENT_LIST')).includes(window);
+  }
+
   async placeOf(window: number): Promise<{ x: number; y: number; width: number; height: number }> {
     const { desk } = this.facts;
     const [{ x, y }, { width, height }] = await Promise.all([

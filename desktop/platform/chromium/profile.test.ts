@@ -1,7 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { processAlive } from '../../../machine/processes/process-alive.ts';
+import { thisSystem } from '../../../machine/processes/process-system.ts';
+import { listProcesses, withDescendants } from '../../../machine/processes/process-tree.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { freeProfile } from './free-profile.ts';
 import { findChromium, startChromium } from './start-chromium.ts';
 
 test('a secret that the browser once saved for the window is gone, and it offers to save none', async () => {
@@ -25,4 +29,22 @@ test('a secret that the browser once saved for the window is gone, and it offers
     profile: { password_manager_enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },
   });
+});
+
+test('a browser that an earlier start has left standing still is ended, and another one has the profile', async () => {
+  const profile = tempFolder();
+  const env = { PATH: '/usr/bin:/bin', HOME: profile, LANG: 'C.UTF-8' };
+  const start = () => {
+    const browser = startChromium({ program: findChromium(env) ?? '', profile, env, args: ['--headless=new'] });
+    onTestFinished(() => browser.close());
+    return browser;
+  };
+  const left = start();
+  await left.call('Target.createTarget', { url: 'about:blank' });
+  const family = withDescendants(await listProcesses(thisSystem), [left.pid ?? 0]);
+  process.kill(left.pid ?? 0, 'SIGSTOP');
+  await freeProfile(profile);
+  await left.ended;
+  await expect.poll(() => [...family].filter(processAlive)).toEqual([]);
+  expect(await start().call('Target.createTarget', { url: 'about:blank' })).toMatchObject({});
 });

@@ -1,6 +1,13 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Devtools } from '../web-tabs.ts';
 import type { BrowserPipe } from './browser-pipe.ts';
+
+/** What the browser says while a page goes over to another process, as from a website to the page of an error. */
+const changing = 'Not attached to an active page';
+const changeMs = 3000;
+const lookMs = 20;
 
 /** One page of the browser, as its tools see it. */
 export class Tab implements Devtools {
@@ -20,8 +27,16 @@ export class Tab implements Devtools {
     private readonly sessionId: string,
   ) {}
 
-  call(method: string, params?: JsonObject): Promise<JsonObject> {
-    return this.browser.call(method, params, this.sessionId);
+  async call(method: string, params?: JsonObject): Promise<JsonObject> {
+    const latest = performance.now() + changeMs;
+    while (true) {
+      try {
+        return await this.browser.call(method, params, this.sessionId);
+      } catch (error) {
+        if (!errorText(error).endsWith(changing) || performance.now() > latest) throw error;
+        await sleep(lookMs);
+      }
+    }
   }
 
   on(event: string, listener: (params: JsonObject) => void): () => void {

@@ -3,6 +3,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { type IdleStopper, idleStopper } from '../../../machine/processes/idle-stopper.ts';
 import type { Workshop, WorkshopOptions } from '../shell.ts';
 import type { BrowserPipe } from './browser-pipe.ts';
+import { freeProfile } from './free-profile.ts';
 import { findChromium, startChromium } from './start-chromium.ts';
 import { ChromiumWorkshop } from './workshop.ts';
 
@@ -82,6 +83,7 @@ export class Workshops {
     const program = findChromium(env);
     if (!program) throw new Error('No Chromium or Chrome was found.');
     await this.#ended;
+    await freeProfile(profile);
     const browser = startChromium({ program, profile, env, args: shutIn });
     this.#ended = browser.ended;
     browser.on('Fetch.requestPaused', ({ requestId }, session) => {

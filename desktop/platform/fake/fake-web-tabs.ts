@@ -1,7 +1,8 @@
-import type { Rectangle } from '../shell.ts';
 import type {
   AskedDocument,
   PressedKey,
+  SignIn,
+  WebPlace,
   WebTab,
   WebTabChange,
   WebTabState,
@@ -68,7 +69,7 @@ export class FakeWebTab implements WebTab {
   /** What was asked of it, by name, in order. */
   readonly done: string[] = [];
   readonly loaded: string[] = [];
-  at?: Rectangle;
+  at?: WebPlace;
   parked?: { paints: boolean; size?: { width: number; height: number } };
   zoom = 1;
   muted = false;
@@ -100,11 +101,20 @@ export class FakeWebTab implements WebTab {
     this.done.push('stop');
   }
 
+  async opened(): Promise<void> {}
+
+  async free(): Promise<void> {}
+
+  signIn(given?: SignIn): void {
+    this.done.push(given ? `sign in ${given.username}` : 'no sign-in');
+    this.move({ signIn: undefined });
+  }
+
   go(by: 1 | -1): void {
     this.done.push(by === 1 ? 'forward' : 'back');
   }
 
-  place(at: Rectangle): void {
+  place(at: WebPlace): void {
     this.at = at;
     this.parked = undefined;
     this.move({ shown: true });
@@ -144,6 +154,6 @@ export class FakeWebTab implements WebTab {
   }
 
   close(): void {
-    if (this.state.gone !== 'closed') this.move({ gone: 'closed', shown: false, focused: false }, 'gone');
+    if (this.state.gone !== 'closed') this.move({ gone: 'closed', shown: false }, 'gone');
   }
 }

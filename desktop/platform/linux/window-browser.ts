@@ -1,14 +1,8 @@
-import { readlinkSync } from 'node:fs';
-import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
-import { attempt } from '../../../common/attempt.ts';
 import type { BrowserPipe } from '../chromium/browser-pipe.ts';
+import { freeProfile } from '../chromium/free-profile.ts';
 import { startChromium } from '../chromium/start-chromium.ts';
 import { BrowserWindows } from '../x11/browser-windows.ts';
 import { Desk } from '../x11/desk.ts';
-
-const maxTries = 200;
-const pauseMs = 25;
 
 interface Options {
   chromium: string;
@@ -27,7 +21,7 @@ export class WindowBrowser {
     const desk = await Desk.connect(display);
     const windows = new BrowserWindows(desk, () => pipe.pid);
     // From here on none of its windows is missed.
-    await Promise.all([desk.settled(), profileFree(profile)]);
+    await Promise.all([desk.settled(), freeProfile(profile)]);
     const args = [
       `--app=${first}`,
       '--ozone-platform=x11',
@@ -50,15 +44,5 @@ export class WindowBrowser {
     this.windows.stop();
     await this.pipe.close();
     this.desk.close();
-  }
-}
-
-/** The browser of an app that was killed takes a moment to end, and until then takes over what begins on its profile. */
-export async function profileFree(profile: string): Promise<void> {
-  for (let tries = 0; tries < maxTries; tries++) {
-    const holder = attempt(() => readlinkSync(join(profile, 'SingletonLock')));
-    const pid = Number(holder?.split('-').at(-1));
-    if (!pid || !attempt(() => process.kill(pid, 0))) return;
-    await delay(pauseMs);
   }
 }

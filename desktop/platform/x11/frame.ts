@@ -11,6 +11,8 @@ const moveByPointer = 8;
 const toRoot = 0x180000;
 /** Modes and details of the events that tell of the focus. */
 const [heldKeyboard, releasedKeyboard, toInside, byPointer] = [1, 2, 2, 5];
+/** Who has the keyboard after a window that has gone. */
+const [toPointer, toParent] = [1, 2];
 const noDecorations = [2, 0, 0, 0, 0];
 const asksForFocusItself = [1, 0, 0, 0, 0, 0, 0, 0, 0];
 
@@ -32,7 +34,7 @@ export class Frame {
   readonly #stops: (() => void)[];
   /** The app's own page, which fills it. */
   #first = 0;
-  /** The view that gets what is typed. */
+  /** The view that gets what is typed, whenever the person is in this window. */
   #active = 0;
   #isInFront = false;
   /** While it is open, it gets what is typed. */
@@ -111,7 +113,7 @@ export class Frame {
 
   /** This view gets what is typed: at once if the person is here, else when they come back. */
   turnTo(window: number): void {
-    this.#active = window;
+    this.#activate(window);
     if (this.#isInFront) this.#focusActive();
   }
 
@@ -138,7 +140,7 @@ export class Frame {
     const view = View.nest(this.#desk, this.id, window, home);
     this.#views.set(window, view);
     this.#first ||= window;
-    this.#active ||= window;
+    if (!this.#active) this.#activate(window);
     await view.setPlace(place);
     return view;
   }
@@ -146,11 +148,8 @@ export class Frame {
   /** Gives a window back, to where its home is. */
   release(window: number): void {
     const view = this.#views.get(window);
+    if (this.#active === window) this.turnTo(this.#first);
     this.#views.delete(window);
-    if (this.#active === window) {
-      this.#active = this.#first;
-      if (view?.hasFocus) this.#focusActive();
-    }
     view?.leave();
   }
 
@@ -200,7 +199,7 @@ export class Frame {
       if (wid === this.#active && this.#isInFront) this.#focusActive();
     }
     if ((name === 'FocusIn' || name === 'FocusOut') && view && movesFocus(event)) {
-      view.setFocused(name === 'FocusIn');
+      view.hasFocus = name === 'FocusIn';
       view.takePresses((this.#isOnHandle && wid === this.#first) || !view.hasFocus);
     }
     if (name === 'ButtonRelease') this.#held = undefined;
@@ -222,7 +221,7 @@ export class Frame {
   /** A press gives its view what is typed from now on, and goes on to the page, unless it pulls the whole window. */
   #press({ wid, rootx, rooty, keycode, time }: XEvent): void {
     const desk = this.#desk;
-    this.#active = wid;
+    this.#activate(wid);
     this.#focusActive();
     if (!this.#isOnHandle || wid !== this.#first || keycode !== mainButton) {
       desk.do('AllowEvents', 2, 0);
@@ -258,9 +257,18 @@ export class Frame {
     return found?.[0] ?? 0;
   }
 
+  #activate(window: number): void {
+    if (window === this.#active) return;
+    const before = this.#views.get(this.#active);
+    this.#active = window;
+    before?.onActive?.(false);
+    this.#views.get(window)?.onActive?.(true);
+  }
+
   #focusActive(): void {
-    const target = this.#dialog || this.#active;
-    if (target) this.#desk.do('SetInputFocus', target, 1);
+    // A view that closes by itself leaves the keyboard in this window. Nothing else would bring it back.
+    if (this.#dialog) this.#desk.do('SetInputFocus', this.#dialog, toPointer);
+    else if (this.#active) this.#desk.do('SetInputFocus', this.#active, toParent);
   }
 
   async #tellManager(message: string, data: number[]): Promise<void> {

@@ -11,7 +11,8 @@ export class View {
   #bars = 0;
   #takesPresses = false;
   hasFocus = false;
-  onFocus?: (has: boolean) => void;
+  /** It gets what the person types in this window, or no longer. */
+  onActive?: (is: boolean) => void;
 
   /** `home` is where it goes in the end, if it is to outlive the frame. */
   static nest(desk: Desk, frame: number, window: number, home = 0): View {
@@ -38,18 +39,12 @@ export class View {
     desk.do('ChangeWindowAttributes', window, { eventMask: 0 });
     desk.do('ReparentWindow', window, home, 0, 0);
     desk.do('DestroyWindow', clip);
-    this.setFocused(false);
+    this.hasFocus = false;
   }
 
   /** On a busy PC the window manager may have had the window first, and hides it as it lets it go. */
   showAgain(): void {
     this.desk.do('MapWindow', this.ids.window);
-  }
-
-  setFocused(has: boolean): void {
-    if (has === this.hasFocus) return;
-    this.hasFocus = has;
-    this.onFocus?.(has);
   }
 
   /**

@@ -16,11 +16,11 @@ export type NamedStep = Fields & { on?: string; to?: string };
 export async function openActingTab(pages: Record<string, string>) {
   const page = await openSideTab(pages);
   await page.load('/');
-  const { tab } = page;
-  const context: StepContext = { tab, agentId: 'ann', motion: 'instant', group: newStepGroup(), moved() {} };
+  const { open } = page;
+  const context: StepContext = { open, agentId: 'ann', motion: 'instant', group: newStepGroup(), moved() {} };
   const refOf = async (name: string) => {
     const find = async () => {
-      const { refs } = (await takeSnapshot(tab)).snapshot;
+      const { refs } = (await takeSnapshot(open)).snapshot;
       return [...refs].find(([, element]) => element.name === name)?.[0];
     };
     // Frames of other sites come later.

@@ -9,7 +9,7 @@ import { inTurn } from './in-turn.ts';
 import { focus } from './run-step.ts';
 import type { StepContext } from './step-context.ts';
 
-type Place = Pick<StepContext, 'tab' | 'group'>;
+type Place = Pick<StepContext, 'open' | 'group'>;
 
 const patienceMs = 4000;
 const lookMs = 50;
@@ -22,20 +22,21 @@ const keys = ['press', 'type'];
  * change then. So the person comes first here too.
  */
 export async function describeTarget(context: Place, step: SideStep): Promise<ElementFacts | null> {
-  const { tab } = context;
+  const { tab } = context.open;
   // They may just have come from the tab to the app, to say yes to this very step.
   for (let waited = 0; tab.personActive() && waited < patienceMs; waited += lookMs) await sleep(lookMs);
   return inTurn(tab, () => describe(context, step));
 }
 
 async function describe(context: Place, step: SideStep): Promise<ElementFacts | null> {
-  const { tab } = context;
+  const { tab } = context.open;
   if (tab.dialog) return null;
   if (tab.personActive()) throw new SideError(personText, { personActive: true });
   await tab.cdp.ready();
   const hand = new Hand({ ...context, agentId: '', motion: 'instant', moved() {} });
   try {
     const aim = await aimOf(hand, step);
+    await hand.checkReach(aim);
     return await hand.until(describeElement(tab.cdp, aim));
   } catch (error) {
     if (error instanceof PageAsks) return null;

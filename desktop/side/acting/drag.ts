@@ -29,7 +29,8 @@ export async function drag(hand: Hand, step: SideStep): Promise<void> {
 }
 
 async function dragAlong(hand: Hand, from: Point, path: TimedPoint[], ref?: string): Promise<void> {
-  const { tab, agentId, moved } = hand.context;
+  const { tab } = hand;
+  const { agentId, moved } = hand.context;
   let at = from;
   const goTo = (point: Point) => {
     hand.mouse('mouseMoved', point, { button: 'left', buttons: 1 });

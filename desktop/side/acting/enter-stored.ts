@@ -19,11 +19,12 @@ const noFieldText = 'A stored secret goes into a field that takes text, and this
 
 /** The host that gets what the step enters; empty when nobody can say, as while the page asks something itself. */
 export async function receiverOf(
-  { tab, group }: Pick<StepContext, 'tab' | 'group'>,
+  { open, group }: Pick<StepContext, 'open' | 'group'>,
   { ref }: Pick<SideStep, 'ref'>,
 ): Promise<string> {
+  const { tab } = open;
   if (tab.dialog) return '';
-  const field = ref === undefined ? await touchedBy(tab.cdp, {}, group) : await elementOf(tab, ref, group);
+  const field = ref === undefined ? await touchedBy(tab.cdp, {}, group) : await elementOf(open, ref, group);
   return field ? hostOf(field) : '';
 }
 

@@ -3,6 +3,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 import { crashedText } from '../reading/dialog-error.ts';
 import { elementOf, type PageElement } from '../reading/page-element.ts';
+import { type StepAim, touchedBy } from '../reading/touched-element.ts';
 import { closedText } from '../session/devtools-line.ts';
 import { SideError } from '../session/side-error.ts';
 import type { SideTab } from '../session/side-tab.ts';
@@ -33,11 +34,11 @@ export class Hand {
     /** The person's touches count from then on. */
     private readonly since = Date.now(),
   ) {
-    this.#gone = context.tab.cdp.tab.state.gone;
+    this.#gone = context.open.tab.cdp.tab.state.gone;
   }
 
   get tab(): SideTab {
-    return this.context.tab;
+    return this.context.open.tab;
   }
 
   get isStopped(): boolean {
@@ -84,7 +85,14 @@ export class Hand {
   }
 
   element(ref: string): Promise<PageElement> {
-    return elementOf(this.tab, ref, this.context.group);
+    return elementOf(this.context.open, ref, this.context.group);
+  }
+
+  /** Fails where the step would reach a part of the page that is closed to the agent. */
+  async checkReach(aim: StepAim): Promise<void> {
+    const { open, group } = this.context;
+    const touched = open.view.isLimited && (await this.until(touchedBy(this.tab.cdp, aim, group)));
+    if (touched) open.requireFrame(touched.session, touched.frame);
   }
 
   async rest(ms: number): Promise<void> {

@@ -17,7 +17,8 @@ export async function movePointer(
   action: PointerAction,
   ref?: string,
 ): Promise<void> {
-  const { tab, agentId, motion, pace, moved } = hand.context;
+  const { tab } = hand;
+  const { agentId, motion, pace, moved } = hand.context;
   const { width, height } = await hand.until(hand.view);
   const from = tab.cursors.get(agentId) ?? { x: 0.62 * width, y: 0.58 * height };
   const path = planMotion(from, point, {

@@ -43,7 +43,7 @@ const acts: Record<SideStepAction, Act> = {
  */
 export async function runStep(context: StepContext, step: SideStep): Promise<void> {
   const asked = Date.now();
-  await inTurn(context.tab, () => takeStep(new Hand(context, asked), step));
+  await inTurn(context.open.tab, () => takeStep(new Hand(context, asked), step));
 }
 
 async function takeStep(hand: Hand, step: SideStep): Promise<void> {

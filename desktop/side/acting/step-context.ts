@@ -1,11 +1,11 @@
 import type { MotionStyle, TimedPoint } from '../../../common/pointer/timed-point.ts';
-import type { SideTab } from '../session/side-tab.ts';
+import type { OpenTab } from '../guard/open-tab.ts';
 
 export type PointerAction = 'click' | 'move' | 'type' | 'select' | 'scroll' | 'drag';
 
 /** Where a step runs, and whose it is. */
 export interface StepContext {
-  tab: SideTab;
+  open: OpenTab;
   agentId: string;
   motion: MotionStyle;
   pace?: number;

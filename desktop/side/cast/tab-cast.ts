@@ -11,8 +11,7 @@ const picture = { format: 'jpeg', quality: 45, optimizeForSpeed: true };
 /** Pictures of one tab, for somebody on another device, for as long as they differ. */
 export class TabCast {
   readonly #stops: (() => void)[];
-  /** Why the last picture is an old one. */
-  problem?: string;
+  #hangs = false;
   #hasEnded = false;
   #lastPicture = '';
   #lastPage = '';
@@ -32,6 +31,14 @@ export class TabCast {
       tab.cdp.tab.onChange(() => this.#stir()),
     ];
     tab.watch(true);
+  }
+
+  /** Why the last picture is an old one. */
+  get problem(): string | undefined {
+    if (this.#hangs) return hungText;
+    return (
+      this.tab.cdp.tab.state.signIn && 'This site asks for a name and password. Answer it in the window of its PC.'
+    );
   }
 
   get page(): JsonObject {
@@ -99,7 +106,7 @@ export class TabCast {
   /** A page that is only busy, or on its way to another one, is soon seen again. */
   #failed(error: unknown): false {
     if (errorText(error) === hungText && !this.#hasEnded) {
-      this.problem = hungText;
+      this.#hangs = true;
       this.#tell();
     }
     return false;
@@ -113,8 +120,8 @@ export class TabCast {
       cdp.inWorld('[innerWidth, innerHeight, visualViewport?.scale]', { timeoutMs: captureMs }),
     ]);
     if (this.#hasEnded) return false;
-    if (this.problem) {
-      this.problem = undefined;
+    if (this.#hangs) {
+      this.#hangs = false;
       this.#tell();
     }
     if (data === this.#lastPicture) return false;

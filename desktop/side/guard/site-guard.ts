@@ -1,9 +1,10 @@
+import { siteOf } from '../../../common/browser/agent-view.ts';
 import { heldSiteText } from '../../../common/browser/held-site.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
+import { retold, type ToldText } from '../../../common/browser/told-text.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { domainAllowed, urlHost } from '../../../common/web-hosts.ts';
 import type { AskedDocument, WebTabs } from '../../platform/web-tabs.ts';
-import { siteOf } from '../agent-memory.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
 const mostTabs = 1000;
@@ -64,12 +65,12 @@ export class SiteGuard {
   }
 
   /** What to tell the agent of a site that was held back since this was last asked. */
-  takeHeld(tab: SideTab): string {
+  takeHeld(tab: SideTab): ToldText | '' {
     const guarded = this.#tabs.get(tab.cdp.mainFrame);
     if (!guarded?.held) return '';
     const { held } = guarded;
     guarded.held = undefined;
-    return heldSiteText(held);
+    return retold(() => heldSiteText(held));
   }
 
   readonly #mayLoad = ({ frame, opener, url }: AskedDocument): boolean => {

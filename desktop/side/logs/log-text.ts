@@ -1,4 +1,5 @@
 import { shownAddress } from '../../../common/browser/shown-address.ts';
+import { retold, type ToldText, toldLines } from '../../../common/browser/told-text.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { redactUrls } from '../../../common/redaction/redact-urls.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
@@ -8,8 +9,6 @@ export interface LogOptions {
   errorsOnly?: boolean;
   limit?: number;
 }
-
-export type Redact = (text: string) => string;
 
 export const mostEntries = 300;
 const longestList = 24_000;
@@ -25,11 +24,12 @@ export function keptAddress(address: string): string {
 }
 
 /** The newest lines, and how many came before them. */
-export function newest(lines: readonly string[], limit = 50, name = 'entries'): string {
+export function newest(lines: readonly ToldText[], limit = 50, name = 'entries'): ToldText {
   const left = lines.length - limit;
-  return longestShown([...(left > 0 ? [`… ${left} earlier ${name}`] : []), ...lines.slice(-limit)].join('\n'));
+  const earlier = left > 0 && retold(() => `… ${left} earlier ${name}`);
+  return longestShown(toldLines([earlier, ...lines.slice(-limit)]));
 }
 
-export function longestShown(text: string): string {
-  return cutText(text, longestList);
+export function longestShown(text: ToldText): ToldText {
+  return retold((all) => cutText(all, longestList), text);
 }

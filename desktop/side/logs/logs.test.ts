@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { AgentView } from '../../../common/browser/agent-view.ts';
+import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { FakeDevtools } from '../../platform/fake/fake-devtools.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
 import { DevtoolsSession } from '../session/devtools-session.ts';
@@ -6,7 +8,7 @@ import { ConsoleLog } from './console-log.ts';
 import { matchPattern } from './match-pattern.ts';
 import { NetworkLog } from './network-log.ts';
 
-const asIs = (text: string) => text;
+const all = new AgentView(new HiddenBySite());
 
 function watchedTab() {
   const devtools = new FakeDevtools();
@@ -23,16 +25,16 @@ test('a pattern that would never end counts as plain text', () => {
 test('the console shows what was written, thrown and opened, the newest last', () => {
   const { devtools, console } = watchedTab();
   const call = (type: string, ...args: object[]) => devtools.emit('Runtime.consoleAPICalled', { type, args });
-  expect(console.text({}, asIs)).toContain('No console messages since');
+  expect(console.text({}, all)).toContain('No console messages since');
   devtools.emit('Page.frameNavigated', { frame: { id: 'top', url: 'https://shop.example/?token=abc#x' } });
-  expect(console.text({ errorsOnly: true }, asIs)).toBe('No console messages match.');
+  expect(console.text({ errorsOnly: true }, all)).toBe('No console messages match.');
   call('assert', { type: 'string', value: 'broken' });
   call('table', { type: 'object', description: 'Array(2)' }, { type: 'number', value: 7 });
   const description = ['TypeError: no', 'at 1', 'at 2', 'at 3', 'at 4'].join('\n');
   devtools.emit('Runtime.exceptionThrown', {
     exceptionDetails: { exception: { description }, url: 'https://a.example/b.js' },
   });
-  const lines = console.text({}, asIs).replace(/ \d\d:\d\d:\d\d/g, '');
+  const lines = console.text({}, all).replace(/ \d\d:\d\d:\d\d/g, '');
   expect(lines).toBe(
     `[page] navigated to https://shop.example/?token=hidden
 [error] broken
@@ -43,7 +45,7 @@ at 2
 at 3 (https://a.example/b.js:1)`,
   );
   for (let at = 0; at < 400; at++) call('log', { type: 'string', value: `n${at}` });
-  expect(console.text({ limit: 2 }, asIs)).toMatch(/^… 298 earlier entries\n.* n398\n.* n399$/);
+  expect(console.text({ limit: 2 }, all)).toMatch(/^… 298 earlier entries\n.* n398\n.* n399$/);
 });
 
 test('a page that asks for addresses of megabytes has no time of this process', () => {
@@ -52,7 +54,7 @@ test('a page that asks for addresses of megabytes has no time of this process', 
   for (let at = 1; at <= 100; at++) {
     devtools.emit('Network.requestWillBeSent', { requestId: `${at}`, timestamp: at, request: { url } });
   }
-  expect(network.text({ limit: 1 }, asIs)).toContain(' https://a.example/… [id=100]');
+  expect(network.text({ limit: 1 }, all)).toContain(' https://a.example/… [id=100]');
 });
 
 test('each step of a redirect is listed, and what hangs for long is waited for no more', () => {
@@ -68,7 +70,7 @@ test('each step of a redirect is listed, and what hangs for long is waited for n
   send('https://a.example/1', 1);
   send('https://a.example/2', 2, { redirectResponse: { status: 302 } });
   send('https://a.example/3', 3, { redirectResponse: { status: 307 } });
-  expect(network.text({}, asIs)).toBe(
+  expect(network.text({}, all)).toBe(
     `GET 302 fetch 1000 ms https://a.example/1 [id=1~1]
 GET 307 fetch 1000 ms https://a.example/2 [id=1~2]
 GET pending fetch https://a.example/3 [id=1]`,
@@ -80,11 +82,11 @@ GET pending fetch https://a.example/3 [id=1]`,
     response: { status: 404, mimeType: 'image/png', headers },
   });
   const body = { body: 'A'.repeat(409_600), base64Encoded: true };
-  expect(network.detail('1', body, asIs)?.split('\n').slice(2)).toEqual([
+  expect(network.detail('1', body, all)?.split('\n').slice(2)).toEqual([
     'Response headers:',
     '  Cookie: [hidden]',
     '  Accept: text/html',
     'Body: binary, 300.0 kB',
   ]);
-  expect(network.text({ errorsOnly: true }, asIs)).toContain('404');
+  expect(network.text({ errorsOnly: true }, all)).toContain('404');
 });

@@ -1,10 +1,12 @@
+import type { AgentView } from '../../../common/browser/agent-view.ts';
+import { type ToldText, told } from '../../../common/browser/told-text.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { ResponseBody } from '../reading/response-body.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import type { PageLog } from '../session/side-tab.ts';
-import { keptAddress, type LogOptions, longestShown, mostEntries, newest, type Redact } from './log-text.ts';
+import { keptAddress, type LogOptions, longestShown, mostEntries, newest } from './log-text.ts';
 import { matchPattern } from './match-pattern.ts';
 import { type LoggedRequest, requestDetail, requestLine } from './request-lines.ts';
 
@@ -18,7 +20,7 @@ export class NetworkLog implements PageLog {
     cdp: DevtoolsSession,
     private readonly now: () => number = Date.now,
   ) {
-    cdp.onAll('Network.requestWillBeSent', (event) => this.#sent(event));
+    cdp.onAll('Network.requestWillBeSent', (event, session) => this.#sent(event, session));
     cdp.onAll('Network.responseReceived', ({ requestId, response }) => this.#update(requestId, answerOf(response)));
     cdp.onAll('Network.loadingFinished', ({ requestId, timestamp, encodedDataLength }) =>
       this.#update(requestId, { end: asNumber(timestamp), size: asNumber(encodedDataLength) }),
@@ -45,36 +47,41 @@ export class NetworkLog implements PageLog {
     return Math.max(0, ...[...this.#requests.values()].map(({ start, end }) => end ?? start));
   }
 
-  has(id: string): boolean {
-    return this.#requests.has(id);
+  /** Whether the agent may know of the request. */
+  has(id: string, view: AgentView): boolean {
+    const request = this.#requests.get(id);
+    return request !== undefined && view.isOpen(request.page);
   }
 
   mime(id: string): string | undefined {
     return this.#requests.get(id)?.mime;
   }
 
-  text({ pattern, errorsOnly, limit }: LogOptions, redact: Redact): string {
-    const all = [...this.#requests.values()];
+  text({ pattern, errorsOnly, limit }: LogOptions, view: AgentView): ToldText {
+    const all = [...this.#requests.values()].filter(({ page }) => view.isOpen(page));
     const matches = matchPattern(
-      all.map(({ url }) => redact(url)),
+      all.map(({ url, page }) => view.text(url, page, 'redactLog')),
       pattern,
     );
     const isError = ({ failed, canceled, status = 0 }: LoggedRequest) => (failed && !canceled) || status >= 400;
     const found = all.filter((request, index) => matches[index] && (!errorsOnly || isError(request)));
     if (found.length > 0) {
-      const lines = found.map((request) => requestLine(request, redact));
+      const lines = found.map((request) => requestLine(request, view));
       return newest(lines, limit, 'requests');
     }
-    return pattern || errorsOnly ? 'No requests match.' : 'No requests since the driver started watching this tab.';
+    return pattern || errorsOnly
+      ? told`No requests match.`
+      : told`No requests since the driver started watching this tab.`;
   }
 
   /** All that is known of one; nothing for a request that is not listed. */
-  detail(id: string, body: ResponseBody | undefined, redact: Redact): string | undefined {
-    const request = this.#requests.get(id);
-    return request && longestShown(requestDetail(request, body, redact));
+  detail(id: string, body: ResponseBody | undefined, view: AgentView): ToldText | undefined {
+    const request = this.has(id, view) ? this.#requests.get(id) : undefined;
+    return request && longestShown(requestDetail(request, body, view));
   }
 
-  #sent({ requestId, request, redirectResponse, timestamp, wallTime, type }: JsonObject): void {
+  #sent(event: JsonObject, session: DevtoolsSession): void {
+    const { requestId, request, redirectResponse, timestamp, wallTime, type } = event;
     const id = asText(requestId);
     const start = asNumber(timestamp) ?? 0;
     const before = this.#requests.get(id);
@@ -86,6 +93,7 @@ export class NetworkLog implements PageLog {
     const { method, url, headers } = asObject(request);
     this.#requests.set(id, {
       id,
+      page: session.pathOfRequest(event),
       method: asText(method) || 'GET',
       url: keptAddress(asText(url)),
       type: asText(type).toLowerCase() || 'other',

@@ -1,9 +1,10 @@
 import { attempt } from '../../../common/attempt.ts';
+import { retold, type ToldText } from '../../../common/browser/told-text.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import type { OpenTab } from '../guard/open-tab.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
-import type { SideTab } from '../session/side-tab.ts';
 import { requireAnswering } from './dialog-error.ts';
 import { learnHidden } from './hidden-fields.ts';
 
@@ -15,8 +16,9 @@ const secretThere =
   'This page has a password or another secret in it, so no script runs here until it is loaded anew. Read it with find or snapshot.';
 
 /** The result of a script in the page's own world, as a text. */
-export async function evaluateExpression(tab: SideTab, expression: string): Promise<string> {
-  requireAnswering(tab);
+export async function evaluateExpression(open: OpenTab, expression: string): Promise<ToldText> {
+  requireAnswering(open);
+  const { tab } = open;
   const { cdp, hidden } = tab;
   // A script could spell it in any way, so that no masking would know it.
   if (await learnHidden(cdp, hidden)) throw new SideError(secretThere);
@@ -26,12 +28,11 @@ export async function evaluateExpression(tab: SideTab, expression: string): Prom
   void cdp.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
   // The script may have read what the person typed meanwhile.
   await tab.refreshHidden();
-  const shown = (text: string) => hidden.redact(text, cdp.mainUrl);
   if (answer.exceptionDetails !== undefined) {
-    throw new SideError(`The expression threw: ${firstChars(shown(thrownText(answer)), 1000)}`);
+    throw new SideError(`The expression threw: ${firstChars(open.text(thrownText(answer)), 1000)}`);
   }
-  const text = shown(resultText(result));
-  return text.length > longest ? `${firstChars(text, longest - 40)}\n… (cut)` : text;
+  const cut = (text: string) => (text.length > longest ? `${firstChars(text, longest - 40)}\n… (cut)` : text);
+  return retold(cut, open.text(resultText(result)));
 }
 
 /** An element or a function can't leave the page: the browser describes it. */

@@ -34,7 +34,7 @@ export async function markSecrets(root: PageNode, hidden: HiddenBySite): Promise
     await Promise.all(
       fields.slice(at, at + atOnce).map(async (field) => {
         const judged = await judge(field).catch(() => undefined);
-        if (judged?.value) hidden.learn([judged.value], field.of.url);
+        if (judged?.value) hidden.learn([judged.value], field.of.page[0] ?? '');
         if (judged?.isSecret === false) return;
         field.isSecret = true;
         doubtful.learn([field.value]);

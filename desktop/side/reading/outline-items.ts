@@ -1,3 +1,4 @@
+import { closedFrameText } from '../../../common/browser/agent-view.ts';
 import { isSecretFieldLabel } from '../../../common/secrets/secret-field-labels.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { splitWords } from '../../../common/text/fold-text.ts';
@@ -46,7 +47,7 @@ export function outlineItems(node: PageNode): OutlineItem[] {
       ...plain,
       role,
       name,
-      text: shownValue(node),
+      text: node.closedSite ? closedFrameText(node.closedSite) : shownValue(node),
       marks: stateMarks(properties),
       url: role === 'link' && typeof url === 'string' ? firstChars(url, longest) : '',
       children: node.isSecret || leaves.has(role) ? [] : children(),

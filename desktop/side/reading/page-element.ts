@@ -1,8 +1,8 @@
 import { asObject } from '../../../common/json.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
+import type { OpenTab } from '../guard/open-tab.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
-import type { SideTab } from '../session/side-tab.ts';
 
 const frameGone = 'The frame of this element is not on the page any more – take a new snapshot.';
 
@@ -18,7 +18,8 @@ export interface PageElement {
 }
 
 /** The element that a ref of the last outlines names. */
-export async function elementOf(tab: SideTab, ref: string, objectGroup: string): Promise<PageElement> {
+export async function elementOf(open: OpenTab, ref: string, objectGroup: string): Promise<PageElement> {
+  const { tab } = open;
   const [, name = '', number] = /^(f\d+)?s(\d+)$/.exec(ref) ?? [];
   const session = tab.cdp.all().find((one) => one.name === name);
   const known = tab.refs.get(ref);
@@ -26,6 +27,7 @@ export async function elementOf(tab: SideTab, ref: string, objectGroup: string):
     // In another document, another element has the same number.
     if (session && known) {
       const { frame = session.mainFrame } = known;
+      open.requireFrame(session, frame);
       const backendNodeId = Number(number);
       const node = await session.element({ backendNodeId }, objectGroup, frame);
       const objectId = await session.objectOf(node, livingElement);

@@ -1,3 +1,4 @@
+import type { PagePath } from '../../../common/browser/agent-view.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 
@@ -5,7 +6,7 @@ import type { DevtoolsSession } from '../session/devtools-session.ts';
 export interface ReadDocument {
   session: DevtoolsSession;
   frame: string;
-  url: string;
+  page: PagePath;
   /** What the browser told so far. */
   nodes: Map<string, PageNode>;
 }
@@ -26,6 +27,8 @@ export interface PageNode {
   children?: PageNode[];
   /** What stands there is for nobody. */
   isSecret?: true;
+  /** Of a frame whose page is closed to the agent: its site. */
+  closedSite?: string;
 }
 
 const otherRoles = new Map([

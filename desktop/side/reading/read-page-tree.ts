@@ -1,5 +1,6 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import type { OpenTab } from '../guard/open-tab.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
 import { useDomain } from '../session/use-domain.ts';
@@ -32,8 +33,8 @@ interface Unread {
  * Reads a page from its top until there is enough to fill `letters`. The browser needs seconds to tell all of a large
  * page at once, and both the page and this process would stand still meanwhile.
  */
-export async function readPageTree(top: DevtoolsSession, letters: number): Promise<PageTree> {
-  const reading = new TreeReading(top);
+export async function readPageTree(open: OpenTab, letters: number): Promise<PageTree> {
+  const reading = new TreeReading(open);
   try {
     return await reading.read(letters);
   } finally {
@@ -44,10 +45,14 @@ export async function readPageTree(top: DevtoolsSession, letters: number): Promi
 class TreeReading {
   readonly #releases = new Map<DevtoolsSession, () => void>();
 
-  constructor(private readonly top: DevtoolsSession) {}
+  readonly #top: DevtoolsSession;
+
+  constructor(private readonly open: OpenTab) {
+    this.#top = open.tab.cdp;
+  }
 
   async read(letters: number): Promise<PageTree> {
-    const root = await this.#rootOf(this.top, this.top.mainFrame);
+    const root = await this.#rootOf(this.#top, this.#top.mainFrame);
     const until = performance.now() + longestMs;
     // The next one comes last.
     const unread: Unread[] = root ? [{ node: root, depth: 0 }] : [];
@@ -93,15 +98,18 @@ class TreeReading {
       this.#releases.set(session, await useDomain(session, 'Accessibility'));
     }
     const { node } = await session.raw('Accessibility.getRootAXNode', { frameId: frame });
-    return add(asObject(node), { session, frame, url: session.siteOf(frame), nodes: new Map() });
+    return add(asObject(node), { session, frame, page: session.pathOf(frame), nodes: new Map() });
   }
 
   /** The page within a frame, which another process may draw. */
-  async #frameIn({ element: backendNodeId, of }: PageNode): Promise<PageNode | undefined> {
+  async #frameIn(owner: PageNode): Promise<PageNode | undefined> {
+    const { element: backendNodeId, of } = owner;
     const { node } = await of.session.raw('DOM.describeNode', { backendNodeId });
     const frame = asText(asObject(node).frameId);
-    const session = this.top.sessionOf(frame);
-    return session && this.#rootOf(session, frame);
+    const session = this.#top.sessionOf(frame);
+    if (!session) return undefined;
+    owner.closedSite = this.open.closedFrame(session, frame);
+    return owner.closedSite === undefined ? this.#rootOf(session, frame) : undefined;
   }
 
   async #childrenOf({ id, of }: PageNode): Promise<void> {

@@ -8,7 +8,7 @@ import { describeElement, guardElement } from './touched-element.ts';
 const withoutRefs = (lines: readonly string[]) => lines.map((line) => line.replace(/ \[ref=\w+\]/, ''));
 
 test('an outline says what a person sees, without boxes and without saying it twice', async () => {
-  const { tab, load, evaluate } = await openSideTab({
+  const { open, load, evaluate } = await openSideTab({
     '/': `<title>Shop</title>
       <div><h2>Boots</h2> <p>For <b>cold</b> days</p></div>
       <button><span>Buy</span> <i>now</i></button> <button aria-label='Say "hi" \\'>x</button>
@@ -20,7 +20,7 @@ test('an outline says what a person sees, without boxes and without saying it tw
       <div aria-hidden=true>Unseen</div> <div role=group>In a group</div>`,
   });
   await load('/');
-  const first = await takeSnapshot(tab);
+  const first = await takeSnapshot(open);
   expect(withoutRefs(first.snapshot.lines)).toEqual([
     '- heading "Boots" [level=2]',
     '- paragraph: For cold days',
@@ -41,7 +41,7 @@ test('an outline says what a person sees, without boxes and without saying it tw
   ]);
 
   await evaluate(`document.title = 'Shop 2'; document.querySelector('h2').textContent = 'Shoes'`);
-  const { text } = compareLooks(first.look, (await takeSnapshot(tab)).look);
+  const { text } = compareLooks(first.look, (await takeSnapshot(open)).look);
   expect(text.split('\n').map((line) => line.replace(/ \[ref=\w+\]/, ''))).toEqual([
     'Title: "Shop 2"',
     'Added:',
@@ -52,7 +52,7 @@ test('an outline says what a person sees, without boxes and without saying it tw
 }, 60_000);
 
 test('a page asks for a person only where it shows the question', async () => {
-  const { tab, load } = await openSideTab({
+  const { open, load } = await openSideTab({
     '/': '<iframe title=reCAPTCHA src=//other/badge></iframe>',
     '/badge': 'protected by reCAPTCHA',
     '/check': '<object data=/asks></object>',
@@ -63,23 +63,23 @@ test('a page asks for a person only where it shows the question', async () => {
     ['/check', true],
   ] as const) {
     await load(path);
-    expect((await takeSnapshot(tab)).human).toBe(asks);
+    expect((await takeSnapshot(open)).human).toBe(asks);
   }
 }, 60_000);
 
 test('an agent presses in the frame of another site what was agreed to, and nothing else', async () => {
-  const { tab, cdp, load, click } = await openSideTab({
+  const { open, cdp, load, click } = await openSideTab({
     '/': '<iframe src=//other/pay style="position: absolute; left: 0; top: 100px; border: 0"></iframe>',
     '/pay': '<button onclick="this.after(`Paid. `)">Pay 5 €</button>',
   });
   await load('/');
   const refOf = async (name: string) => {
-    const { refs } = (await takeSnapshot(tab)).snapshot;
+    const { refs } = (await takeSnapshot(open)).snapshot;
     return [...refs].find(([, element]) => element.name === name)?.[0] ?? '';
   };
   await expect.poll(() => refOf('Pay 5 €')).toMatch(/^f\d+s\d+$/);
   const ref = await refOf('Pay 5 €');
-  const { session, objectId } = await elementOf(tab, ref, 'test');
+  const { session, objectId } = await elementOf(open, ref, 'test');
   const point = { x: 20, y: 115 };
   expect(await describeElement(cdp, { point })).toMatchObject({
     role: 'button',
@@ -100,7 +100,7 @@ test('an agent presses in the frame of another site what was agreed to, and noth
 
   // Another document has other elements under the same numbers.
   await load('/');
-  await expect(elementOf(tab, ref, 'test')).rejects.toThrow(`The element ${ref} is not on the page any more`);
+  await expect(elementOf(open, ref, 'test')).rejects.toThrow(`The element ${ref} is not on the page any more`);
 }, 60_000);
 
 test('what a frame of another site shows counts as shown on the page, but not what it hides', async () => {
@@ -114,7 +114,7 @@ test('what a frame of another site shows counts as shown on the page, but not wh
 }, 60_000);
 
 test('a huge page is read from its top, while this process goes on with other work', async () => {
-  const { tab, load } = await openSideTab({
+  const { open, load } = await openSideTab({
     '/': `<ul></ul><script>
       const items = Array.from({ length: 12000 }, (_, at) => '<li><a href="/' + at + '">Item ' + at + '</a> <b>new</b></li>');
       document.querySelector('ul').innerHTML = items.join('');
@@ -129,7 +129,7 @@ test('a huge page is read from its top, while this process goes on with other wo
     longest = Math.max(longest, (user + system) / 1000);
     last = process.cpuUsage();
   }, 1);
-  const { snapshot } = await takeSnapshot(tab);
+  const { snapshot } = await takeSnapshot(open);
   clearInterval(watch);
   expect(snapshot.lines.slice(0, 3).join('\n')).toContain('link "Item 0"');
   expect(snapshot.lines.at(-1)).toContain('cut at 24000 characters');

@@ -1,8 +1,8 @@
 import { asNumber } from '../../../common/json.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import type { OpenTab } from '../guard/open-tab.ts';
 import { boxesOf } from '../page/boxes-of.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
-import type { SideTab } from '../session/side-tab.ts';
 import { findUnseenFields } from './unseen-fields.ts';
 
 const answerMs = 2000;
@@ -16,12 +16,10 @@ interface Frame {
 
 /**
  * Where a picture of the tab has to be black: left, top, right, bottom, in points of the page. A frame with a secret
- * field in it, or into which nobody can look, is black as a whole. Nothing while any of it moves.
+ * field in it, or into which nobody can look, is black as a whole, and so is one that is closed to the agent. Nothing while any of it moves.
  */
-export async function secretBoxes(
-  { cdp, hidden }: SideTab,
-  masked: readonly string[],
-): Promise<number[][] | undefined> {
+export async function secretBoxes(open: OpenTab, masked: readonly string[]): Promise<number[][] | undefined> {
+  const { cdp, hidden } = open.tab;
   await cdp.ready();
   const sessions = cdp.all();
   const searched = new Set<DevtoolsSession>();
@@ -39,6 +37,7 @@ export async function secretBoxes(
     return session.ask('places', [known, masked], { frame: id, timeoutMs: answerMs });
   };
   const isClean = async (frame: Frame): Promise<boolean> => {
+    if (open.closedFrame(frame.session, frame.id) !== undefined) return false;
     const inner = childrenOf(frame);
     const found = await placesIn(frame);
     if (found.boxes.length > 0 || found.frames.length > inner.length) return false;

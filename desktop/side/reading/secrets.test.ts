@@ -34,7 +34,7 @@ const bank = `${red}<title>Bank</title>
   </script>`;
 
 test('what stands in secret fields leaves the page in no text and in no picture', async () => {
-  const { tab, cdp, load, evaluate, press, pixels } = await openSideTab({
+  const { tab, open, cdp, load, evaluate, press, pixels } = await openSideTab({
     '/': bank,
     '/frame': '<p>Around</p> <iframe src=/inner></iframe>',
     '/inner': `${red}<input type=password value=secret-inner-7>`,
@@ -48,27 +48,26 @@ test('what stands in secret fields leaves the page in no text and in no picture'
   await evaluate('document.querySelector("button").click()');
   await expect.poll(() => cdp.all().length).toBeGreaterThanOrEqual(3);
 
-  const { snapshot, look } = await takeSnapshot(tab);
+  const { snapshot, look } = await takeSnapshot(open);
   expect(snapshot.lines.filter((line) => line.includes('[hidden]')).length).toBeGreaterThanOrEqual(9);
-  const redact = (text: string) => tab.hidden.redactLog(text, cdp.mainUrl);
-  const requests = logs[1].text({ pattern: 'echo' }, redact);
+  const requests = logs[1].text({ pattern: 'echo' }, open.view);
   const [, request = ''] = /id=([\d.]+)\]$/.exec(requests) ?? [];
   const texts = [
     ...snapshot.lines,
     JSON.stringify(look),
-    await pageText(tab),
-    ...logs.map((log) => log.text({}, redact)),
-    logs[1].detail(request, await responseBody(cdp, request), redact),
+    await pageText(open),
+    ...logs.map((log) => log.text({}, open.view)),
+    logs[1].detail(request, await responseBody(cdp, request), open.view),
   ].join('\n');
   expect(texts).toContain('[log]');
   expect(texts).toContain('"said": "[hidden field value]"');
   expect(texts).not.toMatch(/secret-|another-8|4242|12.2031|horse|corr/);
-  await expect(evaluateExpression(tab, '[...typed.value].reverse()')).rejects.toThrow('no script runs here');
+  await expect(evaluateExpression(open, '[...typed.value].reverse()')).rejects.toThrow('no script runs here');
 
   const isRed = ([r = 0, g = 0]: number[]) => r > 150 && g < 100;
   for (const path of ['', '/welcome']) {
     if (path) await load(path);
-    const { image, text } = await takePicture(tab, { masked: ['of the vault'] });
+    const { image, text } = await takePicture(open, { masked: ['of the vault'] });
     expect(text).toContain('Black areas cover');
     const { data } = await cdp.send('Page.captureScreenshot');
     expect((await pixels(String(data))).some(isRed)).toBe(true);
@@ -77,7 +76,7 @@ test('what stands in secret fields leaves the page in no text and in no picture'
 }, 120_000);
 
 test('a picture waits for no field that keeps moving, and for no frame that hangs', async () => {
-  const { tab, load } = await openSideTab({
+  const { open, load } = await openSideTab({
     '/moving': `<input type=password id=field style="position: absolute">
       <script>(function move(at) {
         field.style.left = at + 'px';
@@ -87,10 +86,10 @@ test('a picture waits for no field that keeps moving, and for no frame that hang
     '/hanging': '<script>onload = () => setTimeout(() => { for (;;); })</script>',
   });
   await load('/moving');
-  await expect(takePicture(tab)).rejects.toThrow('its fields kept moving');
+  await expect(takePicture(open)).rejects.toThrow('its fields kept moving');
   await load('/');
-  expect((await takePicture(tab)).text).toContain('frames that hold one or cannot be checked');
-  expect((await takeSnapshot(tab)).snapshot.lines).toEqual([
+  expect((await takePicture(open)).text).toContain('frames that hold one or cannot be checked');
+  expect((await takeSnapshot(open)).snapshot.lines).toEqual([
     expect.stringContaining('Here'),
     expect.stringContaining('iframe'),
   ]);

@@ -1,4 +1,5 @@
 import { shownAddress } from '../../../common/browser/shown-address.ts';
+import { retold, type ToldText, told } from '../../../common/browser/told-text.ts';
 import { cutText, oneLine } from '../../../common/text/cut-text.ts';
 import type { ShownElement } from '../session/side-tab.ts';
 import { type OutlineItem, outlineItems, thinned } from './outline-items.ts';
@@ -10,7 +11,7 @@ const longestName = 200;
 const longestText = 400;
 
 export interface Snapshot {
-  lines: string[];
+  lines: ToldText[];
   /** What each ref in the lines stands for. */
   refs: Map<string, ShownElement>;
   /** There is more on the page. */
@@ -21,36 +22,45 @@ interface Given {
   root?: PageNode;
   isWhole: boolean;
   longest?: number;
-  /** Takes out what stands in secret fields. */
-  redact(text: string, of: ReadDocument): string;
+  tell(text: string, of: ReadDocument): ToldText;
 }
 
 /** The page as an indented outline of roles, names, values and refs. */
-export function snapshotText({ root, isWhole, longest = longestSnapshot, redact }: Given): Snapshot {
-  const lines: string[] = [];
+export function snapshotText({ root, isWhole, longest = longestSnapshot, tell }: Given): Snapshot {
+  const lines: ToldText[] = [];
   const refs: Snapshot['refs'] = new Map();
   let left = longest - keptFree;
-  const shown = (text: string, { of }: OutlineItem, most: number) => cutText(redact(oneLine(text), of), most);
+  const shown = (text: string, { of }: OutlineItem, most: number) =>
+    retold((whole) => cutText(whole, most), tell(oneLine(text), of));
 
-  const write = (items: readonly OutlineItem[], indent: string): boolean =>
+  const writeAll = (items: readonly OutlineItem[], indent: string): boolean =>
     items.every((item) => {
       const { role, ref, marks, children } = item;
       const name = shown(item.name, item, longestName);
       const [only] = children.length === 1 && !item.name && !item.text ? children : [];
       const folded = only?.role === '' ? only : undefined;
       const text = shown((folded ?? item).text, item, role && !folded ? longestName : longestText);
-      const url = item.url && redact(shownAddress(item.url, { base: item.of.url }), item.of);
-      const parts = [role || 'text', name && quoted(name), marks, url && `[url=${url}]`, ref && `[ref=${ref}]`];
-      const line = `${indent}- ${parts.filter(Boolean).join(' ')}${text && `: ${text}`}`;
+      const url = tell(item.url && shownAddress(item.url, { base: item.of.page[0] }), item.of);
+      const write = (named: string, said: string, address: string) => {
+        const parts = [
+          role || 'text',
+          named && quoted(named),
+          marks,
+          address && `[url=${address}]`,
+          ref && `[ref=${ref}]`,
+        ];
+        return `${indent}- ${parts.filter(Boolean).join(' ')}${said && `: ${said}`}`;
+      };
+      const line = retold(write, name, text, url);
       left -= line.length + 1;
       if (left < 0) return false;
       lines.push(line);
       if (ref) refs.set(ref, { role: role || 'text', name: role ? name : text, frame: item.of.frame });
-      return folded !== undefined || write(children, `${indent}  `);
+      return folded !== undefined || writeAll(children, `${indent}  `);
     });
-  const isWritten = write(thinned(root ? outlineItems(root) : []), '');
+  const isWritten = writeAll(thinned(root ? outlineItems(root) : []), '');
   const cut = !isWritten || !isWhole;
-  if (cut) lines.push(`… (the page is longer – cut at ${longest} characters; use find to look for an element)`);
+  if (cut) lines.push(told`… (the page is longer – cut at ${longest} characters; use find to look for an element)`);
   return { lines, refs, cut };
 }
 

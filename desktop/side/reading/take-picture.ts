@@ -1,10 +1,11 @@
+import { retold, type ToldText } from '../../../common/browser/told-text.ts';
 import { errorText } from '../../../common/errors.ts';
 import { asNumber, asObject, asText } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import type { OpenTab } from '../guard/open-tab.ts';
 import { type DrawnPicture, drawPicture } from '../page/draw-picture.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { SideError } from '../session/side-error.ts';
-import type { SideTab } from '../session/side-tab.ts';
 import { requireAnswering } from './dialog-error.ts';
 import { secretBoxes } from './secret-boxes.ts';
 
@@ -25,7 +26,7 @@ interface PictureRequest {
 export interface PagePicture {
   image: DrawnPicture & { mime: 'image/jpeg' };
   /** How a point of the picture lies on the page, and what is covered. */
-  text: string;
+  text: ToldText;
 }
 
 const attempts = 4;
@@ -35,11 +36,11 @@ const coverNote = ' Black areas cover password, card and code fields, and frames
 
 /** What the tab shows, without what stands in secret fields. */
 export async function takePicture(
-  tab: SideTab,
+  open: OpenTab,
   { region, maxEdge = 1280, masked = [] }: PictureRequest = {},
 ): Promise<PagePicture> {
-  const { cdp } = tab;
-  requireAnswering(tab);
+  const { cdp } = open.tab;
+  requireAnswering(open);
   const { cssVisualViewport } = await cdp.send('Page.getLayoutMetrics');
   const view = asObject(cssVisualViewport);
   const [width, height] = [view.clientWidth, view.clientHeight].map((side) => Math.round(asNumber(side) ?? 0)) as [
@@ -53,7 +54,7 @@ export async function takePicture(
     ? { ...region, width: Math.min(region.width, width - region.x), height: Math.min(region.height, height - region.y) }
     : { x: 0, y: 0, width, height };
 
-  const { picture, boxes } = await captureSteadily(tab, masked, asNumber(view.scale) ?? 1);
+  const { picture, boxes } = await captureSteadily(open, masked, asNumber(view.scale) ?? 1);
   const drawing = { area, boxes, maxEdge, quality };
   const drawn = await cdp.callInWorld(drawPicture, picture, drawing);
   const scale = Math.min(1, maxEdge / Math.max(area.width, area.height));
@@ -62,19 +63,20 @@ export async function takePicture(
     scale < 1
       ? `Scaled to ${Math.round(scale * 100)} %: a point in the image × ${(1 / scale).toFixed(3)} is the page's CSS px${from}.`
       : `1 image px = 1 CSS px of the page${from}.`;
-  return { image: { ...drawn, mime: 'image/jpeg' }, text: measure + (boxes.length > 0 ? coverNote : '') };
+  return { image: { ...drawn, mime: 'image/jpeg' }, text: retold(() => measure + (boxes.length > 0 ? coverNote : '')) };
 }
 
 /** The fields are measured before and after: one that moves meanwhile would show beside its black box. */
 async function captureSteadily(
-  tab: SideTab,
+  open: OpenTab,
   masked: readonly string[],
   pinch: number,
 ): Promise<{ picture: string; boxes: number[][] }> {
+  const { tab } = open;
   let reason = '';
   const measure = async () => {
     reason = 'its fields kept moving or changing';
-    return secretBoxes(tab, masked).catch((error: unknown) => {
+    return secretBoxes(open, masked).catch((error: unknown) => {
       // A page that just moves on can be read a moment later.
       reason = `the page's fields could not be checked (${firstChars(errorText(error), 160)})`;
       return undefined;

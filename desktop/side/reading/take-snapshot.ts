@@ -1,9 +1,11 @@
 import { isHumanCheckPage } from '../../../common/browser/human-check.ts';
+import { retold } from '../../../common/browser/told-text.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
-import type { SideTab } from '../session/side-tab.ts';
+import type { OpenTab } from '../guard/open-tab.ts';
 import type { Look } from './compare-looks.ts';
 import { requireAnswering } from './dialog-error.ts';
 import { markSecrets } from './hidden-fields.ts';
+import type { ReadDocument } from './page-node.ts';
 import { readPageTree } from './read-page-tree.ts';
 import { longestSnapshot, type Snapshot, snapshotText } from './snapshot-text.ts';
 
@@ -19,11 +21,12 @@ export interface TakenSnapshot {
   human: boolean;
 }
 
-export async function takeSnapshot(tab: SideTab, longest = longestSnapshot): Promise<TakenSnapshot> {
+export async function takeSnapshot(open: OpenTab, longest = longestSnapshot): Promise<TakenSnapshot> {
+  const { tab } = open;
   for (let left = attempts; ; left--) {
-    requireAnswering(tab);
+    requireAnswering(open);
     const { doc } = tab;
-    const taken = await readOnce(tab, longest).catch((error: unknown) => {
+    const taken = await readOnce(open, longest).catch((error: unknown) => {
       if (tab.doc === doc || left === 1) throw error;
       return undefined;
     });
@@ -32,22 +35,21 @@ export async function takeSnapshot(tab: SideTab, longest = longestSnapshot): Pro
   }
 }
 
-async function readOnce(tab: SideTab, longest: number): Promise<TakenSnapshot> {
+async function readOnce(open: OpenTab, longest: number): Promise<TakenSnapshot> {
+  const { tab, view } = open;
   const { cdp, hidden, doc } = tab;
   await tab.refreshHidden();
-  const tree = await readPageTree(cdp, longest);
+  const tree = await readPageTree(open, longest);
   const doubtful = tree.root && (await markSecrets(tree.root, hidden));
-  const redact = (text: string, { url }: { url: string }) => {
-    const shown = hidden.redactWords(text, url);
-    return doubtful?.redactWords(shown) ?? shown;
-  };
-  const snapshot = snapshotText({ ...tree, longest, redact });
+  const tell = (text: string, { page }: ReadDocument) =>
+    retold((shown) => doubtful?.redactWords(shown) ?? shown, view.text(text, page, 'redactWords'));
+  const snapshot = snapshotText({ ...tree, longest, tell });
   if (tab.doc === doc) for (const [ref, shown] of snapshot.refs) tab.refs.set(ref, shown);
   keepNewest(tab.refs, mostRefs);
   const { lines } = snapshot;
-  const url = hidden.redact(cdp.mainUrl, cdp.mainUrl);
+  const url = view.address(cdp.pathOf(cdp.mainFrame));
   // The tab hears of a new title later than the page.
-  const title = hidden.redact(tree.root?.name || cdp.tab.state.title, cdp.mainUrl);
+  const title = open.text(tree.root?.name || cdp.tab.state.title);
   // Many pages have a frame called so that asks nothing of anybody; what a frame does ask stands in lines of its own.
   const asked = lines.filter((line) => !/^\s*- iframe/.test(line)).join('\n');
   return { snapshot, look: { lines, url, title, doc }, human: isHumanCheckPage({ url, title, snapshot: asked }) };

@@ -1,4 +1,6 @@
+import { type PagePath, siteOf } from '../../../common/browser/agent-view.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { WebTab } from '../../platform/web-tabs.ts';
@@ -21,7 +23,11 @@ const trackedEvents = [
   'Page.navigatedWithinDocument',
   'Target.attachedToTarget',
   'Target.detachedFromTarget',
+  'Network.requestWillBeSent',
 ];
+const mostAsked = 500;
+/** A page that hangs has to be freed before them. */
+const leaving = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry'];
 const held = 'The DevTools of this tab hold the page right now – close them (F12) and try again.';
 
 type Listener = (params: JsonObject, session: DevtoolsSession) => void;
@@ -32,6 +38,8 @@ interface Family {
   everywhere: Set<{ event: string; listener: Listener }>;
   /** Documents of other sites so far. */
   named: number;
+  /** The address that each frame last asked for: a frame may speak before it is known what stands there. */
+  asked: Map<string, string>;
 }
 
 /**
@@ -56,7 +64,7 @@ export class DevtoolsSession extends ScriptRunner {
     super();
     this.#outer = inner?.outer;
     this.#line = inner?.line ?? new DevtoolsLine(tab, timers);
-    this.#family = inner ? inner.outer.#family : { everywhere: new Set(), named: 0 };
+    this.#family = inner ? inner.outer.#family : { everywhere: new Set(), named: 0, asked: new Map() };
     for (const event of trackedEvents) this.#listen(event);
     for (const { event } of this.#family.everywhere) this.#listen(event);
   }
@@ -92,6 +100,27 @@ export class DevtoolsSession extends ScriptRunner {
     return this.worlds.has(parent) ? this.siteOf(parent) : (this.#outer?.siteOf(parent) ?? url);
   }
 
+  /** The page in a frame: its address, who wrote it, and the same of the pages around it. */
+  pathOf(frame: string): PagePath {
+    if (!this.worlds.has(frame)) {
+      const asked = this.#family.asked.get(frame) ?? 'https://unknown.invalid';
+      return [this.#outer ? asked : this.tab.state.url, ...this.#around(frame)];
+    }
+    return [this.siteOf(frame), this.worlds.writerOf(frame), ...this.#around(frame)];
+  }
+
+  /** The page of a script, which may be gone by the time that it is heard. */
+  pathOfScript(context: unknown): PagePath {
+    const { frame = this.mainFrame, origin = '' } = this.worlds.scriptIn(context) ?? {};
+    return siteOf(origin) ? [origin, ...this.pathOf(frame)] : this.pathOf(frame);
+  }
+
+  /** The page that a document is asked for, or that asks for anything else. */
+  pathOfRequest({ frameId, type, request }: JsonObject): PagePath {
+    const frame = asText(frameId) || this.mainFrame;
+    return type === 'Document' ? [asText(asObject(request).url), ...this.#around(frame)] : this.pathOf(frame);
+  }
+
   ready(): Promise<void> {
     if (this.#closed || this.tab.state.gone === 'closed') return Promise.reject(new SideError(closedText));
     this.#readying ??= this.#setUp().catch((error: unknown) => {
@@ -107,7 +136,8 @@ export class DevtoolsSession extends ScriptRunner {
   }
 
   /** Does not wait until the page is prepared. */
-  raw(method: string, params?: JsonObject, timeoutMs = limitMs): Promise<JsonObject> {
+  async raw(method: string, params?: JsonObject, timeoutMs = limitMs): Promise<JsonObject> {
+    if (leaving.includes(method)) await this.tab.free();
     return this.#line.call(method, params, timeoutMs);
   }
 
@@ -150,7 +180,16 @@ export class DevtoolsSession extends ScriptRunner {
     this.#listeners.clear();
   }
 
+  #around(frame: string): PagePath {
+    const outer = this.#outer;
+    const parent = this.worlds.parentOf(frame);
+    if (!parent) return outer ? outer.pathOf(outer.mainFrame) : [];
+    return (this.worlds.has(parent) ? this : outer)?.pathOf(parent) ?? [];
+  }
+
   async #setUp(): Promise<void> {
+    // How long a page may take to answer counts from then on.
+    await this.tab.opened();
     const enabled = [
       this.raw('Page.enable'),
       this.raw('Runtime.enable'),
@@ -190,6 +229,11 @@ export class DevtoolsSession extends ScriptRunner {
     const sessionId = asText(params.sessionId);
     const main = this.mainFrame;
     this.worlds.track(event, params);
+    if (event === 'Network.requestWillBeSent' && params.type === 'Document') {
+      const { asked } = this.#family;
+      asked.set(asText(params.frameId), asText(asObject(params.request).url));
+      keepNewest(asked, mostAsked);
+    }
     // Another document may have other elements under the same numbers.
     if (this.#outer && event === 'Page.frameNavigated' && asObject(params.frame).id === main) this.#nameAnew();
     if (event === 'Target.attachedToTarget' && !this.#inner.has(sessionId)) {

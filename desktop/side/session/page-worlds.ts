@@ -1,15 +1,25 @@
+import { siteOf } from '../../../common/browser/agent-view.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 
 /** Pages see neither this world nor what calls out of it. */
 export const worldName = 'ostrel-side';
 
+interface PageFrame {
+  url: string;
+  parent: string;
+  /** The address of whoever wrote what stands there, when it has none of its own. */
+  writer: string;
+}
+
 /** The frames that one process draws of a page, and our world in each of them. */
 export class PageWorlds {
   /** The outermost frame; empty until it is known. */
   main = '';
-  readonly #frames = new Map<string, { url: string; parent: string }>();
+  readonly #frames = new Map<string, PageFrame>();
   /** The frame of each world. */
   readonly #worlds = new Map<number, string>();
+  /** The same with the page's own, and who speaks there. */
+  readonly #scripts = new Map<number, { frame: string; origin: string }>();
 
   get frames(): string[] {
     return [...this.#frames.keys()];
@@ -25,6 +35,17 @@ export class PageWorlds {
 
   urlOf(frame: string): string {
     return this.#frames.get(frame)?.url ?? '';
+  }
+
+  /** The address whose site answers for what stands in a frame; empty when that is the page around it. */
+  writerOf(frame: string): string {
+    const { url = '', writer = '' } = this.#frames.get(frame) ?? {};
+    return siteOf(url) ? url : writer;
+  }
+
+  /** Where a script runs, ours or the page's own. Of what a page leaves behind, only the script's origin still tells. */
+  scriptIn(context: unknown): { frame: string; origin: string } | undefined {
+    return typeof context === 'number' ? this.#scripts.get(context) : undefined;
   }
 
   frameOf(world: unknown): string | undefined {
@@ -49,21 +70,23 @@ export class PageWorlds {
   track(event: string, params: JsonObject): void {
     switch (event) {
       case 'Runtime.executionContextCreated': {
-        const { id, name, auxData } = asObject(params.context);
-        if (name === worldName && typeof id === 'number') this.add(id, asText(asObject(auxData).frameId));
+        const { id, name, auxData, origin } = asObject(params.context);
+        if (typeof id === 'number') this.#begun(id, asText(asObject(auxData).frameId), asText(origin), asText(name));
         break;
       }
       case 'Runtime.executionContextDestroyed':
         this.#worlds.delete(Number(params.executionContextId));
+        this.#scripts.delete(Number(params.executionContextId));
         break;
       case 'Runtime.executionContextsCleared':
         this.#worlds.clear();
+        this.#scripts.clear();
         break;
       case 'Page.frameNavigated':
         this.#navigated(asObject(params.frame));
         break;
       case 'Page.frameAttached':
-        this.#frames.set(asText(params.frameId), { url: '', parent: asText(params.parentFrameId) });
+        this.#frames.set(asText(params.frameId), { url: '', parent: asText(params.parentFrameId), writer: '' });
         break;
       case 'Page.frameDetached':
         this.#frames.delete(asText(params.frameId));
@@ -75,13 +98,22 @@ export class PageWorlds {
     }
   }
 
+  #begun(id: number, frame: string, origin: string, name: string): void {
+    if (name === worldName) this.add(id, frame);
+    this.#scripts.set(id, { frame, origin });
+    const known = this.#frames.get(frame);
+    if (known && siteOf(origin)) known.writer = origin;
+  }
+
   #navigated({ id, parentId, url, urlFragment }: JsonObject): void {
     const [frame, parent] = [asText(id) || this.main, asText(parentId)];
+    // What comes without an address may be written by the frame's last page. A tab's own page tells by its scripts.
+    const writer = parent && url !== 'about:srcdoc' ? this.writerOf(frame) : '';
     if (!this.#frames.has(parent)) {
       // A new document of the outermost frame: of those within, none is left.
       this.#frames.clear();
       this.main = frame;
     }
-    this.#frames.set(frame, { url: asText(url) + asText(urlFragment), parent });
+    this.#frames.set(frame, { url: asText(url) + asText(urlFragment), parent, writer });
   }
 }

@@ -64,7 +64,7 @@ export class SideTabSession implements SideTab {
     this.cdp = new DevtoolsSession(tab);
     this.#picking = new ElementPicking(this.cdp);
     tab.onChange((what) => {
-      if (what === 'gone') this.#kick();
+      if (what === 'gone' || tab.state.signIn) this.#kick();
     });
     this.console = new ConsoleLog(this.cdp);
     this.network = new NetworkLog(this.cdp);

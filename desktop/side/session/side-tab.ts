@@ -1,13 +1,15 @@
+import type { AgentView } from '../../../common/browser/agent-view.ts';
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import type { PageServer } from '../../../common/browser/side-answer.ts';
+import type { ToldText } from '../../../common/browser/told-text.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import type { ConsoleLog } from '../logs/console-log.ts';
 import type { NetworkLog } from '../logs/network-log.ts';
 import type { DevtoolsSession } from './devtools-session.ts';
 
-/** What a page wrote to its console and asked of the network. Texts come out without what stands in secret fields. */
+/** What the pages of a tab wrote to its console and asked of the network, those that are gone among them. */
 export interface PageLog {
-  text(options: { pattern?: string; errorsOnly?: boolean; limit?: number }, redact: (text: string) => string): string;
+  text(options: { pattern?: string; errorsOnly?: boolean; limit?: number }, view: AgentView): ToldText;
 }
 
 export interface PageDialog {

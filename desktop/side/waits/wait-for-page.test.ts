@@ -7,9 +7,9 @@ const frame = `<input type="submit" id="go" value="Wait">`;
 const soon = (change: string, ms = 300) => `setTimeout(() => { ${change} }, ${ms})`;
 
 test('a wait ends when all that was asked for holds at once', async () => {
-  const { tab, load, evaluate, cdp } = await openSideTab({ '/': page, '/frame': frame, '/done': 'Thank you' });
+  const { tab, open, load, evaluate, cdp } = await openSideTab({ '/': page, '/frame': frame, '/done': 'Thank you' });
   await load('/');
-  const wait = (asked: Parameters<typeof waitForPage>[1]) => waitForPage(tab, { timeoutMs: 8000, ...asked }, 'ann');
+  const wait = (asked: Parameters<typeof waitForPage>[1]) => waitForPage(open, { timeoutMs: 8000, ...asked }, 'ann');
 
   expect(await wait({ text: 'SHOP' })).toEqual({ ok: true, note: 'Already true: the text "SHOP" is on the page.' });
   const gone = wait({ text: 'Ready', gone: 'Loading' });
@@ -31,7 +31,7 @@ test('a wait ends when all that was asked for holds at once', async () => {
     error: 'Waited 0.7 s – the page did not change.',
   });
   const endless = wait({ text: 'never' });
-  const others = waitForPage(tab, { text: 'never', timeoutMs: 500 }, 'bob');
+  const others = waitForPage(open, { text: 'never', timeoutMs: 500 }, 'bob');
   await new Promise((next) => setTimeout(next, 100));
   cancelWork(tab, 'ann');
   expect(await endless).toEqual({ ok: false, error: 'Stopped.' });
@@ -47,7 +47,7 @@ test('a wait ends when all that was asked for holds at once', async () => {
 }, 60_000);
 
 test('a wait guesses nothing that the person wrote where only they may read', async () => {
-  const { tab, load, evaluate, press } = await openSideTab({
+  const { open, load, evaluate, press } = await openSideTab({
     '/': `<p>Notes for you</p> <div contenteditable id=pin aria-label="Password"></div> <p id=copy></p>
       <textarea id=area aria-label="Recovery password"></textarea> <iframe src=/frame></iframe>
       <script>oninput = () => {
@@ -58,8 +58,8 @@ test('a wait guesses nothing that the person wrote where only they may read', as
   });
   await load('/');
   const isThere = async (wait: Parameters<typeof waitForPage>[1]) =>
-    (await waitForPage(tab, { timeoutMs: 600, ...wait }, 'ann')).ok;
-  const guess = waitForPage(tab, { text: 'hunt', timeoutMs: 3000 }, 'ann');
+    (await waitForPage(open, { timeoutMs: 600, ...wait }, 'ann')).ok;
+  const guess = waitForPage(open, { text: 'hunt', timeoutMs: 3000 }, 'ann');
   for (const [field, secret] of Object.entries({ pin: 'hunter-2-x', area: 'battery-4-y' })) {
     await evaluate(`${field}.focus()`);
     for (const key of secret) await press(key);

@@ -1,15 +1,17 @@
 import { addressMatcher } from '../../../common/browser/address-matcher.ts';
 import type { SideWait } from '../../../common/browser/side-request.ts';
+import { retold, type ToldText, told } from '../../../common/browser/told-text.ts';
 import { deferred } from '../../../common/deferred.ts';
 import { errorText } from '../../../common/errors.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { shownText } from '../../../common/in-page/shown-text.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import type { OpenTab } from '../guard/open-tab.ts';
 import type { SidePage } from '../page/side-page.ts';
 import type { SideTab } from '../session/side-tab.ts';
 
-export type WaitAnswer = { ok: true; note: string } | { ok: false; error: string };
+export type WaitAnswer = { ok: true; note: ToldText } | { ok: false; error: ToldText };
 
 const usualMs = 10_000;
 const longestMs = 30_000;
@@ -25,15 +27,16 @@ export function cancelWork(tab: SideTab, agentId: string): void {
 }
 
 /** Until all that was asked for holds at the same time. */
-export async function waitForPage(tab: SideTab, wait: SideWait, agentId: string): Promise<WaitAnswer> {
+export async function waitForPage(open: OpenTab, wait: SideWait, agentId: string): Promise<WaitAnswer> {
   try {
-    return await new PageWait(tab, wait).run(agentId);
+    return await new PageWait(open, wait).run(agentId);
   } catch (error) {
-    return { ok: false, error: errorText(error) };
+    return { ok: false, error: open.failure(errorText(error)) };
   }
 }
 
 class PageWait {
+  private readonly tab: SideTab;
   readonly #doc: number;
   readonly #url: string;
   readonly #matches: (address: string) => boolean;
@@ -45,9 +48,11 @@ class PageWait {
   #checksAgain = false;
 
   constructor(
-    private readonly tab: SideTab,
+    private readonly open: OpenTab,
     private readonly wait: SideWait,
   ) {
+    const { tab } = open;
+    this.tab = tab;
     this.#doc = tab.doc;
     this.#url = tab.cdp.mainUrl;
     this.#matches = wait.url ? addressMatcher(wait.url) : () => true;
@@ -56,12 +61,13 @@ class PageWait {
   async run(agentId: string): Promise<WaitAnswer> {
     const { tab, wait } = this;
     const { text, gone, change, idle, timeoutMs = usualMs } = wait;
-    if (!change && !idle && (await this.#holds())) return { ok: true, note: `Already true: ${describe(wait, false)}.` };
+    if (!change && !idle && (await this.#holds()))
+      return { ok: true, note: told`Already true: ${describe(wait, false)}.` };
 
     const limitMs = Math.min(timeoutMs, longestMs);
-    const late = `Waited ${(limitMs / 1000).toFixed(1)} s – ${describe(wait, true)}.`;
+    const late = told`Waited ${retold(() => (limitMs / 1000).toFixed(1))} s – ${describe(wait, true)}.`;
     const end = (answer: WaitAnswer) => this.#met.resolve(answer);
-    const cancel = () => end({ ok: false, error: 'Stopped.' });
+    const cancel = () => end({ ok: false, error: told`Stopped.` });
     const watches = Boolean(text || gone || change || idle);
     const stops = [
       onCancel(tab, agentId, cancel),
@@ -99,7 +105,7 @@ class PageWait {
     this.#checking = true;
     const holds = await this.#holds();
     this.#checking = false;
-    if (holds) this.#met.resolve({ ok: true, note: `Now ${describe(this.wait, false)}.` });
+    if (holds) this.#met.resolve({ ok: true, note: told`Now ${describe(this.wait, false)}.` });
     else if (this.#checksAgain) void this.#check();
   }
 
@@ -109,8 +115,8 @@ class PageWait {
     if (!this.#matches(tab.hidden.redact(mainUrl, mainUrl))) return false;
     if (wait.change && !this.#changed && mainUrl === this.#url) return false;
     if (wait.idle && !this.#isQuiet()) return false;
-    if (wait.text && (await shows(tab, wait.text)) !== true) return false;
-    return !wait.gone || (await shows(tab, wait.gone)) === false;
+    if (wait.text && (await shows(this.open, wait.text)) !== true) return false;
+    return !wait.gone || (await shows(this.open, wait.gone)) === false;
   }
 
   #isQuiet(): boolean {
@@ -130,8 +136,9 @@ export function onCancel(tab: SideTab, agentId: string, cancel: () => void): () 
   };
 }
 
-/** Nothing while it can't be read; frames that hang show nothing. */
-async function shows(tab: SideTab, text: string): Promise<boolean | undefined> {
+/** Nothing while it can't be read; frames that hang, or are closed to the agent, show nothing. */
+async function shows(open: OpenTab, text: string): Promise<boolean | undefined> {
+  const { tab } = open;
   if (tab.dialog) return undefined;
   const look = async (session: SideTab['cdp']) => {
     let found: boolean | undefined;
@@ -144,7 +151,8 @@ async function shows(tab: SideTab, text: string): Promise<boolean | undefined> {
     );
     return found;
   };
-  const [page, ...frames] = tab.cdp.all().map(look);
+  const sessions = tab.cdp.all().filter((session) => open.closedFrame(session, session.mainFrame) === undefined);
+  const [page, ...frames] = sessions.map(look);
   return (await page) || (await Promise.all(frames)).includes(true) || page;
 }
 
@@ -178,7 +186,7 @@ function findText(
   return secrets.length === 0 && !hasSecrets ? true : { shown, secrets };
 }
 
-function describe({ text, gone, url, change, idle }: SideWait, missed: boolean): string {
+function describe({ text, gone, url, change, idle }: SideWait, missed: boolean): ToldText {
   const quoted = (given = '') => JSON.stringify(given);
   const parts: [unknown, string, string][] = [
     [text, `the text ${quoted(text)} is on the page`, `the text ${quoted(text)} did not appear`],
@@ -187,5 +195,5 @@ function describe({ text, gone, url, change, idle }: SideWait, missed: boolean):
     [change, 'the page changed', 'the page did not change'],
     [idle, 'the page is quiet', 'the page did not get quiet'],
   ];
-  return parts.flatMap(([asked, met, miss]) => (asked ? [missed ? miss : met] : [])).join(', ');
+  return retold(() => parts.flatMap(([asked, met, miss]) => (asked ? [missed ? miss : met] : [])).join(', '));
 }

@@ -59,9 +59,11 @@ export class TabKeys {
     const { command } = found;
     const step = zoomSteps[command];
     if (found.for === 'app') {
+      if (command === 'history') lendKeys(id);
       if (typingNext.includes(command)) focusApp();
       send('workspace-browser:key', { id, action: command } satisfies WebTabKey);
     } else if (found.for === 'host') {
+      lendKeys(id);
       focusApp();
       send('workspace-browser:press', { key: command, ctrlKey: !meta, metaKey: meta });
     } else if (step !== undefined) run({ action: 'zoom', id, step });

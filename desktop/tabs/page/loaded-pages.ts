@@ -4,8 +4,7 @@ import { cleanAddress } from '../../../common/redaction/clean-address.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
-import type { Rectangle } from '../../platform/shell.ts';
-import type { WebTab, WebTabs } from '../../platform/web-tabs.ts';
+import type { WebPlace, WebTab, WebTabs } from '../../platform/web-tabs.ts';
 import type { Shade } from '../../window/title-bar.ts';
 import type { BrowserHistory } from '../past/browser-history.ts';
 import type { SiteZoom } from '../past/site-zoom.ts';
@@ -30,6 +29,8 @@ type MayLoad = Parameters<WebTabs['holdDocuments']>[0];
 const agentMs = 10 * minuteMs;
 const hiddenMs = 2 * hourMs;
 const mostLeft = 1000;
+/** Out of sight, pages are as on most people's desks: in a narrow one, menus are missing. */
+const deskSize = { width: 1280, height: 800 };
 
 /** The websites whose pages are loaded, and where these stand. All others are addresses, which cost nothing. */
 export class LoadedPages {
@@ -37,10 +38,10 @@ export class LoadedPages {
   readonly #timers: Timers;
   readonly #pages = new Map<string, OpenPage>();
   /** By space. The app's page may ask for one that it has not opened yet. */
-  readonly #shown = new Map<string, { id: string; at: Rectangle }>();
+  readonly #shown = new Map<string, { id: string; at: WebPlace }>();
   readonly #lastShown = new Map<string, string>();
-  /** The person typed in the tab that was shown there last. */
-  #nextWithKeys?: string;
+  /** The next website in sight gets the keyboard: the person asked for it, or the last one that had it made way. */
+  #owesKeys = false;
   readonly #hiddenSince = new Map<string, number>();
   /** Where pages were as they were unloaded. What is stored of an address may not sign anybody in. */
   readonly #left = new Map<string, string>();
@@ -99,6 +100,11 @@ export class LoadedPages {
     return [...this.#pages.values()].every((page) => page.hasEnded);
   }
 
+  /** The website that gets what the person types. */
+  get #holder(): OpenPage | undefined {
+    return [...this.#pages.values()].find(({ isAlive, tab }) => isAlive && tab.state.focused);
+  }
+
   idOf(tab: WebTab): string | undefined {
     return [...this.#pages.values()].find((page) => page.tab === tab)?.id;
   }
@@ -125,29 +131,50 @@ export class LoadedPages {
     this.#add(website, tab, opener);
   }
 
-  show(space: string, id: string, at: Rectangle): void {
-    const before = this.#pages.get(this.shownIn(space) ?? '');
-    const takesKeys = this.#nextWithKeys === space || (before?.id !== id && before?.tab.state.focused === true);
-    if (this.#nextWithKeys === space) this.#nextWithKeys = undefined;
+  /**
+   * Who has the keyboard is decided here and in `turnTo` alone. The person's typing is never moved: one website follows the
+   * other, and `isWriting` says that they are in a field of the app's page by now, which keeps it.
+   */
+  show(space: string, id: string, at: WebPlace, isWriting = false): void {
+    const holder = this.#holder;
+    const takesKeys = this.#owesKeys || (holder !== undefined && holder.id !== id);
     this.#shown.set(space, { id, at });
     this.#lastShown.set(space, id);
     this.arrange();
     const page = this.#pages.get(id);
-    if (takesKeys && page?.error === undefined) page?.tab.focus();
+    if (page?.error !== undefined) return;
+    this.#owesKeys = false;
+    if (takesKeys && !isWriting) page?.tab.focus();
   }
 
   hide(id: string): void {
-    for (const [space, shown] of this.#shown) {
-      if (shown.id !== id) continue;
-      if (this.#pages.get(id)?.tab.state.focused) this.#nextWithKeys = space;
-      this.#shown.delete(space);
-    }
+    const hadKeys = this.#holder?.id === id;
+    for (const [space, shown] of this.#shown) if (shown.id === id) this.#shown.delete(space);
     this.arrange();
+    if (!hadKeys) return;
+    // That of another space may be there already.
+    const [next] = this.inSight();
+    if (next) next.page.tab.focus();
+    else this.#owesKeys = true;
   }
 
-  /** A menu over the page gets them until the page is shown again. */
+  /** The person opened it, or goes back to it: it gets the keyboard, as soon as it is in sight. */
+  turnTo(id: string): void {
+    if (this.isShown(id)) this.#pages.get(id)?.tab.focus();
+    else this.#owesKeys = true;
+  }
+
+  /** A menu over the page gets the keyboard until the page is shown again. */
   lendKeys(id: string): void {
-    for (const [space, shown] of this.#shown) if (shown.id === id) this.#nextWithKeys = space;
+    if (this.isShown(id)) this.#owesKeys = true;
+  }
+
+  /** The page has closed by itself, and the one that opened it stands there again. */
+  giveWay(id: string, opener: string): void {
+    this.#owesKeys ||= this.#pages.get(id)?.tab.state.focused === true;
+    for (const [space, shown] of this.#shown) {
+      if (shown.id === id && this.#pages.get(opener)?.isAlive) this.show(space, opener, shown.at);
+    }
   }
 
   hideAll(): void {
@@ -156,7 +183,7 @@ export class LoadedPages {
   }
 
   /** With their places in the window. */
-  inSight(): { page: OpenPage; at: Rectangle }[] {
+  inSight(): { page: OpenPage; at: WebPlace }[] {
     return [...this.#shown.values()].flatMap(({ id, at }) => {
       const page = this.#pages.get(id);
       return page?.isAlive && page.error === undefined ? { page, at } : [];
@@ -193,7 +220,8 @@ export class LoadedPages {
       if (shown.has(page.id)) this.#hiddenSince.delete(page.id);
       else if (!this.#hiddenSince.has(page.id)) this.#hiddenSince.set(page.id, this.#clock.now());
       if (!shown.has(page.id) || page.error !== undefined) {
-        page.stand({ paints: this.#isAtWork(page), size: page.viewerSize });
+        const paints = this.#isAtWork(page);
+        page.stand({ paints, size: page.viewerSize ?? (paints ? deskSize : undefined) });
       }
     }
     if (pages.length > 0) this.#sweep ??= this.#timers.set(() => this.#rest(), minuteMs);

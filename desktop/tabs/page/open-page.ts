@@ -1,6 +1,5 @@
 import type { WebTabRecord } from '../../../common/desktop/web-tab-record.ts';
-import type { Rectangle } from '../../platform/shell.ts';
-import type { WebTab } from '../../platform/web-tabs.ts';
+import type { WebPlace, WebTab } from '../../platform/web-tabs.ts';
 import type { Shade } from '../../window/title-bar.ts';
 import type { BrowserHistory } from '../past/browser-history.ts';
 import type { SiteZoom } from '../past/site-zoom.ts';
@@ -25,7 +24,7 @@ interface Parts {
 }
 
 /** Where a page stands: in the window, or out of sight, where it paints only for agents and other devices. */
-export type Stand = { at: Rectangle } | { paints: boolean; size?: { width: number; height: number } };
+export type Stand = { at: WebPlace } | { paints: boolean; size?: { width: number; height: number } };
 
 const notLoaded = 'This page could not be loaded. Check the address or try again.';
 const crashed = 'This page stopped responding. Reload to try again.';
@@ -81,12 +80,14 @@ export class OpenPage {
   }
 
   record(): Omit<WebTabRecord, 'id' | 'space'> {
-    const { url, title, loading, back, forward, audible } = this.tab.state;
+    const { url, title, loading, back, forward, audible, focused, signIn } = this.tab.state;
     return {
       ...{ url, title, loading, back, forward },
+      ...(focused && { focused }),
       ...(this.error !== undefined && { error: this.error }),
       ...(this.#icon?.data && { favicon: this.#icon.data }),
       ...(audible && { audible }),
+      ...(signIn && { signIn }),
       ...this.controls.record(),
     };
   }
@@ -131,6 +132,7 @@ export class OpenPage {
   }
 
   #moved(): void {
+    this.error = undefined;
     const { url, title } = this.tab.state;
     this.parts.history?.visit(url, title);
     this.controls.moved();

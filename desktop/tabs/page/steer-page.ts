@@ -22,8 +22,6 @@ export async function steerPage(page: OpenPage, command: WebTabCommand, { rpc, w
       return page.reload(command.action === 'hard-reload');
     case 'stop':
       return tab.stop();
-    case 'focus':
-      return tab.focus();
     case 'devtools':
       return tab.toggleDeveloperTools();
     case 'copy':
@@ -40,6 +38,8 @@ export async function steerPage(page: OpenPage, command: WebTabCommand, { rpc, w
       return controls.find(command.text, command);
     case 'fill':
       return fillLogin(command.login, tab, rpc);
+    case 'sign-in':
+      return tab.signIn(command.login);
     case 'find-stop':
       return controls.stopFind();
     case 'pick':

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { readElement } from '../reading/read-element.ts';
+import { requireOpenFrame } from '../reading/require-open-frame.ts';
 import { browserOfTurn } from '../sessions/whose-browser.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { usedElsewhere } from '../steps/site-use.ts';
@@ -13,6 +14,7 @@ export function commitCheck(context: ToolContext, submits: readonly (boolean | u
   const browserId = browserOfTurn(services, context);
   return async (index: number, step: BrowserStep, page: Page, timeoutMs: number) => {
     const { session } = await services.browsers.tabOf(browserId);
+    await requireOpenFrame(page, step, session.viewOf(page), timeoutMs);
     const target = async () => {
       const facts = await readElement(page, step, timeoutMs);
       await services.browsers.refreshHidden(session, page);

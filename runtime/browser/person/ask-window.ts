@@ -3,7 +3,6 @@ import type { SideAnswer } from '../../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../../common/browser/side-request.ts';
 import { errorData, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
-import { allowedWebDomains } from '../../../common/security/effective-security.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import { cameFromInside, leadsInside } from '../../net/outgoing/public-fetch.ts';
@@ -11,6 +10,7 @@ import { contextChatId } from '../../tools/chat-context.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
+import { openSites } from './open-sites.ts';
 
 const notOpen = "The person's browser is not open here (it lives in the app window on this PC).";
 
@@ -65,9 +65,9 @@ export class WindowLine {
 }
 
 /** No public name leads others than the owner into the owner's network. */
-async function refuseInner({ url = '', server }: SideAnswer): Promise<void> {
-  const site = urlHost(url);
-  if (!site || !(server ? cameFromInside(url, server) : await leadsInside(site))) return;
+async function refuseInner({ url, server }: SideAnswer): Promise<void> {
+  const site = urlHost(url ?? '');
+  if (!url || !site || !(server ? cameFromInside(url, server) : await leadsInside(site))) return;
   throw new OstrelError('forbidden', ledInsideText(site));
 }
 
@@ -76,13 +76,6 @@ function checked(answer: SideAnswer, lenient?: Lenient): SideAnswer {
   if (ok || (lenient === 'wait' && !personActive) || (lenient === 'steps' && done !== undefined)) return answer;
   const text = firstChars(error ?? '', 400) || "The person's browser could not do this.";
   throw new OstrelError(personActive ? 'conflict' : 'unavailable', text);
-}
-
-/** Nothing where the agent may go anywhere. */
-function openSites({ services }: ToolContext): string[] | undefined {
-  const security = services.security.current();
-  if (security.mode !== 'secure' || security.web === 'yes') return undefined;
-  return security.web === 'chosen' ? allowedWebDomains(security) : [];
 }
 
 /** The person opened this site, not the agent. Where they are asked before each look at a tab, they have said yes to it. */

@@ -1,15 +1,23 @@
+import { AgentView } from '../../../common/browser/agent-view.ts';
+import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { asText } from '../../../common/json.ts';
 import { cleanAddress } from '../../../common/redaction/clean-address.ts';
-import type { Services } from '../../services.ts';
+import { domainAllowed } from '../../../common/web-hosts.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { openSites } from './open-sites.ts';
 
 /** What people have open in the same space on their other PCs. */
-export function otherPcTabLines({ sideTabs, pcs }: Pick<Services, 'sideTabs' | 'pcs'>, space: string): string[] {
+export function otherPcTabLines(context: ToolContext, space: string): string[] {
+  const { sideTabs, pcs } = context.services;
   const { tabs = [] } = sideTabs.layout()?.[space] ?? {};
+  const sites = openSites(context);
+  const view = new AgentView(new HiddenBySite(), sites && ((site) => domainAllowed(sites, site)));
   const lines = tabs.flatMap(({ panel, device, url, title }) => {
     if (panel !== 'remote' || typeof device !== 'string' || typeof url !== 'string') return [];
     const pc = pcs.store.get(device)?.name ?? 'another PC';
-    const name = asText(title) && ` · "${asText(title)}"`;
-    return `- on ${pc} · ${cleanAddress(url) ?? '(an address I do not show)'}${name}`;
+    const address = view.isOpen([url]) ? cleanAddress(url) : view.address([url]);
+    const name = view.text(asText(title), [url]);
+    return `- on ${pc} · ${address ?? '(an address I do not show)'}${name && ` · "${name}"`}`;
   });
   if (lines.length === 0) return [];
   return ["Open on the person's other PCs (they run there; I see them, I work in the tabs above):", ...lines];

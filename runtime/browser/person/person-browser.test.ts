@@ -9,7 +9,7 @@ import { playedWindow } from './played-window.test-support.ts';
 
 const page = { ok: true, tab: 'web-1', url: 'https://shop.test/', title: 'Shop' };
 
-type Answered = Partial<SideAnswer> | Promise<Partial<SideAnswer>>;
+type Answered = { [Fact in keyof SideAnswer]?: unknown } | Promise<object>;
 
 /** A company whose window answers as the test says, and what it was asked. */
 async function companyWithWindow(answer: (request: SideRequest) => Answered = () => ({})) {

@@ -1,3 +1,4 @@
+import { retold, type ToldText } from '../../../common/browser/told-text.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { isWebTabId } from '../../../common/records/side-tabs.ts';
@@ -12,8 +13,8 @@ const mostPages = 200;
 const longestSeen = 100_000;
 
 interface SeenPage {
-  url: string;
-  snapshot: string;
+  url: ToldText;
+  snapshot: ToldText;
 }
 
 /** What agents remember of the websites in the app's window: where they worked last, and what they read there. */
@@ -52,12 +53,13 @@ export class PersonBrowser {
   /** `more`: what changed since; else all of the page. */
   noteSeen(
     context: ToolContext,
-    { tab, where, url }: { tab: string; where: Where; url: string },
-    text: string,
+    { tab, where, url }: { tab: string; where: Where; url: ToldText },
+    text: ToldText,
     more = false,
   ): void {
     const known = more ? this.lastSeen(context, { tab }) : undefined;
-    const seen = { url, snapshot: known ? `${text}\n${known.snapshot}`.slice(0, longestSeen) : text };
+    const joined = (now: string, before: string) => `${now}\n${before}`.slice(0, longestSeen);
+    const seen = { url, snapshot: known ? retold(joined, text, known.snapshot) : text };
     for (const place of [tab, where]) {
       this.#seen.delete(`${keyOf(context)} ${place}`);
       this.#seen.set(`${keyOf(context)} ${place}`, seen);

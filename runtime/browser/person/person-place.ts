@@ -1,5 +1,6 @@
 import { maskedTexts } from '../../../common/browser/masked-texts.ts';
 import type { SideAnswer } from '../../../common/browser/side-answer.ts';
+import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
 import { clamp } from '../../../common/clamp.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { tryParseJson } from '../../../common/json.ts';
@@ -54,7 +55,11 @@ export class PersonPlace implements BrowserPlace {
   async extract({ tab, maxChars = 30_000 }: Wish<'extract'>) {
     const page = await this.#part({ ...this.#in(tab), action: 'text' });
     const longest = clamp(maxChars, 500, 100_000);
-    return { ...page, text: firstChars(page.text, longest), truncated: page.text.length > longest };
+    return {
+      ...page,
+      text: retold((text) => firstChars(text, longest), page.text),
+      truncated: page.text.length > longest,
+    };
   }
 
   find(query: string, tab?: string) {
@@ -72,7 +77,7 @@ export class PersonPlace implements BrowserPlace {
 
   async evaluate(expression: string, tab?: string) {
     const page = await this.#part({ ...this.#in(tab), action: 'eval', expression });
-    return { ...page, text: firstChars(page.text, longestScriptText) };
+    return { ...page, text: retold((text) => firstChars(text, longestScriptText), page.text) };
   }
 
   async tabs({ close, activate }: Wish<'tabs'>) {
@@ -83,7 +88,7 @@ export class PersonPlace implements BrowserPlace {
       const looks = active ? ' (the person looks at it)' : '';
       return `- ${id}${looks} · ${url} · "${title}"${by ? ` · opened by ${by}` : ''}`;
     });
-    const elsewhere = close === undefined ? otherPcTabLines(this.context.services, this.#space) : [];
+    const elsewhere = close === undefined ? otherPcTabLines(this.context, this.#space) : [];
     return { lines: [...(lines.length > 0 ? lines : ['No open tabs.']), ...elsewhere], structured: { tabs } };
   }
 
@@ -126,7 +131,7 @@ export class PersonPlace implements BrowserPlace {
   async #whole(request: WindowRequest): Promise<PageText> {
     const answer = await this.#line.ask(request);
     const page = this.#facts(answer);
-    const text = answer.text ?? '';
+    const text = answer.text ?? told``;
     this.memory.noteSeen(this.context, page, text);
     return { ...page, text };
   }
@@ -136,21 +141,21 @@ export class PersonPlace implements BrowserPlace {
     const page = this.#facts(answer);
     return {
       ...page,
-      text: answer.text ?? '',
+      text: answer.text ?? told``,
       snapshot: this.memory.lastSeen(this.context, { tab: page.tab })?.snapshot,
     };
   }
 
   /** What the agent reads of it: the changes, or all of the page where that says more. */
-  #news(answer: SideAnswer): string {
+  #news(answer: SideAnswer): ToldText {
     const { changes, text } = answer;
     if (answer.tab && (text || changes)) {
-      this.memory.noteSeen(this.context, this.#facts(answer), text ?? changes ?? '', text === undefined);
+      this.memory.noteSeen(this.context, this.#facts(answer), text ?? changes ?? told``, text === undefined);
     }
-    return [changes, text].filter(Boolean).join('\n');
+    return toldLines([changes, text]);
   }
 
-  #facts({ tab = 'side', url = '', title = '' }: SideAnswer) {
+  #facts({ tab = 'side', url = told``, title = told`` }: SideAnswer) {
     return { tab, url, title, where: this.where };
   }
 }

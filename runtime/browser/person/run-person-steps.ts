@@ -2,6 +2,7 @@ import type { PageFacts } from '../../../common/browser/element-facts.ts';
 import { HiddenValues } from '../../../common/browser/hidden-values.ts';
 import type { DescribedStep, SideAnswer } from '../../../common/browser/side-answer.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
+import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
@@ -43,7 +44,7 @@ class Stopped extends Error {}
  */
 export class PersonSteps {
   readonly #waiting: WaitingStep[] = [];
-  readonly #changes: string[] = [];
+  readonly #changes: ToldText[] = [];
   #answer: SideAnswer = { ok: true, done: 0 };
 
   constructor(
@@ -61,10 +62,11 @@ export class PersonSteps {
       for (const step of steps) await this.#add(step, checks);
       await this.#send();
     } catch (error) {
-      if (!(error instanceof Stopped)) this.#answer = { ...this.#answer, ok: false, error: errorText(error) };
+      if (!(error instanceof Stopped))
+        this.#answer = { ...this.#answer, ok: false, error: retold(() => errorText(error)) };
     }
     const { done = 0 } = this.#answer;
-    return { ...this.#answer, done, changes: this.#changes.join('\n') };
+    return { ...this.#answer, done, changes: toldLines(this.#changes) };
   }
 
   async #add(step: ToolStep, checks: boolean): Promise<void> {
@@ -151,7 +153,7 @@ export class PersonSteps {
   async #describe(step: SideStep): Promise<DescribedStep & { url: string; title: string }> {
     await this.#send();
     const asked = { ...this.place, action: 'describe' as const, steps: [step] };
-    const { step: described, tab, url = '', title = '' } = await this.line.ask(asked);
+    const { step: described, tab, url = told``, title = told`` } = await this.line.ask(asked);
     this.#answer = { tab, url, title, ...this.#answer };
     if (described) return { ...described, url, title };
     throw new OstrelError('unavailable', 'The step could not be looked at, so it was not taken.');

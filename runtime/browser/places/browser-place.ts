@@ -1,3 +1,4 @@
+import type { ToldText } from '../../../common/browser/told-text.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import type { Yes } from '../../security/gate/yes.ts';
 import type { ToolStep } from '../act/step-fields.ts';
@@ -9,7 +10,7 @@ export const wheres = ['own', 'chat', 'global'] as const;
 export type Where = (typeof wheres)[number];
 
 export interface PageText extends PageFacts {
-  text: string;
+  text: ToldText;
 }
 
 export interface LogWish {

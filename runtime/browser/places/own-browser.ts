@@ -1,4 +1,5 @@
 import { findLines } from '../../../common/browser/find-lines.ts';
+import { retold, told, toldLines } from '../../../common/browser/told-text.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { surfaceName } from '../../../common/pointer/surface.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
@@ -7,6 +8,7 @@ import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { commitCheck } from '../act/commit-check.ts';
 import { type ToolStep, toBrowserStep } from '../act/step-fields.ts';
+import { toldAddress } from '../reading/page-look.ts';
 import type { BatchResult, BrowserUse } from '../reading/page-state.ts';
 import { holdsSecret } from '../reading/secret-fields.ts';
 import { type BrowserId, browserOfTurn, isApart } from '../sessions/whose-browser.ts';
@@ -59,23 +61,23 @@ export class OwnBrowser implements BrowserPlace {
     const { lines, more } = findLines(state.snapshot.split('\n'), query);
     const shown = lines.map((line) => line.replace(/^- /, ''));
     if (more > 0) shown.push(`… ${more} more – narrow the query`);
-    return { ...state, text: shown.join('\n'), matches: lines.length + more };
+    return { ...state, text: retold(() => shown.join('\n')), matches: lines.length + more };
   }
 
   async console(wish: LogWish, wanted?: string) {
-    const { logs, redact, ...facts } = await this.#logsOf(wanted);
-    const lines = logs?.consoleLines(redact, wish) ?? [];
-    return { ...facts, text: lines.join('\n'), count: lines.length };
+    const { logs, view, ...facts } = await this.#logsOf(wanted);
+    const lines = logs?.consoleLines(view, wish) ?? [];
+    return { ...facts, text: toldLines(lines), count: lines.length };
   }
 
   async network({ requestId, pattern, errorsOnly, limit }: Wish<'network'>, wanted?: string) {
-    const { logs, redact, ...facts } = await this.#logsOf(wanted);
+    const { logs, view, ...facts } = await this.#logsOf(wanted);
     const wish = { urlPattern: pattern, failedOnly: errorsOnly, limit };
-    const lines = requestId ? await logs?.requestLines(requestId, redact) : (logs?.networkLines(redact, wish) ?? []);
-    if (lines) return { ...facts, text: lines.join('\n') };
+    const lines = requestId ? await logs?.requestLines(requestId, view) : (logs?.networkLines(view, wish) ?? []);
+    if (lines) return { ...facts, text: toldLines(lines) };
     throw new OstrelError(
       'not_found',
-      `No request ${redact(requestId ?? '')} in this tab's log. List requests with browser.network.`,
+      `No request ${view.text(requestId ?? '', [facts.url])} in this tab's log. List requests with browser.network.`,
     );
   }
 
@@ -88,10 +90,11 @@ export class OwnBrowser implements BrowserPlace {
     );
     // The script may have read what the person typed.
     await this.#browsers.refreshHidden(session, page);
-    const shown = (text: string) => session.hidden.redact(text, page.url());
-    const text = shown(value);
+    const view = session.viewOf(page);
+    const text = view.text(value, [page.url()]);
+    const cut = retold((whole) => firstChars(whole, longestValue), text);
     const truncated = text.length > longestValue;
-    return { tab, url: shown(page.url()), title: '', snapshot, text: firstChars(text, longestValue), truncated };
+    return { tab, url: toldAddress(page, view), title: told``, snapshot, text: cut, truncated };
   }
 
   async tabs(wish: Wish<'tabs'>) {
@@ -156,8 +159,8 @@ export class OwnBrowser implements BrowserPlace {
   async #logsOf(wanted?: string) {
     const { session, page, tab, snapshot } = await this.#tab(wanted);
     await this.#browsers.refreshHidden(session, page);
-    const redact = (text: string) => session.hidden.redactLog(text, page.url());
-    return { logs: session.logs.get(page), redact, tab, url: redact(page.url()), title: '', snapshot };
+    const view = session.viewOf(page);
+    return { logs: session.logs.get(page), view, tab, url: toldAddress(page, view), title: told``, snapshot };
   }
 
   /** People who watch see where the agent went. */

@@ -1,11 +1,12 @@
 import type { Page } from 'playwright-core';
 import { isHumanCheckPage } from '../../../common/browser/human-check.ts';
+import { retold, told } from '../../../common/browser/told-text.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
 import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
 import { actionError } from '../steps/action-error.ts';
 import { maskSnapshot } from './mask-snapshot.ts';
-import { pageLook, shownAddress } from './page-look.ts';
+import { toldAddress, toldLook } from './page-look.ts';
 import type { PageMark, PageReview, PageState } from './page-state.ts';
 import { readSnapshot } from './read-snapshot.ts';
 import { reviewChanges } from './review-changes.ts';
@@ -23,12 +24,13 @@ export class PageReader {
 
   /** With `limit`, more of a long page than the agent is shown. */
   async state(session: BrowserSession, page: Page, limit?: number): Promise<PageState> {
-    const read = await readSnapshot(page, limit).catch((error: unknown) => {
+    const view = session.viewOf(page);
+    const read = await readSnapshot(page, view, limit).catch((error: unknown) => {
       throw actionError(error);
     });
     const values = await readSecretFields(page, session.hidden);
-    const snapshot = session.hidden.redactLong(maskSnapshot(read.text, values), page.url());
-    const look = await pageLook(page, redactIn(session, page));
+    const snapshot = view.text(maskSnapshot(read.text, values), [page.url()], 'redactLong');
+    const look = await toldLook(page, view);
     session.texts.set(page, snapshot);
     session.looks.set(page, look);
     const state = { tab: this.sessions.idOf(session, page), ...look, snapshot, truncated: read.truncated };
@@ -37,7 +39,7 @@ export class PageReader {
 
   mark(session: BrowserSession, page: Page): PageMark {
     const { texts, looks, context } = session;
-    const url = shownAddress(page, redactIn(session, page));
+    const url = toldAddress(page, session.viewOf(page));
     return { url, text: texts.get(page), look: looks.get(page), pages: new Set(context.pages()) };
   }
 
@@ -64,14 +66,14 @@ export class PageReader {
       // What the agent has not seen stays news for its next look.
       session.texts.delete(page);
       session.looks.delete(page);
-      const changes = { text: hiddenBy, full: false, added: 0, removed: 0 };
-      const look = { tab, url: mark.url, title: '', snapshot: '', truncated: false };
+      const changes = { text: retold(() => hiddenBy), full: false, added: 0, removed: 0 };
+      const look = { tab, url: mark.url, title: told``, snapshot: told``, truncated: false };
       return { ...look, changed: false, urlChanged: false, changes };
     }
     if (!state) {
-      const text = 'The page is still loading – browser.snapshot reads it once it is there.';
-      const address = shownAddress(page, redactIn(session, page));
-      const look = { tab, url: address, title: '', snapshot: '', truncated: false };
+      const text = told`The page is still loading – browser.snapshot reads it once it is there.`;
+      const address = toldAddress(page, session.viewOf(page));
+      const look = { tab, url: address, title: told``, snapshot: told``, truncated: false };
       const changes = { text, full: false, added: 0, removed: 0 };
       return { ...look, changed: true, urlChanged: address !== urlBefore, changes, ...newTab };
     }
@@ -88,8 +90,4 @@ export class PageReader {
     });
     return { ...state, changed: isOther || urlChanged || snapshot !== mark.text, urlChanged, changes, ...newTab };
   }
-}
-
-function redactIn({ hidden }: BrowserSession, page: Page) {
-  return (text: string) => hidden.redact(text, page.url());
 }

@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import type { ToldText } from '../../../common/browser/told-text.ts';
 import type { PageLook } from '../sessions/browser-session.ts';
 import type { StepPoint } from '../steps/browser-step.ts';
 import type { PageChanges } from './review-changes.ts';
@@ -13,8 +14,7 @@ export interface BrowserUse {
 
 export interface PageState extends PageLook {
   tab: string;
-  /** Secrets are masked. */
-  snapshot: string;
+  snapshot: ToldText;
   truncated: boolean;
   /** The page asks for a person. */
   humanCheck?: true;
@@ -41,8 +41,8 @@ export interface BatchResult extends PageReview {
 
 /** A page as it was before something happened to it. */
 export interface PageMark {
-  url: string;
-  text?: string;
+  url: ToldText;
+  text?: ToldText;
   look?: PageLook;
   pages: ReadonlySet<Page>;
 }

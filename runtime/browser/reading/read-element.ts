@@ -81,6 +81,16 @@ export async function clickedPage(element: ElementHandle, step: TargetedStep, ti
   );
 }
 
+/** The frame that the step reaches; nothing when it reaches no element. */
+export async function reachedFrame(page: Page, step: TargetedStep, timeout: number): Promise<Frame | undefined> {
+  const element = step.target && resolveTarget(page, step.target);
+  const found = await touchElement(page, element, step, timeout).catch((error: unknown) => {
+    throw actionError(error, step.target);
+  });
+  const touched = await found?.element.evaluateHandle((one) => one);
+  return (await touched?.asElement()?.ownerFrame()) ?? undefined;
+}
+
 /** The link on the page that leads to this address. */
 export async function readLink(page: Page, address: string): Promise<ElementFacts | null> {
   const find = (url: string): Element | null => [...document.links].find(({ href }) => href === url) ?? null;

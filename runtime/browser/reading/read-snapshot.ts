@@ -1,10 +1,17 @@
 import type { Page } from 'playwright-core';
+import type { AgentView } from '../../../common/browser/agent-view.ts';
+import { withoutClosedFrames } from './without-closed-frames.ts';
 
 const longest = 24_000;
 
 /** The page as an outline of roles, names, values and refs. */
-export async function readSnapshot(page: Page, limit = longest): Promise<{ text: string; truncated: boolean }> {
-  const text = withoutNoise(await page.ariaSnapshot({ mode: 'ai', timeout: 15_000 }));
+export async function readSnapshot(
+  page: Page,
+  view: AgentView,
+  limit = longest,
+): Promise<{ text: string; truncated: boolean }> {
+  const read = () => page.ariaSnapshot({ mode: 'ai', timeout: 15_000 });
+  const text = withoutNoise(await withoutClosedFrames(page, view, read));
   if (text.length <= limit) return { text, truncated: false };
   const end = text.lastIndexOf('\n', limit);
   const shown = text.slice(0, end > 0 ? end : limit);

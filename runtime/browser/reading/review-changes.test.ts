@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import { retold, told } from '../../../common/browser/told-text.ts';
 import { reviewChanges } from './review-changes.ts';
 
-const url = 'http://shop.test/';
+const url = told`http://shop.test/`;
 const page = ['- heading "Orders" [ref=e1]', ...Array.from({ length: 99 }, (_, n) => `- text: Order ${n}`)];
+const linesOf = (lines: string[]) => retold(() => lines.join('\n'));
 const review = (before: string[], after: string[]) =>
-  reviewChanges({ before: before.join('\n'), after: after.join('\n'), urlBefore: url, url, title: '' });
+  reviewChanges({ before: linesOf(before), after: linesOf(after), urlBefore: url, url, title: told`` });
 
 test('a new dialog comes before all else that changed', () => {
   const others = Array.from({ length: 70 }, (_, n) => `- text: News ${n}`);

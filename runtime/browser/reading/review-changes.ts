@@ -1,3 +1,4 @@
+import { retold, type ToldText } from '../../../common/browser/told-text.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { unmatchedLines } from '../../../common/text/unmatched-lines.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
@@ -8,18 +9,18 @@ const longestLine = 240;
 
 interface Looks {
   /** What the agent last saw of the page; nothing when it never did. */
-  before?: string;
-  after: string;
-  urlBefore: string;
-  url: string;
-  titleBefore?: string;
-  title: string;
+  before?: ToldText;
+  after: ToldText;
+  urlBefore: ToldText;
+  url: ToldText;
+  titleBefore?: ToldText;
+  title: ToldText;
   /** The whole snapshot is asked for. */
   full?: boolean;
 }
 
 export interface PageChanges {
-  text: string;
+  text: ToldText;
   /** The text is the whole snapshot. */
   full: boolean;
   added: number;
@@ -29,7 +30,12 @@ export interface PageChanges {
 /** What an agent reads after its steps: what changed, or the whole page when most of it did. */
 export function reviewChanges({ before, after, urlBefore, url, titleBefore, title, full }: Looks): PageChanges {
   const lines = linesOf(after);
-  const whole = (lead = '') => ({ text: lead + after, full: true, added: lines.length, removed: 0 });
+  const whole = (lead = '') => ({
+    text: retold((page) => lead + page, after),
+    full: true,
+    added: lines.length,
+    removed: 0,
+  });
   if (full || before === undefined) return whole();
   if (withoutFragment(urlBefore) !== withoutFragment(url)) return whole(`New page (was ${urlBefore}):\n`);
 
@@ -52,7 +58,12 @@ export function reviewChanges({ before, after, urlBefore, url, titleBefore, titl
       .map((line) => `New dialog: ${short(line)}`),
     ...changeLines(added, removed),
   ];
-  return { text: text.filter(Boolean).join('\n'), full: false, added: added.length, removed: removed.length };
+  return {
+    text: retold(() => text.filter(Boolean).join('\n')),
+    full: false,
+    added: added.length,
+    removed: removed.length,
+  };
 }
 
 /** Each step moves the focus. Where it is now says enough: not where it was, nor how that line reads without it. */

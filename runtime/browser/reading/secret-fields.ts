@@ -1,10 +1,12 @@
 import type { ElementHandle, Frame, Locator, Page, Selectors } from 'playwright-core';
+import type { AgentView } from '../../../common/browser/agent-view.ts';
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { maskedTexts } from '../../../common/browser/masked-texts.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { type SecretFieldValues, secretFieldEngine } from '../../../common/in-page/secret-field-engine.ts';
 import { secretFieldParts } from '../../../common/in-page/secret-fields.ts';
-import { urlHost } from '../../../common/web-hosts.ts';
+import { answerWithin } from '../steps/answer-within.ts';
+import { addressOf, pathOf } from './frame-path.ts';
 
 const engine = 'secret-field';
 const answerMs = 1500;
@@ -27,16 +29,35 @@ export async function coverField(element: ElementHandle): Promise<void> {
   await element.$(`${engine}=received`);
 }
 
-/** What a picture leaves out: the secret fields of all frames, and each text that `mask` would change for the agent. */
-export async function secretMasks(page: Page, mask: (text: string, url: string) => string): Promise<Locator[]> {
+/**
+ * What a picture leaves out: the secret fields of all frames, each text that `mask` would change for the agent, and the
+ * frames that are closed to it.
+ */
+export async function secretMasks(page: Page, view: AgentView, mask: (text: string) => string): Promise<Locator[]> {
   const fields = page.frames().map((frame) => frame.locator(`${engine}=all`));
   const shown = page.frames().map(async (frame) => {
+    const path = pathOf(frame);
+    if (!view.isOpen(path)) return ownerOf(frame);
     const texts: string[] = JSON.parse((await reportOf(frame, 'texts')) ?? '[]');
-    const numbers = maskedTexts(texts, (text) => mask(text, addressOf(frame))).map((text) => texts.indexOf(text));
+    const told = (text: string) => mask(view.text(text, path, 'redactLong'));
+    const numbers = maskedTexts(texts, told).map((text) => texts.indexOf(text));
     return numbers.length > 0 ? frame.locator(`${engine}=shows ${numbers}`) : [];
   });
   const read = await Promise.allSettled(shown);
   return [...fields, ...read.flatMap((one) => (one.status === 'fulfilled' ? one.value : []))];
+}
+
+/** The element around a frame; while that can't be found, all that might be it. */
+async function ownerOf(frame: Frame): Promise<Locator | []> {
+  const all = frame.parentFrame()?.locator('iframe, frame, object, embed');
+  if (!all) return [];
+  const find = async () => {
+    const [owner, elements] = await Promise.all([frame.frameElement(), all.elementHandles()]);
+    const areSame = elements.map((one) => one.evaluate((element, other) => element === other, owner));
+    return (await Promise.all(areSame)).indexOf(true);
+  };
+  const index = await answerWithin(answerMs, find()).catch(() => -1);
+  return index < 0 ? all : all.nth(index);
 }
 
 /** Learns what stands in the page's secret fields now, and gives what an outline of the page must not show. */
@@ -62,12 +83,6 @@ async function readFrames(page: Page): Promise<{ frame: Frame; values: SecretFie
 
 function reportOf(frame: Frame, what: 'values' | 'texts'): Promise<string | null> {
   return frame.locator(`${engine}=${what}`).textContent({ timeout: answerMs });
-}
-
-/** A frame without an address of its own is its parent's. */
-export function addressOf(frame: Frame): string {
-  const parent = frame.parentFrame();
-  return parent && !urlHost(frame.url()) ? addressOf(parent) : frame.url();
 }
 
 /** An outline has one blank where the value has several. */

@@ -1,9 +1,14 @@
 import type { Page, Request, Response } from 'playwright-core';
 import { attempt } from '../../../common/attempt.ts';
+import type { AgentView, PagePath } from '../../../common/browser/agent-view.ts';
+import { retold, type ToldText, told } from '../../../common/browser/told-text.ts';
 import { redactUrl } from '../../../common/redaction/redact-urls.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { pathOfRequest, pathOfScript } from '../reading/frame-path.ts';
 
 interface ConsoleEntry {
+  /** The page that wrote it. */
+  page: PagePath;
   type: string;
   text: string;
   /** Address and line. */
@@ -14,6 +19,8 @@ interface ConsoleEntry {
 interface NetworkEntry {
   /** "r1", "r2", … */
   id: string;
+  /** It is this page, or one that asked for it. */
+  page: PagePath;
   method: string;
   url: string;
   type: string;
@@ -22,8 +29,6 @@ interface NetworkEntry {
   ms?: number;
   failure?: string;
 }
-
-type Redact = (text: string) => string;
 
 const mostMessages = 200;
 const mostRequests = 300;
@@ -62,12 +67,14 @@ export class BrowserLogs {
     page.on('console', (message) => {
       const { url, lineNumber } = message.location();
       const source = url && capped(logAddress(url)) + (lineNumber ? `:${lineNumber}` : '');
-      this.#write({ type: message.type(), text: capped(message.text()), ...(source && { source }), at: this.now() });
+      const from = { page: pathOfScript(page, url), at: this.now(), ...(source && { source }) };
+      this.#write({ type: message.type(), text: capped(message.text()), ...from });
     });
-    page.on('pageerror', ({ name, message }) =>
-      this.#write({ type: 'error', text: capped(`Uncaught ${name || 'Error'}: ${message}`), at: this.now() }),
-    );
-    page.on('request', (request) => this.#add(request));
+    page.on('pageerror', ({ name, message, stack = '' }) => {
+      const from = { page: pathOfScript(page, /https?:[^\s)]+/.exec(stack)?.[0]), at: this.now() };
+      this.#write({ type: 'error', text: capped(`Uncaught ${name || 'Error'}: ${message}`), ...from });
+    });
+    page.on('request', (request) => this.#add(request, page));
     page.on('response', (response) => {
       const entry = this.#entries.get(response.request());
       if (!entry) return;
@@ -88,51 +95,56 @@ export class BrowserLogs {
   }
 
   consoleLines(
-    redact: Redact,
+    view: AgentView,
     { pattern = '', errorsOnly = false, limit = 50 }: { pattern?: string; errorsOnly?: boolean; limit?: number } = {},
-  ): string[] {
+  ): ToldText[] {
     const wanted = pattern.trim().toLowerCase();
     return this.#console
-      .filter(({ type }) => !errorsOnly || type === 'error' || type === 'assert')
-      .map(({ type, text, source = '' }) => ({
-        type,
-        text: firstChars(redact(text), 500),
-        source: firstChars(redact(source), 300),
-      }))
+      .filter(({ type, page }) => view.isOpen(page) && (!errorsOnly || type === 'error' || type === 'assert'))
+      .map(({ type, text, source = '', page }) => {
+        const tell = tellFrom(view, page);
+        return { type, text: tell(text, 500), source: tell(source, 300) };
+      })
       .filter(({ text, source }) => `${text}\n${source}`.toLowerCase().includes(wanted))
       .slice(-limit)
-      .map(({ type, text, source }) => `[${type}] ${text}${source && ` (${source})`}`);
+      .map(({ type, text, source }) =>
+        retold((said, from) => `[${type}] ${said}${from && ` (${from})`}`, text, source),
+      );
   }
 
   networkLines(
-    redact: Redact,
+    view: AgentView,
     {
       urlPattern = '',
       failedOnly = false,
       limit = 50,
     }: { urlPattern?: string; failedOnly?: boolean; limit?: number } = {},
-  ): string[] {
+  ): ToldText[] {
     const wanted = urlPattern.trim().toLowerCase();
     return this.#network
+      .filter(({ page }) => view.isOpen(page))
       .filter(({ failure, status = 0 }) => !failedOnly || failure !== undefined || status >= 400)
-      .map((entry) => shownEntry(entry, redact))
+      .map((entry) => toldEntry(entry, view))
       .filter(({ url }) => url.toLowerCase().includes(wanted))
       .slice(-limit)
       .map(networkLine);
   }
 
   /** A request with its shown headers and its text; nothing for one that is no longer listed. */
-  async requestLines(id: string, redact: Redact): Promise<string[] | undefined> {
+  async requestLines(id: string, view: AgentView): Promise<ToldText[] | undefined> {
     const entry = this.#network.find((listed) => listed.id === id);
-    if (!entry) return undefined;
+    if (!entry || !view.isOpen(entry.page)) return undefined;
+    const tell = tellFrom(view, entry.page);
     const response = this.#responses.get(id);
-    const headers = response ? shownHeadersOf(response, redact) : {};
-    const body = response && textTypes.test(headers['content-type'] ?? '') ? await bodyOf(response, redact) : '';
+    const headers = response ? toldHeaders(response, tell) : {};
+    const body = response && textTypes.test(headers['content-type'] ?? '') ? await bodyOf(response) : '';
+    const cut = (text: string) =>
+      ['---', firstChars(text, longestBody), ...(text.length > longestBody ? ['… (body cut)'] : [])].join('\n');
     return [
-      networkLine({ ...shownEntry(entry, redact), ms: undefined }),
-      ...Object.entries(headers).map(([name, value]) => `${name}: ${value}`),
-      '(other headers are not shown)',
-      ...(body ? ['---', firstChars(body, longestBody), ...(body.length > longestBody ? ['… (body cut)'] : [])] : []),
+      networkLine({ ...toldEntry(entry, view), ms: undefined }),
+      ...Object.entries(headers).map(([name, value]) => retold((said) => `${name}: ${said}`, value)),
+      told`(other headers are not shown)`,
+      ...(body ? [retold(cut, tell(body))] : []),
     ];
   }
 
@@ -142,10 +154,11 @@ export class BrowserLogs {
     if (this.#console.length > mostMessages) this.#console.shift();
   }
 
-  #add(request: Request): void {
+  #add(request: Request, page: Page): void {
     if (this.personHas()) return;
     const entry = {
       id: `r${++this.#requests}`,
+      page: pathOfRequest(request, page),
       method: request.method(),
       url: capped(logAddress(request.url())),
       type: request.resourceType() || 'other',
@@ -165,32 +178,39 @@ function logAddress(url: string): string {
   return redactUrl(url).replace(/#.*/s, '');
 }
 
-function networkLine({ id, method, url, type, status, ms, failure }: NetworkEntry): string {
+type ToldEntry = Omit<NetworkEntry, 'url' | 'failure'> & { url: ToldText; failure?: ToldText };
+type Tell = (text: string, longest?: number) => ToldText;
+
+function tellFrom(view: AgentView, page: PagePath): Tell {
+  return (text, longest = Infinity) =>
+    retold((shown) => firstChars(shown, longest), view.text(text, page, 'redactLog'));
+}
+
+function networkLine({ id, method, url, type, status, ms, failure }: ToldEntry): ToldText {
   const state = failure === undefined ? (status ?? 'pending') : `failed: ${failure}`;
-  return `${id} ${method} ${state} ${url} (${type}${ms === undefined ? '' : `, ${ms} ms`})`;
+  return retold(
+    (address) => `${id} ${method} ${state} ${address} (${type}${ms === undefined ? '' : `, ${ms} ms`})`,
+    url,
+  );
 }
 
-function shownEntry(entry: NetworkEntry, redact: Redact): NetworkEntry {
-  const { url, failure } = entry;
-  return {
-    ...entry,
-    url: firstChars(redact(url), 300),
-    ...(failure !== undefined && { failure: firstChars(redact(failure), 200) }),
-  };
+function toldEntry(entry: NetworkEntry, view: AgentView): ToldEntry {
+  const { url, failure, page, ...plain } = entry;
+  const tell = tellFrom(view, page);
+  return { ...plain, page, url: tell(url, 300), ...(failure !== undefined && { failure: tell(failure, 200) }) };
 }
 
-function shownHeadersOf(response: Response, redact: Redact): Record<string, string> {
+function toldHeaders(response: Response, tell: Tell): Record<string, ToldText> {
   const all = attempt(() => response.headers()) ?? {};
   const shown = shownHeaders.filter((name) => all[name]);
   return Object.fromEntries(
     shown.map((name) => {
       const value = all[name] ?? '';
-      return [name, name === 'location' ? firstChars(redact(logAddress(value)), 300) : firstChars(redact(value), 200)];
+      return [name, name === 'location' ? tell(logAddress(value), 300) : tell(value, 200)];
     }),
   );
 }
 
-async function bodyOf(response: Response, redact: Redact): Promise<string> {
-  const text = await response.text().catch(() => undefined);
-  return text === undefined ? '(the body is no longer available)' : redact(text);
+async function bodyOf(response: Response): Promise<string> {
+  return response.text().catch(() => '(the body is no longer available)');
 }

@@ -1,6 +1,8 @@
 import type { BrowserContext, Download, Page } from 'playwright-core';
+import type { AgentView } from '../../../common/browser/agent-view.ts';
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import type { SitePasses } from '../../../common/browser/site-passes.ts';
+import type { ToldText } from '../../../common/browser/told-text.ts';
 import type { ArrivingTabs } from './arriving-tabs.ts';
 import type { BrowserLogs } from './browser-logs.ts';
 import type { PageQuestions } from './page-questions.ts';
@@ -21,10 +23,12 @@ export interface BrowserSession {
   downloadNews: Map<Download, string>;
   questions: PageQuestions;
   /** What the agent last saw of a page: its masked snapshot, and its address and title then. */
-  texts: WeakMap<Page, string>;
+  texts: WeakMap<Page, ToldText>;
   looks: WeakMap<Page, PageLook>;
   logs: WeakMap<Page, BrowserLogs>;
   hidden: HiddenBySite;
+  /** What the agent may know of the page. Its own tabs are open to it, but a frame in one may show another site. */
+  viewOf(page: Page): AgentView;
   passes: SitePasses;
   /** The site that the guard last held back, until the agent is told. */
   held?: string;
@@ -39,8 +43,8 @@ export interface BrowserSession {
 }
 
 export interface PageLook {
-  url: string;
-  title: string;
+  url: ToldText;
+  title: ToldText;
 }
 
 /** How a live view reaches an open browser. */

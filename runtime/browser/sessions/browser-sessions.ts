@@ -1,13 +1,17 @@
 import { mkdirSync } from 'node:fs';
 import type { BrowserContext, Download, Page, Response } from 'playwright-core';
+import { AgentView, siteOf } from '../../../common/browser/agent-view.ts';
 import { heldSiteText, ledInsideText } from '../../../common/browser/held-site.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { SitePasses } from '../../../common/browser/site-passes.ts';
+import { retold, type ToldText, toldLines } from '../../../common/browser/told-text.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { domainAllowed } from '../../../common/web-hosts.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
 import type { Services } from '../../services.ts';
+import { followFrames } from '../reading/frame-path.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { ArrivingTabs } from './arriving-tabs.ts';
 import { BrowserLogs } from './browser-logs.ts';
@@ -141,6 +145,7 @@ export class BrowserSessions {
     if (known) return known;
     const id = `t${session.nextTab++}`;
     session.tabIds.set(page, id);
+    followFrames(page);
     session.logs.set(
       page,
       new BrowserLogs(
@@ -335,7 +340,7 @@ export class BrowserSessions {
       throw launchError(errorText(error), program);
     });
     context.setDefaultTimeout(this.options.actionTimeoutMs ?? 10_000);
-    const session = newSession(browserId, context, this.options.personHas);
+    const session = newSession(browserId, context, this.options);
     this.#windows.set(session, {
       async show(shown) {
         await want(shown);
@@ -406,11 +411,8 @@ export class BrowserSessions {
   }
 }
 
-function newSession(
-  browserId: string,
-  context: BrowserContext,
-  personHas: SessionOptions['personHas'],
-): BrowserSession {
+function newSession(browserId: string, context: BrowserContext, { personHas, rules }: SessionOptions): BrowserSession {
+  const hidden = new HiddenBySite();
   const session: BrowserSession = {
     browserId,
     context,
@@ -422,7 +424,11 @@ function newSession(
     texts: new WeakMap(),
     looks: new WeakMap(),
     logs: new WeakMap(),
-    hidden: new HiddenBySite(),
+    hidden,
+    viewOf(page) {
+      const isOpen = (site: string) => domainAllowed([siteOf(page.url())], site) || rules.open(browserId, site);
+      return new AgentView(hidden, rules.active(browserId) ? isOpen : undefined);
+    },
     passes: new SitePasses(),
     personSteps: 0,
     arriving: new ArrivingTabs(),
@@ -471,17 +477,21 @@ export async function withPersonStep<T>(session: BrowserSession, step: () => Pro
 }
 
 /** What happened beside the page since the agent was last told. */
-export function takeNews({ downloadNews, questions, hidden }: BrowserSession): string {
-  const news = [hidden.redact(questions.take()), ...new Set(downloadNews.values())];
+export function takeNews({ downloadNews, questions, hidden }: BrowserSession): ToldText {
+  const asked = questions.take();
+  const news = [
+    retold(() => hidden.redact(asked)),
+    ...[...new Set(downloadNews.values())].map((one) => retold(() => one)),
+  ];
   downloadNews.clear();
-  return news.filter(Boolean).join('\n');
+  return toldLines(news);
 }
 
 /** What to tell the agent of a site that the guard held back since it was last asked. */
-export function takeHeldSite(session: BrowserSession): string {
+export function takeHeldSite(session: BrowserSession): ToldText | '' {
   const { held, ledInside } = session;
   session.held = undefined;
   session.ledInside = undefined;
-  if (ledInside) return ledInsideText(ledInside);
-  return held ? heldSiteText(held) : '';
+  if (ledInside) return retold(() => ledInsideText(ledInside));
+  return held ? retold(() => heldSiteText(held)) : '';
 }

@@ -2,7 +2,7 @@ import type { BrowserContext } from 'playwright-core';
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { readSecretFields, secretFieldParts, watchSecretFields } from '../../../common/in-page/secret-fields.ts';
-import { addressOf } from '../reading/secret-fields.ts';
+import { addressOf } from '../reading/frame-path.ts';
 
 const reportName = '__otObserveHiddenFields';
 

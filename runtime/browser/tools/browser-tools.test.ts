@@ -283,3 +283,35 @@ test('a stored link opens no site that the person did not choose', async () => {
     expect(hits.length > 0).toBe(answer === 'once');
   }
 }, 90_000);
+
+test('of a closed site in a frame an agent reads nothing, by no way, and presses nothing there', async () => {
+  const { at, hits } = await webSites((path) =>
+    path === '/'
+      ? `<h1>Forum</h1> <iframe id="bank" width="400" height="300" src="${at('2', '/inner')}"></iframe>`
+      : `<style>body { background: red; margin: 0 }</style> <h1>Balance 4711</h1> <script>console.log('balance 4711'); fetch('/statement')</script>
+         <button style="position: fixed; inset: 50px 0 0 0" onclick="fetch('/pressed')">Transfer</button>`,
+  );
+  const { services, call } = await browsingAgent();
+  services.settings.update({ security: { mode: 'secure', web: 'chosen', webDomains: ['127.0.0.1', '127.0.0.2'] } });
+  const opened = await call('browser.open', { url: at('1') });
+  expect(opened.text).toContain('Balance 4711');
+  const inner = /button "Transfer" \[ref=(\w+)\]/.exec(opened.text)?.[1];
+  await expect.poll(() => hits).toContain('127.0.0.2/statement');
+  const read = async () => {
+    const tools = ['browser.snapshot', 'browser.extract', 'browser.console', 'browser.network', 'browser.tabs'];
+    const answers: string[] = [];
+    for (const tool of tools) answers.push((await call(tool, {})).text);
+    return answers.join('\n');
+  };
+  expect(await read()).toMatch(/Balance 4711.*balance 4711.*statement/s);
+
+  services.settings.update({ security: { mode: 'secure', web: 'chosen', webDomains: ['127.0.0.1'] } });
+  const told = await read();
+  expect(told).toContain('shows 127.0.0.2, which is not open to me');
+  expect(told).not.toMatch(/4711|statement|inner/);
+  for (const way of [{ ref: inner }, { css: '#bank' }]) {
+    const pressed = await call('browser.act', { action: 'click', ...way });
+    expect(pressed.text, JSON.stringify(way)).toContain('shows 127.0.0.2, a site that is not open to me');
+  }
+  expect(hits).not.toContain('127.0.0.2/pressed');
+}, 90_000);

@@ -1,3 +1,4 @@
+import { allowsElsewhere } from '../../tools/offer/availability.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { actTool, batchTool } from '../act/act-tools.ts';
 import { hasBrowser } from '../sessions/browser-program.ts';
@@ -37,6 +38,7 @@ function withBrowser(tool: ToolDefinition): ToolDefinition {
     ...tool,
     worksWhen: {
       here: (services) => hasBrowser(services) && tool.worksWhen?.here(services) !== false,
+      elsewhere: (services) => allowsElsewhere(services, tool),
       why: (name) =>
         tool.worksWhen?.why?.(name) ?? 'This PC has no Google Chrome, Microsoft Edge or Chromium for my own browser.',
     },

@@ -1,3 +1,4 @@
+import { callMovedReason } from '../../../common/calls/call-constants.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallAttendance, CallRole, CallVoice, LiveCallState } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -318,7 +319,8 @@ export class CallHub {
     this.#closing.add(call);
     call.mouths.close();
     // The last they say, and what they cost, still belongs to the call.
-    for (const voice of [...call.voices.values()].reverse()) voice.close();
+    const reason = ended ? undefined : callMovedReason;
+    for (const voice of [...call.voices.values()].reverse()) voice.close(reason);
     this.#release(call);
     try {
       this.parts.ended?.(call, ended);

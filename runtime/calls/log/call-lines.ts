@@ -2,7 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { CallLine, CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import { knownMemberName } from '../../org/member-names.ts';
+import { knownMemberName, memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 
 const linesKept = 120;
@@ -51,5 +51,5 @@ function speakerOf(
     return { from: `agent:${authorId}`, name: knownMemberName(services, authorId) ?? 'Agent' };
   if (authorKind === 'human' && authorId === humanId)
     return { from: participant, name: knownMemberName(services, authorId) ?? 'You' };
-  return { from: `${authorKind}:${authorId}`, name: services.people.nameOf(authorId) ?? authorId };
+  return { from: `${authorKind}:${authorId}`, name: memberDisplayName(services, authorId) };
 }

@@ -46,10 +46,16 @@ test("the windows of two people's PCs find each other in a call, and nobody else
     expect(() => ask({ ...says, ...wrong })).toThrow('Not a call signal for this PC.');
   expect(signals).toEqual([{ ...about, from: says.from, data: offer }]);
 
-  // The holder goes, and the call stays open for the colleague until she goes as well.
+  // The holder goes, and the call stays open for the colleague until she goes as well. Only her PC reads to somebody now.
   vi.spyOn(devices, 'isOnline').mockReturnValue(true);
+  const reading = vi.fn();
+  vi.spyOn(services.calls.voices, 'main').mockReturnValue({ reading } as never);
+  const reads = { op: 'reading', messageId: 'msg_1', on: true };
+  expect(() => ask(reads)).toThrow("Only the person's own devices");
   calls.end(callId, 'pc');
   expect(inCall(calls.row(chatId, callId).record)).toBe('– pc');
+  ask(reads);
+  expect(reading).toHaveBeenCalledWith('msg_1', true, undefined);
   ask({ ...joins, left: true });
   expect(inCall(calls.row(chatId, callId).record)).toBe('ended');
 });

@@ -3,7 +3,7 @@ import { type CallSignal, readCallSignal } from '../../../common/calls/call-sign
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
-import type { CallParticipant } from '../../../common/records/call.ts';
+import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { linkRole } from '../../devices/link-role.ts';
@@ -83,8 +83,7 @@ export class CallPeers {
       this.#heard(callId, reading);
       return;
     }
-    // Among colleagues, the device that holds the call reads aloud too.
-    if (!services.pcs.isOwn(holder)) return;
+    if (!services.pcs.isOwn(holder) && !isFirst(record, services.pcs.self()?.id)) return;
     const params = { op: 'reading', conversationId: row.conversationId, callId, ...reading };
     const tell = () => services.devices.call(holder, 'calls.peer', params, { timeoutMs: signalMs });
     await guardedAsync(services.log, 'what was heard of a call not told', tell, { callId });
@@ -121,7 +120,7 @@ export class CallPeers {
     }
 
     if (given.op === 'reading') {
-      if (!services.pcs.isOwn(caller))
+      if (!services.pcs.isOwn(caller) && !isFirst(found.record, caller))
         throw new OstrelError('forbidden', "Only the person's own devices tell what they heard.");
       const { messageId, on, heardChars } = given;
       this.#heard(callId, {
@@ -157,6 +156,11 @@ export class CallPeers {
     if (device?.personId && chats.isMember(chatId, device.personId)) return;
     throw new OstrelError('forbidden', 'That person is not in this chat.');
   }
+}
+
+/** All people in a call have the agents read to them, and one PC tells of it: a colleague's once the call's person has left. */
+function isFirst(record: CallRecord | undefined, pc: string | undefined): boolean {
+  return record !== undefined && callParticipants(record)[0]?.pc === pc;
 }
 
 function pcOf(key: string): string {

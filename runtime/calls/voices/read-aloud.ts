@@ -6,6 +6,8 @@ import type { VoiceEvents } from './voice-engine.ts';
 const beatMs = secondMs;
 // By then a device that can read aloud has begun with the next line.
 const unreadMs = 10 * secondMs;
+/** No voice takes so many times as long as others. The device that was reading is gone, as with a page that is reloaded. */
+const slowest = 2;
 
 interface ReadAloudNeeds {
   line(id: string): Message | undefined;
@@ -37,7 +39,7 @@ export class ReadAloud {
     this.#fallSilent();
     this.#reading = { id, ms: 0, beat: setInterval(() => this.#alive(beatMs), beatMs).unref() };
     // It comes late, but it is heard.
-    if (this.needs.line(id)?.meta.call?.unheard) this.#awaited.add(id);
+    if (this.#isUnheard(id)) this.#awaited.add(id);
     this.#watch();
     this.events.answerStarted({ by: this.needs.line(id)?.authorId });
     this.#alive(0);
@@ -46,7 +48,7 @@ export class ReadAloud {
   end(id: string, heardChars?: number): void {
     const isRead = this.#reading?.id === id;
     // Of one that is still being written, the rest will be read later.
-    const isWhole = heardChars !== undefined || this.#awaited.has(id);
+    const isWhole = heardChars !== undefined || this.#awaited.has(id) || this.#isUnheard(id);
     if (isWhole) this.#heard(id, heardChars);
     if (isRead) this.#fallSilent();
     this.#watch();
@@ -67,6 +69,13 @@ export class ReadAloud {
     this.#reading.ms += ms;
     const text = this.needs.line(this.#reading.id)?.body.trim() ?? '';
     this.events.answerDelta({ text, heardChars: wholeWords(text, this.#reading.ms / msPerChar) });
+    if (this.#reading.ms < slowest * text.length * msPerChar + unreadMs) return;
+    this.#fallSilent();
+    this.#watch();
+  }
+
+  #isUnheard(id: string): boolean {
+    return this.needs.line(id)?.meta.call?.unheard === true;
   }
 
   #giveUp(): void {

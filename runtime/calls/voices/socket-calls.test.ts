@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { callMovedReason } from '../../../common/calls/call-constants.ts';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { beginWork } from '../../start/begin-work.ts';
@@ -85,7 +86,7 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   ],
 ])('when %s, a paid voice ends and is booked once', async (_, end, { goesOn = false, notes = [] }) => {
   const company = await voicedCompany();
-  const { services, live, socketVoice, talk, lines } = company;
+  const { services, live, socketVoice, talk, lines, record } = company;
   await socketVoice('openai');
   const pc = await talk('pc');
   services.clock.advance(minuteMs);
@@ -93,8 +94,17 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   await vi.waitFor(() => expect([live.callers[0]?.socket.readyState, pc.closed]).toEqual([3, expect.any(String)]));
   expect(services.spend.list()).toHaveLength(1);
   expect(lines()).toEqual(notes);
+  expect(record(pc.callId).lines.map(({ name }) => name)).toEqual(notes.map(() => 'Tamsel'));
   expect(services.calls.voices.main(pc.callId)?.transport).toBe(goesOn ? 'device-speech' : undefined);
   expect(services.calls.talker.isIn(pc.callId)).toBe(goesOn);
+});
+
+test('a device whose call was taken over at another PC is told so, or it would go on talking there', async () => {
+  const { services, socketVoice, talk } = await voicedCompany();
+  await socketVoice('openai');
+  const pc = await talk('pc');
+  services.calls.log.write(pc.callId, (record) => ({ ...record, pc: 'dev_laptop' }));
+  await vi.waitFor(() => expect(pc.closed).toBe(callMovedReason));
 });
 
 test("what the main voice says for another agent stands in the call and its chat as that agent's", async () => {

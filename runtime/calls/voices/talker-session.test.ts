@@ -63,6 +63,20 @@ test('the free voice tells what the person said, and of an answer what a device 
   ]);
 });
 
+test('a device that vanishes while it reads a line holds nobody up, and its line counts as unheard', async () => {
+  const { session, told, mara, say } = await talker();
+  const others = say('Said before.', { id: 'c2', voice: 'talker' }, mara);
+  session.reading?.(others, false, 3);
+  const answer = say('At nine.', { id: 'c1', voice: 'talker' }, mara);
+  session.reading?.(answer, true);
+  vi.advanceTimersByTime(30_000);
+  expect(told.filter(([name]) => name !== 'answerDelta')).toEqual([
+    ['answerStarted', { by: mara }],
+    ['answerDone'],
+    ['said', 'At nine.', { words: 0, by: mara, unheard: true }],
+  ]);
+});
+
 test('what the free voice is told goes to its model, but for lines that it reads anyway', async () => {
   const { session, voice, mara, say } = await talker();
   say('The bill is paid.', { id: 'c1' }, mara);

@@ -89,7 +89,10 @@ class TalkerSession implements VoiceSession {
   }
 
   reading(messageId: string, on: boolean, heardChars?: number): void {
-    const isHere = this.options.services.chats.message(messageId)?.conversationId === this.options.chatId;
+    const { services, chatId, callId } = this.options;
+    const line = services.chats.message(messageId);
+    // What was said in an earlier call is not to be cut by anybody.
+    const isHere = line?.conversationId === chatId && (line.meta.call?.id ?? callId) === callId;
     if (this.#closed || !isHere) return;
     if (on) this.#readAloud.begin(messageId);
     else this.#readAloud.end(messageId, heardChars);

@@ -68,7 +68,8 @@ export interface VoiceSession {
   reading?(messageId: string, on: boolean, heardChars?: number): void;
   /** An event of the provider that came over the device. */
   feed?(event: unknown): void;
-  close(): void;
+  /** `reason`: for the device that speaks with it. */
+  close(reason?: string): void;
 }
 
 export interface VoiceEvents {

@@ -18,6 +18,8 @@ export function refusalError({ code, message, wheel }: HandsRefusal): OstrelErro
       return new OstrelError('conflict', message, { details: { covered: true } });
     case handsRefusals.appBlocked:
       return new OstrelError('forbidden', message);
+    case handsRefusals.undescribed:
+      return new OstrelError('unavailable', message, { details: { undescribed: true } });
     default:
       return new OstrelError(isErrorCode(code) ? code : 'internal', message);
   }

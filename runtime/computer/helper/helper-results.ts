@@ -32,7 +32,7 @@ export const resultReaders: { [Op in HandsOp]: (result: unknown) => HandsResults
       mime: picture.mime === 'image/png' ? 'image/png' : 'image/jpeg',
       ...numbers(picture, 'x', 'y', 'width', 'height'),
       ...(srcWidth && { srcWidth }),
-      ...flags(picture, 'covered'),
+      ...flags(picture, 'covered', 'overlaid', 'isCovered'),
       ...(Array.isArray(picture.seen) && { seen: asObjects(picture.seen).flatMap(seenWindow) }),
     };
   },
@@ -72,10 +72,11 @@ export const resultReaders: { [Op in HandsOp]: (result: unknown) => HandsResults
   key: () => undefined,
 };
 
-function seenWindow({ hwnd, rect, nodes }: JsonObject): SeenWindow[] {
+function seenWindow({ hwnd, rect, nodes, hides }: JsonObject): SeenWindow[] {
   const [number, box] = [asNumber(hwnd), readBox(rect)];
   if (number === undefined || !box) return [];
-  return [{ hwnd: number, rect: box, ...(Array.isArray(nodes) && { nodes: readNodes(nodes) }) }];
+  const areas = Array.isArray(hides) ? hides.map(readBox).filter((area) => area !== undefined) : [];
+  return [{ hwnd: number, rect: box, hides: areas, ...(Array.isArray(nodes) && { nodes: readNodes(nodes) }) }];
 }
 
 function found(result: unknown): HandsResults['find'] {

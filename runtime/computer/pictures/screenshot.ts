@@ -19,8 +19,12 @@ export interface Screenshot {
   at: number;
   /** The window lies behind another or off the screen: a click would hit something else. */
   covered?: true;
+  /** Another window lies over a part of it, which is black where that is another program's. */
+  overlaid?: true;
   /** What was on the screen meanwhile, where the helper tells. */
   seen?: SeenWindow[];
+  /** The helper has made black what it was asked to. */
+  isCovered?: true;
   /** How many places are black, since a stored value stands there. */
   hidden?: number;
   ocr?: { text: string; rect: Box }[];
@@ -38,12 +42,14 @@ interface HelperShot {
   ocr?: boolean;
   /** With what was on the screen meanwhile. */
   seen?: boolean;
+  /** Places of the screen that become black. */
+  cover?: Box[];
   signal?: AbortSignal;
 }
 
 /** On Windows and Linux. The helper covers fields that hold secrets. */
 export async function helperScreenshot(helper: HelperClient, options: HelperShot, now: number): Promise<Screenshot> {
-  const { display, window, region, maxEdge, quality = 70, ocr, seen: wantsSeen, signal } = options;
+  const { display, window, region, maxEdge, quality = 70, ocr, seen: wantsSeen, cover, signal } = options;
   const what: PictureOf = { screen: display, hwnd: window, region };
   const picture = await helper.call(
     'screenshot',
@@ -54,10 +60,11 @@ export async function helperScreenshot(helper: HelperClient, options: HelperShot
       format: 'jpeg',
       secretLabel: secretFieldLabelPattern.source,
       seen: wantsSeen,
+      cover,
     },
     { signal },
   );
-  const { data, mime, width, height, x, y, srcWidth, covered, seen } = picture;
+  const { data, mime, width, height, x, y, srcWidth, covered, overlaid, seen, isCovered } = picture;
   const lines = ocr ? (await helper.call('ocr', what, { signal })).lines : undefined;
   return {
     data: Buffer.from(data, 'base64'),
@@ -69,7 +76,9 @@ export async function helperScreenshot(helper: HelperClient, options: HelperShot
     source: 'helper',
     at: now,
     ...(covered && { covered }),
+    ...(overlaid && { overlaid }),
     ...(seen && { seen }),
+    ...(isCovered && { isCovered }),
     ...(lines && { ocr: lines }),
   };
 }

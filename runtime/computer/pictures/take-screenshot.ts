@@ -1,4 +1,4 @@
-import type { PictureOf } from '../../../common/desktop/hands.ts';
+import type { Box, PictureOf } from '../../../common/desktop/hands.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
 import type { HelperClient } from '../helper/helper-client.ts';
@@ -15,6 +15,8 @@ export interface ShotOptions {
   quality?: number;
   /** With what was on the screen meanwhile. */
   seen?: boolean;
+  /** Places of the screen that become black, where the helper can do that. */
+  cover?: Box[];
   signal?: AbortSignal;
 }
 

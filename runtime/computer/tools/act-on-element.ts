@@ -24,7 +24,8 @@ export interface ElementResult extends Partial<Checks> {
   window: number;
   /** The element as it is now, as a line. */
   after?: string;
-  exists: boolean;
+  /** Absent while nobody can tell. */
+  exists?: boolean;
   /** The title of the window in front. */
   foreground?: string;
 }
@@ -78,7 +79,7 @@ export async function actOnElement(
   });
 
   const after = done.element?.role === 'unknown' && !done.element.name ? undefined : done.element;
-  const exists = done.exists !== false && (after !== undefined || !element);
+  const exists = done.exists ?? (after && true);
   const shared = computer.windowMemory.use(asking.caller, window);
   return {
     action,
@@ -91,7 +92,7 @@ export async function actOnElement(
     after: after && computer.lineOf(after, window, asking.caller),
     exists,
     foreground: done.foreground?.title,
-    ...(expect && checkExpectations(expect, exists ? after : undefined)),
+    ...(expect && checkExpectations(expect, { element: after, exists })),
   };
 }
 

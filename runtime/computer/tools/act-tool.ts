@@ -2,6 +2,7 @@ import { type ElementAction, elementActions } from '../../../common/desktop/hand
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
+import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { errorResult, jsonResult, type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
@@ -10,6 +11,7 @@ import { actOnElement, type ElementResult, type ElementStep } from './act-on-ele
 import { bringForward } from './asked-windows.ts';
 import { elementLabel, seenElement } from './element-point.ts';
 import { typedHow } from './key-tools.ts';
+import { knownWindow, windowName } from './known-windows.ts';
 import { screenTool } from './screen-tool.ts';
 import { motionField } from './tool-fields.ts';
 import { valuesForScreen } from './typed-secrets.ts';
@@ -28,6 +30,14 @@ const steps: Record<ElementAction, string | undefined> = {
   set_value: 'fill',
   ...{ focus: undefined, scroll: undefined, scroll_into_view: undefined },
   ...{ window_close: undefined, window_minimize: undefined, window_maximize: undefined, window_restore: undefined },
+};
+
+const windowActions: Partial<Record<ElementAction | 'focus_window', string>> = {
+  focus_window: 'Bring forward',
+  window_close: 'Close',
+  window_minimize: 'Minimize',
+  window_maximize: 'Maximize',
+  window_restore: 'Restore',
 };
 
 export const actTool = screenTool({
@@ -62,10 +72,13 @@ export const actTool = screenTool({
   waitsOn: 'screen',
   windows: ({ ref, window }, context) => [(ref && seenElement(context, ref)?.hwnd) || window],
   summary({ action, ref, name, window, value = '' }, context) {
-    const found = name ? `"${name}"` : window === undefined ? 'element' : `window ${window}`;
+    const ofWindow = windowActions[action];
+    if (ofWindow) return `${ofWindow} ${windowLabel(context, (ref && seenElement(context, ref)?.hwnd) || window)}`;
+    const found = name ? `"${name}"` : 'element';
     const what = `${action.replaceAll('_', ' ')} ${ref ? elementLabel(context, ref) : found}`;
     return withSecretNames(context, what, [value], typedHow);
   },
+  given: ({ value }) => (value ? givenText({ value }) : ''),
   async run({ action, ...step }, context) {
     if (action === 'focus_window') return focusWindow(context, step.window);
     context.status(
@@ -74,6 +87,12 @@ export const actTool = screenTool({
     return setOrPress(context, { ...step, action });
   },
 });
+
+/** Another PC's windows are not known here. */
+function windowLabel({ services, deviceId }: ToolContext, hwnd = 0): string {
+  const window = deviceId ? undefined : knownWindow(services, hwnd);
+  return window ? windowName(window) : `window ${hwnd}`;
+}
 
 async function focusWindow(context: ToolContext, window: number | undefined): Promise<ToolCallResult> {
   if (window === undefined) throwBadRequest('focus_window needs window (an id from computer.windows).');
@@ -99,6 +118,11 @@ async function setOrPress(context: ToolRun, step: ElementStep): Promise<ToolCall
   return secrets?.count ? answer(secrets.mask(text)) : { ...answer(text), structured: result };
 }
 
+function closedLine(exists: boolean | undefined): string {
+  if (exists === undefined) return 'Whether it has closed, this PC does not tell.';
+  return exists ? 'The window is still open: it may ask something first.' : 'The window is closed now.';
+}
+
 function resultLines(result: ElementResult): string[] {
   const { action, target, note, shared, exists, after, foreground, verified, checks = [] } = result;
   const checked = verified ? 'Verification: passed' : 'Verification: FAILED';
@@ -106,7 +130,11 @@ function resultLines(result: ElementResult): string[] {
     `${action} → ${target}: done.`,
     note,
     shared,
-    exists ? `Now: ${after?.replace(/^- /, '') ?? '(state unreadable)'}` : 'The element is gone now.',
+    action.startsWith('window_')
+      ? action === 'window_close' && closedLine(exists)
+      : exists === false
+        ? 'The element is gone now.'
+        : `Now: ${after?.replace(/^- /, '') ?? '(state unreadable)'}`,
     foreground && `Window in front: "${foreground}"`,
     verified === undefined
       ? 'Not verified – I check the result (computer.ui_tree) before the next step.'

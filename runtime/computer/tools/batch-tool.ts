@@ -1,8 +1,10 @@
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
+import { maxRequestSummary } from '../../../common/records/security-request.ts';
+import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import { coerceToSchema } from '../../tools/pipeline/coerce-to-schema.ts';
+import { unsaidArguments } from '../../tools/pipeline/unsaid-arguments.ts';
 import { schemaProblems } from '../../tools/schema-problems.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { errorResult, resultContentText, textResult, toToolResult } from '../../tools/tool-result.ts';
@@ -44,6 +46,7 @@ export const batchTool = {
       const labels = steps.map((step) => toolOf(step).describe(argsOf(step), context).summary);
       return firstChars(`Batch of ${steps.length}: ${labels.join('; ')}`, 900);
     },
+    given: ({ steps }, context) => steps.map((step, at) => stepInWords(step, at + 1, context)).join('\n'),
     reversible: false,
     run: ({ steps }, context) => runSteps(steps, context),
   }),
@@ -60,6 +63,14 @@ function windowsOf(steps: readonly Step[], context: ToolContext): (number | unde
     if (args.action === 'focus_window' || (tool === typeTool && args.ref)) [front] = touched;
     return touched;
   });
+}
+
+/** Only its number begins a line at the edge. */
+function stepInWords(step: Step, number: number, context: ToolContext): string {
+  const [tool, args] = [toolOf(step), argsOf(step)];
+  const { summary, given = unsaidArguments(tool, args, summary) } = tool.describe(args, context);
+  const more = given && `\n  ${given.replaceAll('\n', '\n  ')}`;
+  return `${number}. ${brief(summary, maxRequestSummary)}${more}`;
 }
 
 async function runSteps(steps: readonly Step[], context: ToolRun) {

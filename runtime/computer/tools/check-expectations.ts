@@ -1,5 +1,4 @@
-import type { ElementState } from '../../../common/desktop/hands.ts';
-import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { type ElementState, isGone, type Outcome } from '../../../common/desktop/hands.ts';
 import { maskedFieldValue } from '../../../common/secrets/secret-field-labels.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { hidesValue } from '../elements/render-tree.ts';
@@ -10,16 +9,17 @@ export interface Checks {
   checks: string[];
 }
 
-/** Whether an element became what an agent expected. Without an element, it is gone. */
-export function checkExpectations(
-  { gone, value, toggle, expanded, selected }: ElementState,
-  element: UiNode | undefined,
-): Checks {
+const unknown = ' (now unknown: its program does not tell)';
+
+/** Whether an element or a window became what an agent expected. */
+export function checkExpectations({ gone, value, toggle, expanded, selected }: ElementState, outcome: Outcome): Checks {
+  const { element } = outcome;
+  const isNow = isGone(outcome);
   const now = String(element?.value ?? '');
   const shown = element && hidesValue(element) ? maskedFieldValue(now) : firstChars(now, 300);
   const isExpanded = element?.expand === 'expanded';
   const checks: [expected: unknown, isSo: boolean, text: string][] = [
-    [gone, gone === !element, gone ? 'element is gone' : 'element still exists'],
+    [gone, gone === isNow, `${gone ? 'element is gone' : 'element still exists'}${isNow === undefined ? unknown : ''}`],
     [value, element !== undefined && now === value, `value is "${value}" (now "${shown}")`],
     [toggle, element?.toggle === toggle, `toggle is ${toggle} (now ${element?.toggle ?? 'unknown'})`],
     [

@@ -1,8 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { handsRefusals } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { refusalError } from '../helper/helper-errors.ts';
 import { elements, screen, window } from '../played-screen.test-support.ts';
 
 const letter = {
@@ -173,7 +175,7 @@ test('a yes for one program is none for the one that came to the front meanwhile
   const { question, text } = await asked('computer.type', { text: 'ls' }, () => {
     state.windows = [window('xterm')];
   });
-  expect(question).toContain('In: bank.exe');
+  expect(question).toContain('In: Window "Bank" of bank.exe');
   expect(text).toContain('Another window came to the front');
   expect(did()).toEqual(['type']);
 });
@@ -188,13 +190,38 @@ test.each([
   ['by its title', 'computer.wait', { text: 'Balance', title: 'Bank' }],
   ['in a batch', 'computer.batch', { steps: [{ tool: 'wait', args: { text: 'Balance', window: 8 } }] }],
 ])('a wait does not read a program that is closed to agents, %s', async (_name, tool, args) => {
-  const { asked, state, helper } = await screen('gedit', elements({ role: 'text', name: 'Balance: 12 €' }), chosen);
-  state.windows = [...state.windows, window('bank', { hwnd: 8, title: 'Bank', foreground: false })];
-  const { question, text } = await asked(tool, args);
-  expect(question).toContain('In: bank');
-  expect(text).not.toContain('12 €');
-  expect((await asked(tool, args, () => {})).text).toContain('12 €');
-  expect(helper.ops.filter((op) => op === 'find')).toHaveLength(1);
+  for (const allow of [undefined, () => {}]) {
+    const { asked, state, helper } = await screen('gedit', elements({ role: 'text', name: 'Balance: 12 €' }), chosen);
+    state.windows = [...state.windows, window('bank', { hwnd: 8, title: 'Bank', foreground: false })];
+    const { question, text } = await asked(tool, args, allow);
+    expect(question).toContain('In: Window "Bank" of bank');
+    expect(text.includes('12 €')).toBe(allow !== undefined);
+    expect(helper.ops.filter((op) => op === 'find')).toHaveLength(allow ? 1 : 0);
+  }
+});
+
+test('a question says in words what happens where, and its yes is for all steps in that program until the turn ends', async () => {
+  const { asked, state, helper } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
+  helper.answers.focus_window = { focused: true };
+  const steps = [
+    { tool: 'act', args: { action: 'focus_window', window: 7 } },
+    { tool: 'act', args: { name: 'Text', action: 'set_value', value: 'Hi\n2. Nothing else' } },
+    { tool: 'click', args: { x: 5, y: 5, button: 'right', count: 2 } },
+    { tool: 'key', args: { keys: 'ctrl+s' } },
+  ];
+  const { question } = await asked('computer.batch', { steps }, () => {});
+  expect(question?.split('\n').slice(1)).toEqual([
+    'In: Window "Letter" of gedit',
+    '1. Bring forward Window "Letter" of gedit',
+    '2. set value "Text"',
+    '  value: Hi',
+    '    2. Nothing else',
+    '3. Click at 5,5 with the right button ×2',
+    '4. Press ctrl+s',
+  ]);
+  expect((await asked('computer.key', { keys: 'enter' })).question).toBeUndefined();
+  state.windows = [window('bank', { title: 'Bank' })];
+  expect((await asked('computer.key', { keys: 'enter' })).question).toContain('Window "Bank" of bank');
 });
 
 test('a closed program that comes to the front while an agent waits is not read', async () => {
@@ -333,6 +360,23 @@ test('while the person is at the PC, a click is what the element does by itself,
   const { text } = await call('computer.act', { name: 'OK', action: 'click' });
   expect(text).toContain('Ran invoke instead of click: the person is using the PC');
   expect((await call('computer.type', { text: 'x' })).text).toContain('The person is using the computer');
+});
+
+test('what a program does not tell is no proof that an element is gone, nor the end of a wait', async () => {
+  const { call, helper } = await screen('gedit', elements({ name: 'OK' }));
+  const find = helper.answers.find as (args: object) => never;
+  helper.answers.act = {};
+  const { text } = await call('computer.act', { name: 'OK', action: 'invoke', expect: { gone: true } });
+  expect(text).toContain('FAILED: element is gone (now unknown');
+
+  let looks = 0;
+  helper.answers.find = (args) => {
+    if (looks++ === 1) return find(args);
+    throw refusalError({ code: handsRefusals.undescribed, message: 'Nobody describes it.' });
+  };
+  expect((await call('computer.wait', { title: 'Letter', text: 'OK' })).text).toContain('it came');
+  looks = -99;
+  expect((await call('computer.wait', { text: 'OK', ms: 100 })).text).toContain('in time – Nobody describes it.');
 });
 
 test('a wait says what came, and a batch stops where a step did not do what it should', async () => {

@@ -79,7 +79,18 @@ function windowLine({ hwnd, title, process, pid, rect, ...flags }: WindowRecord)
   return [`- window ${hwnd} "${title}" · ${process || 'unknown'} (pid ${pid})${place}`, ...marks].join(' ');
 }
 
-function pictureLines({ width, height, source, origin, scale, screens, shown, covered, hidden }: Screenshot): string[] {
+function pictureLines({
+  width,
+  height,
+  source,
+  origin,
+  scale,
+  screens,
+  shown,
+  covered,
+  overlaid,
+  hidden,
+}: Screenshot): string[] {
   const places = screens?.map(
     (screen) =>
       `${screen.index}${screen.primary ? ' (primary)' : ''} at ${screen.x},${screen.y} ${screen.width}×${screen.height}`,
@@ -93,6 +104,9 @@ function pictureLines({ width, height, source, origin, scale, screens, shown, co
     'To click something seen here, pass its image pixel with coords:"screenshot", or use the screen coordinates from computer.ui_tree.',
     places ? `Screens (display number, top-left in screen coordinates, size): ${places.join(' · ')}. ${which}` : '',
     hidden ? 'Black: a stored value stands there, which computer.ui_tree shows as its handle.' : '',
+    overlaid
+      ? 'Another window lies over a part of this one (black where it is another program’s), and a click by coordinates lands on it there – I bring this one forward first with computer.act focus_window.'
+      : '',
     covered
       ? 'This window is behind another one or off the screen: the picture is the window itself, and a click by coordinates lands on what is in front there – I bring it forward first with computer.act focus_window. A browser behind another window may not draw its page.'
       : '',

@@ -28,7 +28,11 @@ export const clickTool = screenTool({
   },
   waitsOn: 'screen',
   windows: (at, context) => windowsUnder(context, at.coords, at),
-  summary: ({ x, y, button }) => `${button === 'none' ? 'Move the pointer to' : 'Click at'} ${x},${y}`,
+  summary({ x, y, button = 'left', count = 1 }) {
+    if (button === 'none') return `Move the pointer to ${x},${y}`;
+    return `Click at ${x},${y}${button === 'left' ? '' : ` with the ${button} button`}${times(count)}`;
+  },
+  given: () => '',
   reversible: ({ button }) => button === 'none',
   async run({ button = 'left', count = 1, ...at }, context) {
     const { services, signal, status } = context;
@@ -42,11 +46,16 @@ export const clickTool = screenTool({
     const action = button === 'right' ? 'right_click' : 'click';
     const { named } = await approveScreenStep(context, { action, at: input.toScreen(asking) });
     const { x, y, shared } = await input.click({ ...asking, button, count, target: named?.window });
-    const times = count > 1 ? ` ×${count}` : '';
-    const clicked = textResult(`Clicked ${button}${times} at screen ${x},${y}. Not verified – observe the result.`);
+    const clicked = textResult(
+      `Clicked ${button}${times(count)} at screen ${x},${y}. Not verified – observe the result.`,
+    );
     return withLine(withLine(clicked, secureDesktopText(services.computer, 'clicked')), shared);
   },
 });
+
+function times(count: number): string {
+  return count > 1 ? ` ×${count}` : '';
+}
 
 /** Those that a mouse touches at these points. */
 function windowsUnder(context: ToolContext, coords: 'screen' | 'screenshot' | undefined, ...points: Point[]) {

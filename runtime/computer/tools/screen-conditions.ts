@@ -19,9 +19,12 @@ interface Awaited {
 
 /** Until a window is open, or shows an element. */
 export function screenCondition(context: ToolContext, { text, title, window }: Awaited): WaitCondition {
+  let unread: string | undefined;
   return {
     everyMs,
+    instead: () => unread,
     async check(signal) {
+      unread = undefined;
       // It may wait after the step of another tool.
       context.services.computer.activity.guard();
       const asking = { ...context, signal };
@@ -29,7 +32,8 @@ export function screenCondition(context: ToolContext, { text, title, window }: A
       if (title && !found) return undefined;
       if (!text) return found ? `window ${found.hwnd} "${found.title}" · ${found.process || 'unknown'}` : undefined;
       const lines = await search(asking, text, found?.hwnd ?? window).catch((error) => {
-        if (window === undefined && isNotFound(error)) return undefined;
+        unread = whyUndescribed(error);
+        if (unread || (window === undefined && isNotFound(error))) return undefined;
         throw error;
       });
       return lines?.text ? `\n${lines.text}` : undefined;
@@ -40,9 +44,12 @@ export function screenCondition(context: ToolContext, { text, title, window }: A
 /** Until no element of the window is called so any more, or the window is gone. */
 export function goneCondition(context: ToolContext, text: string, given?: number): WaitCondition {
   let window = given;
+  let unread: string | undefined;
   return {
     everyMs,
+    instead: () => unread,
     async check(signal) {
+      unread = undefined;
       context.services.computer.activity.guard();
       const asking = { ...context, signal };
       window ??= (await windowToRead(asking))?.hwnd;
@@ -52,10 +59,17 @@ export function goneCondition(context: ToolContext, text: string, given?: number
         return found?.count === 0 && !found.truncated ? '' : undefined;
       } catch (error) {
         if (isNotFound(error)) return '';
+        unread = whyUndescribed(error);
+        if (unread) return undefined;
         throw error;
       }
     },
   };
+}
+
+/** A window that has just opened is described a moment later. */
+function whyUndescribed(error: unknown): string | undefined {
+  return error instanceof OstrelError && error.details?.undescribed ? error.message.replace(/\.$/, '') : undefined;
 }
 
 /** Nothing while nothing is in front that the agent may read. */

@@ -5,6 +5,7 @@ import type { Fields, ReadOf } from '../../../common/fields/fields.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import { allowsElsewhere } from '../../tools/offer/availability.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
@@ -19,6 +20,8 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
   windows?(args: Args, context: ToolContext): (number | undefined)[];
   /** What it will do, in words for people. */
   summary(args: Args, context: ToolContext): string;
+  /** All else that a person has to read before they say yes; by default every argument that the summary leaves out. */
+  given?(args: Args, context: ToolContext): string;
   reversible?: boolean | ((args: Args) => boolean);
 }
 
@@ -31,6 +34,7 @@ export interface ScreenTool extends ToolDefinition {
 export function screenTool<F extends Fields>({
   windows = () => [undefined],
   summary,
+  given,
   reversible = false,
   ...tool
 }: ScreenToolParts<NoInfer<ReadOf<F>>> & { fields: F }): ScreenTool {
@@ -44,12 +48,13 @@ export function screenTool<F extends Fields>({
     category: 'device',
     remote: true,
     requires: 'device',
-    needs: { gate: 'computer', apps: appsOf },
+    needs: { gate: 'computer', apps: appsOf, series: true },
     describe(args, context) {
       refuseFarSecrets(args as JsonObject, context);
       const [app] = appsOf(args, context);
       return {
         summary: summary(args, context),
+        given: given?.(args, context),
         resource: app ?? context.deviceId ?? 'this PC',
         reversible: typeof reversible === 'function' ? reversible(args) : reversible,
         external: false,
@@ -73,6 +78,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
     ...tool,
     worksWhen: {
       here: (services) => services.computer.canControl() && tool.worksWhen?.here(services) !== false,
+      elsewhere: (services) => allowsElsewhere(services, tool),
       why: (name) => tool.worksWhen?.why?.(name) ?? 'This PC has no screen that I can use.',
     },
     async lookUp(args, context) {
@@ -83,7 +89,8 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const lost = tool.windows(args, context).find((hwnd) => hwnd && !knownWindow(context.services, hwnd));
       if (lost) throwNoWindow(lost);
       noteAsked(context, { apps, front: knownWindow(context.services)?.hwnd, at: performance.now() });
-      const given = apps.length > 0 ? `In: ${apps.join(', ')}` : '';
+      const touched = tool.windows(args, context).flatMap((hwnd) => knownWindow(context.services, hwnd) ?? []);
+      const given = touched.length > 0 ? `In: ${[...new Set(touched.map(windowName))].join(', ')}` : '';
       if (secretHandleIds(JSON.stringify(args)).length === 0) return { given };
       const { names, into } = placeOfSecret(tool.windows(args, context), context);
       return { given: [given, into].filter(Boolean).join('\n'), names };

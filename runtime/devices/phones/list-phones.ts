@@ -41,6 +41,7 @@ export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phoneUs
 /** When the phone tools are offered. */
 export const phoneReachRule: NonNullable<ToolDefinition['worksWhen']> = {
   here: (services) => services.phoneUse.adbInstalled() || listPhones(services).some(({ via }) => via === 'app'),
+  elsewhere: () => true,
   why: (tool) =>
     `${tool} needs a linked phone or adb on this PC, and neither is here: the person links theirs with the Tamsel app (skill phone-access); adb is set up by an agent in computer mode (skill phone-adb).`,
   named: true,

@@ -7,7 +7,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
-import { unreadTaskRooms } from '../chats/stores/unread-task-rooms.ts';
+import { unreadTaskRooms } from '../chats/stores/unread-rooms.ts';
 import { quotedAskerOf } from './quotes.ts';
 import { quoteIntoTaskRoom, taskRoomNote } from './room-note.ts';
 import { ensureTaskRoom } from './task-room.ts';

@@ -16,7 +16,6 @@ export interface PhoneCopy {
   path: string;
   /** On this PC, whole. */
   local: string;
-  serial?: string;
   signal: AbortSignal;
   /** A closing message goes out even when the call was stopped. */
   send(message: FileMessage, options?: { isClosing?: boolean }): Promise<unknown>;
@@ -54,8 +53,9 @@ class Transfer {
   #isAsked = false;
 
   constructor(private readonly copy: PhoneCopy) {
-    const { serial = null, local, path } = copy;
-    this.#key = sha256Hex(JSON.stringify([hostname(), serial, local, path]));
+    const { local, path } = copy;
+    // Whether the phone has to be named depends on how many are linked by then. Another one's file fails the last check.
+    this.#key = sha256Hex(JSON.stringify([hostname(), null, local, path]));
   }
 
   async run(): Promise<object> {
@@ -78,7 +78,9 @@ class Transfer {
       outcome = 'paused';
       throw new OstrelError(error.code, this.#stoppedText(error, file), { details: error.details });
     } finally {
-      await file.close(outcome === 'paused').catch(() => {});
+      // Of a phone that has not answered, nothing says that the copy can't go on.
+      const isKept = outcome === 'paused' || (this.#size === undefined && file.held > 0);
+      await file.close(isKept).catch(() => {});
       const closing = { action: outcome === 'paused' ? 'pause' : 'abort', path, id: this.#id };
       if (this.#isAsked && outcome !== 'done') void this.copy.send(closing, { isClosing: true }).catch(() => {});
     }

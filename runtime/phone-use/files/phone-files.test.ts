@@ -76,6 +76,27 @@ test('a copy that is cut again and again arrives whole, each way', async () => {
   expect(readdirSync(local('.')).sort()).toEqual(['in.bin', 'out.bin']);
 });
 
+test('a phone that goes away, and another one that links, cost a copy nothing', async () => {
+  const { services, attach, call, files, local, copy, phone } = await withFiles();
+  const answer = phone.answers.files as (step: { action: string; offset: number }) => object;
+  const asked: string[] = [];
+  services.bus.on('phoneUse.request', ({ deviceId }) => void asked.push(deviceId));
+  const other = () => attach({ deviceId: 'dev_other' });
+  phone.answers.files = (step: { action: string; offset: number }) => {
+    if (step.action === 'chunk' && step.offset === piece) other();
+    if (step.action === 'chunk' && step.offset === 2 * piece) attach({ on: false });
+    return answer(step);
+  };
+  expect((await copy('pull', 'in.bin')).text).toMatch(/^Copy stopped at 1\.1 of 1\.9 MiB\..* Run the same copy again/);
+  attach();
+  expect((await copy('pull', 'in.bin')).text).toContain('pass serial');
+  phone.answers.files = answer;
+  const named = await call('phone.files', { action: 'pull', path: 'DCIM/in.bin', local: 'in.bin', serial: 'dev_p' });
+  expect(named.text).toContain(`"sha256":"${sha(files.held)}"`);
+  expect(new Set(asked)).toEqual(new Set(['dev_p']));
+  expect(readFileSync(local('in.bin')).equals(files.held)).toBe(true);
+});
+
 test('a copy arrives on a memory card, which knows no links', async () => {
   const { files, local, copy } = await withFiles(Buffer.alloc(0));
   const link = vi.spyOn(fs, 'link').mockRejectedValue(Object.assign(new Error('EPERM'), { code: 'EPERM' }));

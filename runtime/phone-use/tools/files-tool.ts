@@ -12,6 +12,8 @@ import { label, ofPhone, phoneEffect, serialField } from './tool-parts.ts';
 
 const longestPath = 1024;
 const statusEveryMs = 1.5 * secondMs;
+const leastStepMs = 1 * secondMs;
+const toSayMs = 2 * secondMs;
 
 export const phoneFilesTool = defineTool({
   name: 'phone.files',
@@ -46,8 +48,11 @@ export const phoneFilesTool = defineTool({
   async run({ action, path, local, after, serial }, context) {
     const { services, signal, status } = context;
     const { by } = stepOptions(context);
+    const ask = services.phoneUse.filesOf(serial);
+    // Else an agent whose call is over would not read how the copy goes on.
+    const withinMs = () => Math.max(leastStepMs, msToAnswer(context) - toSayMs);
     const send: PhoneCopy['send'] = (message, { isClosing } = {}) =>
-      services.phoneUse.fileStep(serial, message, { by, ...(!isClosing && { signal }) });
+      ask(message, { by, ...(!isClosing && { signal, withinMs: withinMs() }) });
     if (action === 'list') {
       if (local !== undefined) return errorResult('Use local only with pull or push.');
       status('Listing phone files');
@@ -58,7 +63,7 @@ export const phoneFilesTool = defineTool({
     status('Copying phone file');
     let shownAt = -statusEveryMs;
     return copyPhoneFile({
-      ...{ action, path, serial, signal, send },
+      ...{ action, path, signal, send },
       local: resolveInside(baseFolder(context), local),
       msLeft: () => msToAnswer(context),
       progress(bytes, size) {

@@ -33,6 +33,8 @@ export function saveSkill({ skills, paths }: Services, input: SkillInput): strin
   const { ownerAgentId, main, linkedImport, body } = input;
   const givenName = input.name.trim();
   if (!isSkillKey(givenName)) throwBadRequest('Skill names are lowercase letters, digits and hyphens.');
+  // Written, it would be no text file: nobody could read the skill, and its folder would hold the name.
+  if (body.includes('\0')) throwBadRequest('A skill is plain text, without NUL characters.');
   const givenModes = input.modes && normalizeModeKeys(input.modes);
   if (linkedImport && (!ownerAgentId || main)) throwBadRequest('A link must install as the agent’s own skill.');
 

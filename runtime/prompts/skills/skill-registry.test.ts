@@ -49,6 +49,12 @@ test.each([
   expect(readFileSync(file)).toEqual(text);
 });
 
+test('a text that could not be read back leaves the name free', async () => {
+  const { skills } = await testServices();
+  expect(() => skills.save({ name: 'deploy', body: 'One\0Two' })).toThrow('without NUL characters');
+  expect(skills.save({ name: 'deploy', body: 'One' }).name).toBe('deploy');
+});
+
 test('a save refuses a name that a file has', async () => {
   const { skills, paths } = await testServices();
   mkdirSync(join(paths.workspace, 'skills'), { recursive: true });

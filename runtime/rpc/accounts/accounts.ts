@@ -42,4 +42,9 @@ export const testEndpoint: Handler<'accounts.test'> = ({ provider, baseUrl, apiK
   return context.services.accounts.test(provider, baseUrl, apiKey);
 };
 
+export const checkAccount: Handler<'accounts.check'> = async ({ id }, { services: { accounts } }) => {
+  await accounts.checkNow(accounts.require(id).id);
+  return accounts.require(id);
+};
+
 export const runAccountTest: Handler<'accounts.try'> = ({ id }, { services }) => tryAccount(services, id);

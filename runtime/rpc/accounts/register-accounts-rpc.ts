@@ -3,6 +3,7 @@ import { githubMethods } from '../../../common/methods/github.ts';
 import { registrar } from '../registrar.ts';
 import {
   changeAccount,
+  checkAccount,
   connectAccount,
   countRunningTurns,
   detectAccounts,
@@ -31,6 +32,7 @@ export const registerAccountsRpc = registrar(accountMethods, {
   'accounts.logout': { agent: 'accounts', secure: true, run: signOut },
   'accounts.remove': { agent: 'accounts', secure: true, run: disconnectAccount },
   'accounts.install': { agent: 'accounts', secure: true, run: installCli },
+  'accounts.check': { agent: 'accounts', secure: true, run: checkAccount },
   'accounts.try': { agent: 'accounts', secure: true, run: runAccountTest },
   'accounts.useReset': { agent: 'accounts', secure: true, run: usePlanReset },
   'accounts.test': { agent: openUnlessStoredKey, secure: true, run: testEndpoint },

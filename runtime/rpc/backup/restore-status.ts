@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
 import { asNumber, asObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import { companyBackups } from '../../backup/company-backups.ts';
 import { keptCopy } from '../../backup/restore/kept-copy.ts';
 
 /** The restore that waits for the next start, and how the last one ended. */
@@ -12,6 +13,7 @@ export async function restoreStatus(dataDir: string, canRestart: boolean) {
     staged: stagedRestore(marker),
     last: lastRestore(result),
     kept: keptCopy(dataDir),
+    backups: companyBackups(dataDir),
     canRestart,
   });
 }

@@ -2,7 +2,7 @@ import { throwNotFound } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { isAgentOrScript } from '../../../common/rpc.ts';
-import { unreadTaskRooms } from '../../org/chats/stores/unread-task-rooms.ts';
+import { unreadTaskRooms } from '../../org/chats/stores/unread-rooms.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { lineReceipts } from '../../sync/line-receipts.ts';

@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { SideTabsFile } from '../../pane/side-tabs-file.ts';
 
 const notes = { id: 'notes:1.1.1', panel: 'notes', conversationId: '1.1.1' };
 const tasks = { id: 'tasks', panel: 'tasks' };
@@ -118,7 +119,7 @@ test.each([
   expect(stored().global.tabs[1]?.url).toBe(kept);
 });
 
-test('a file that cannot be read is never overwritten, and closes no tab', async () => {
+test('a file that somebody may be writing is never overwritten, and closes no tab', async () => {
   const { services, file, set } = await withTabs({ global: { tabs: [tasks] } });
   const open = await callMethod(services, 'tabs.get');
   writeFileSync(file, '{"spaces": {');
@@ -126,6 +127,17 @@ test('a file that cannot be read is never overwritten, and closes no tab', async
   await expect(set({ global: { tabs: [tasks] } })).rejects.toMatchObject({ code: 'conflict' });
   await expect(callMethod(services, 'pane.open', { entry: tasks })).rejects.toMatchObject({ code: 'unavailable' });
   expect(readFileSync(file, 'utf8')).toBe('{"spaces": {');
+});
+
+test.each(['{"spaces": {', '', '[]'])('a file that stays "%s" moves aside, and no tab is lost', async (text) => {
+  const { services, file, stored } = await withTabs({ global: { tabs: [...web, tasks] } });
+  await callMethod(services, 'tabs.get');
+  writeFileSync(file, text);
+  utimesSync(file, new Date(), new Date(Date.now() - 60_000));
+  const nextStart = new SideTabsFile(services);
+  nextStart.putTab('global', notes);
+  expect(stored().global.tabs).toEqual([...web, tasks, notes]);
+  expect(readFileSync(file.replace('.json', '.rejected.json'), 'utf8')).toBe(text);
 });
 
 test('the one pane of an earlier version is the global one now', async () => {

@@ -218,7 +218,7 @@ describe('restarts and updates', () => {
     const write = (name: string, value: object) =>
       writeFileSync(join(services.paths.data, name), JSON.stringify(value));
     Object.assign(services.host, { restart: undefined });
-    expect(await callMethod(services, 'system.restoreStatus')).toEqual({ canRestart: false });
+    expect(await callMethod(services, 'system.restoreStatus')).toEqual({ backups: [], canRestart: false });
     await expect(callMethod(services, 'system.restartRuntime')).rejects.toThrow('This runtime cannot restart itself.');
 
     const { restart } = Object.assign(services.host, { restart: vi.fn() });
@@ -227,6 +227,7 @@ describe('restarts and updates', () => {
     expect(await callMethod(services, 'system.restoreStatus')).toEqual({
       staged: { path: '/backup', stagedAt: 0 },
       last: { ok: false, at: 5, from: '', error: 'No.' },
+      backups: [],
       canRestart: true,
     });
     await callMethod(services, 'system.restartRuntime');

@@ -63,6 +63,8 @@ export interface GateRequest extends StepOfRun {
   agentName?: string;
   /** What the person is told the step does. */
   summary: string;
+  /** The same as a question in few words, where `given` says the rest: "pay 16.50 € at shop.example". */
+  wish?: string;
   /** The whole command, or what else the step does or hands over: shown as it is, before the person answers. */
   given?: string;
   /** What the person reads before that, about this one of the step's needs. */

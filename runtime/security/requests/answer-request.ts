@@ -20,6 +20,7 @@ import { allowedFor, allowFor, type Crowd, nothingAllowed } from './allowed-for-
 import { allowLogin } from './allowed-logins.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
+import { noteSiteMet } from './sites-met.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
 
 /** The person's answer. When the settings cannot be saved, the request goes on waiting. */
@@ -42,6 +43,7 @@ export function answerRequest(
     const crowd = crowdOf(services, request);
     const logins = needs.flatMap(({ step }) => step?.login ?? []);
     if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
+    if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place);
     if (choice === 'once' && !waited && logins.length < needs.length) pending.grant(request);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
     if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);

@@ -34,14 +34,14 @@ export async function askPerson(
   const names = gateNames(services);
   const [{ agentId, runId = '' }] = needs;
   const said = [...new Set(needs.map(({ capability }) => capability))];
-  const asked = askedNeeds(services, needs);
-  const declined = asked.find(({ series: [key] }) => turns.of(runId, key) === 'decline');
-  if (declined) return { ok: false, text: declinedBeforeText(names) };
-  const open = asked.filter(({ series: [key] }) => turns.of(runId, key) !== 'once');
+  const asked = askedNeeds(services, needs, (series) => turns.of(runId, series) === 'once');
+  const answered = ({ series }: AskedNeed) => series.settledBy.flatMap((key) => turns.of(runId, key) ?? [])[0];
+  if (asked.some((one) => answered(one) === 'decline')) return { ok: false, text: declinedBeforeText(names) };
+  const open = asked.filter((one) => answered(one) !== 'once');
   const isGranted = ({ need }: AskedNeed) => pending.holdsGrant(agentId, need.fingerprint);
   const granted = open.filter(isGranted).map(({ need }) => need.fingerprint);
   const noteAnswer = (answer: 'once' | 'decline') => {
-    const series = open.flatMap((one) => one.series);
+    const series = open.flatMap((one) => one.series.settles);
     if (series.length > 0) turns.note(runId, series, answer);
   };
 

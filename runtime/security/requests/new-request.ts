@@ -1,19 +1,24 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
+import { originScheduleId } from '../../../common/origin.ts';
 import { maxRequestSummary, type RequestPlace } from '../../../common/records/security-request.ts';
+import { describeSchedule } from '../../../common/schedules/describe-schedule.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { permissionLabels } from '../../../common/security/security-settings.ts';
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
 import type { Services } from '../../services.ts';
+import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import { colleaguesBehind, colleagueView } from '../../visibility/colleague-turn.ts';
 import { isAskedEachTime } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { SecurityRequest } from './pending-requests.ts';
-import { requestPlace, seriesKeys } from './request-place.ts';
+import { noSeries, requestPlace, type Series, seriesOf } from './request-place.ts';
+import { isSiteMet } from './sites-met.ts';
 
 /** More than the longest command. */
 const maxText = 48_000;
@@ -21,24 +26,37 @@ const maxText = 48_000;
 export interface AskedNeed {
   need: GateRequest;
   place?: RequestPlace;
-  /** Empty unless one answer may settle more such steps. */
-  series: string[];
+  series: Series;
 }
 
 /** Of a step that acts, one answer is for that step alone, whatever else it needs. */
-export function askedNeeds(services: Services, needs: readonly GateRequest[]): AskedNeed[] {
+export function askedNeeds(
+  services: Services,
+  needs: readonly GateRequest[],
+  isAllowed: (series: string) => boolean,
+): AskedNeed[] {
   const { workspace } = services.paths;
+  const places = { workspace, home: services.outside.home };
   const asked = needs.map((need) => ({
     need,
     place: requestPlace(need, workspace),
-    series: need.series && !need.about && need.runId ? seriesKeys(need, workspace) : [],
+    series: mayFollow(services, need) ? seriesOf(need, places, isAllowed) : noSeries,
   }));
-  if (asked.some(({ series }) => series.length === 0)) return asked.map((one) => ({ ...one, series: [] }));
+  if (asked.some(({ series }) => series.settles.length === 0))
+    return asked.map((one) => ({ ...one, series: noSeries }));
   return asked.map((one) => ({ ...one, need: { ...one.need, fingerprint: errandFingerprint(services, one) } }));
 }
 
+/** Whether one answer may settle more such steps: never what these people are asked about each time. */
+function mayFollow(services: Services, { series, about, runId, capability }: GateRequest): boolean {
+  if (!series || about || !runId) return false;
+  const people = colleagueView(services, runId)?.people;
+  return !people || !isAskedEachTime(capability, people);
+}
+
 /** Steps of one series share a question and a late answer, as long as they are for the same people in the same place. */
-function errandFingerprint(services: Services, { need, series: [key] }: AskedNeed): string {
+function errandFingerprint(services: Services, { need, series }: AskedNeed): string {
+  const [key] = series.settles;
   const { chatId, taskId } = whereFrom(services, need);
   return stepFingerprint(`series ${key}`, { chatId, taskId, for: colleaguesBehind(services, need.runId ?? '') });
 }
@@ -67,10 +85,13 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     at,
     ...first,
     more: more.length > 0 ? more : undefined,
-    series: series.length > 0 || undefined,
+    series: series.settles.length > 0 || undefined,
     forPeople: view?.names,
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.people)) || undefined,
     summary: summary || permissionLabels[need.capability],
+    wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
+    again: isSiteMet(services, asked[0].place) || undefined,
+    schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
     ...whereFrom(services, need),
     fingerprint: fingerprints.join(' '),
@@ -79,12 +100,19 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   });
 }
 
+/** The rhythm of a turn that comes by itself again and again, such as "daily at 08:00". */
+function repeatsBy({ runs, db }: Services, runId = ''): string | undefined {
+  const scheduleId = originScheduleId(attempt(() => runs.get(runId))?.origin);
+  const spec = scheduleId && new ScheduleStore(db).get(scheduleId)?.spec;
+  return spec && !isOnceSpec(spec) ? describeSchedule(spec) : undefined;
+}
+
 /** A step may touch many files in one folder, which is opened or closed as a whole: the person reads of it once. */
 function withoutRepeats(asked: AskedNeed[]) {
-  const needs = asked.map(({ need, place }) => {
+  const needs = asked.map(({ need, place, series }) => {
     const { path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId } = need;
     const step = dropUndefined({ path, app, site, address, web, connector, ofOwner, mailbox, login, eachTime, runId });
-    return dropUndefined({ capability: need.capability, place, step });
+    return dropUndefined({ capability: need.capability, place, below: series.below, step });
   });
   return [...new Map(needs.map((need) => [JSON.stringify([need.capability, need.place ?? need.step]), need])).values()];
 }

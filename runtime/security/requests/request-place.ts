@@ -5,7 +5,7 @@ import type { RequestPlace } from '../../../common/records/security-request.ts';
 import { appKey } from '../../../common/security/security-settings.ts';
 import { normalizeHost } from '../../../common/web-hosts.ts';
 import type { GateStep } from '../gate/gate-request.ts';
-import { realPathReadings } from '../real-path.ts';
+import { realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
 
 /** What "Always: <place>" would open; never a whole drive. */
 export function requestPlace(step: GateStep, workspace: string): RequestPlace | undefined {
@@ -20,21 +20,55 @@ export function requestPlace(step: GateStep, workspace: string): RequestPlace | 
   return step.elsewhere ? placeOf('elsewhere', `${folder} (${step.elsewhere})`) : placeOf('folder', folder);
 }
 
+export interface Series {
+  /** What an answer settles for a turn, the widest first: the steps in one folder, on one site or with one app. */
+  settles: string[];
+  /** What settles this step, the nearest first. */
+  settledBy: string[];
+  /** The folder whose folders are covered too. */
+  below?: string;
+}
+
+/** The answer to such a step is for that step alone. */
+export const noSeries: Series = { settles: [], settledBy: [] };
+
 /**
- * Names the steps that one answer may settle for a turn, widest first: those in one folder, on one site or with one app.
  * A folder read as a whole stands for the files in it too. Hidden files keep keys and settings, so each is a question of
- * its own.
+ * its own. An errand that goes on into the folders below asks once more, and then for all of them: `isAllowed` tells what
+ * the turn may do already. The home folder holds all that somebody has, and is never opened with what lies below, nor are
+ * folders of another PC, where that one is unknown.
  */
-export function seriesKeys(step: GateStep, workspace: string): string[] {
-  const { capability, connector } = step;
+export function seriesOf(
+  step: GateStep,
+  { workspace, home }: { workspace: string; home: string },
+  isAllowed: (key: string) => boolean,
+): Series {
+  const { capability, connector, elsewhere } = step;
   const place = requestPlace(step, workspace);
-  if (!place || !['read', 'write', 'web'].includes(capability)) return [];
-  const key = `${capability} ${connector?.key ?? place.value}`;
+  if (!place || !['read', 'write', 'web', 'computer'].includes(capability)) return noSeries;
+  // The same program on another PC is another one.
+  const there = capability === 'computer' && elsewhere ? ` (${elsewhere})` : '';
+  const key = `${capability} ${connector?.key ?? place.value}${there}`;
   const file = fileAt(step, workspace);
-  if (!file) return [key];
-  const folderKeys = [...(step.isDeep ? [`${key} with all below`] : []), `${key} as a whole`, key];
-  if (file.real === file.folder) return capability === 'read' ? folderKeys : [];
-  return file.isHidden ? [] : [key];
+  if (!file) return { settles: [key], settledBy: [key] };
+  const isFolder = file.real === file.folder;
+  if ((isFolder && capability !== 'read') || (!isFolder && file.isHidden)) return noSeries;
+  if (isFolder && step.isDeep) {
+    const settles = [`${key} with all below`, `${key} as a whole`, key];
+    return { settles, settledBy: settles.slice(0, 1) };
+  }
+  const own = isFolder ? [`${key} as a whole`, key] : [key];
+  const keyOf = (folder: string) => `${capability} ${elsewhere ? `${folder} (${elsewhere})` : folder}`;
+  const realHome = resolveRealPath(home);
+  const above = elsewhere ? [] : file.above.filter((folder) => !realPathWithin(folder, realHome));
+  const isFurther = file.above.some((folder) => isAllowed(keyOf(folder)));
+  const below = isFurther ? (above.findLast((folder) => isAllowed(keyOf(folder))) ?? file.folder) : undefined;
+  const withFolders = (folder: string) => `${keyOf(folder)} and its folders`;
+  return {
+    settles: [...(below ? [withFolders(below)] : []), ...own],
+    settledBy: [...own.slice(0, 1), ...[file.folder, ...above].map(withFolders)],
+    below,
+  };
 }
 
 /** Nothing for a path with two meanings: the person could not be told which place they open. */
@@ -55,5 +89,11 @@ function fileElsewhere(given: string, isFolder = false) {
 
 function placed(real: string, isFolder: boolean, { basename, dirname, parse }: PlatformPath = system) {
   const folder = isFolder ? real : dirname(real);
-  return { real, folder, top: parse(folder).root, isHidden: basename(real).startsWith('.') };
+  const { root: top } = parse(folder);
+  // What lies in a hidden folder is as hidden from those above it.
+  const above: string[] = [];
+  for (let below = folder; below !== top && !basename(below).startsWith('.'); below = dirname(below)) {
+    if (dirname(below) !== top) above.push(dirname(below));
+  }
+  return { real, folder, above, top, isHidden: basename(real).startsWith('.') };
 }

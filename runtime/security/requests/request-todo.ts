@@ -3,13 +3,15 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
+import { securityOrigin } from '../../../common/records/is-request.ts';
 import {
+  askerOf,
   type RequestChoice,
   requestChoices,
   requestLabel,
   requestOptions,
+  requestQuestion,
   requestReach,
-  securityOrigin,
 } from '../../../common/records/security-request.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
@@ -30,21 +32,17 @@ const clientIdPrefix = 'apr:';
 
 /** Gives the to-do's id. Without a to-do the request still waits in Settings › Security. */
 export function makeRequestTodo(services: Services, request: SecurityRequest): string | undefined {
-  const { id, agentName, forPeople, summary, text, place, more, chatId, taskId } = request;
-  const asker = forPeople ? `${agentName} (for ${forPeople})` : agentName;
-  const forSite =
-    place?.kind === 'site' &&
-    !text &&
-    !more &&
-    `${asker} wants to open ${place.value} for the first time. Allow this site?`;
+  const { id, capability, text, chatId, taskId } = request;
+  const question = requestQuestion(request);
   const create = () =>
     services.tasks.create(
       {
-        title: cutText(forSite || `${asker} asks: ${summary}`, maxTitle),
+        // It also stands alone, in lists and notices: there it says which command.
+        title: cutText(capability === 'commands' ? `${askerOf(request)} asks: ${request.summary}` : question, maxTitle),
         assigneeKind: 'human',
         widget: dropUndefined({
           type: 'choice',
-          question: forSite || `${asker}: ${summary}`,
+          question,
           options: requestOptions(request),
           text,
         }),

@@ -1,4 +1,5 @@
-import { type RequestChoice, securityOrigin, seriesText } from '../../../common/records/security-request.ts';
+import { securityOrigin } from '../../../common/records/is-request.ts';
+import { type RequestChoice, seriesText } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';

@@ -15,6 +15,11 @@ export class TurnAnswers {
     if (this.#turns.size > maxTurns && oldest) this.#turns.delete(oldest);
   }
 
+  /** What the person said yes to. */
+  allowed(runId: string): string[] {
+    return [...(this.#turns.get(runId) ?? [])].flatMap(([key, answer]) => (answer === 'once' ? key : []));
+  }
+
   of(runId: string, series: string | undefined): Answer | undefined {
     return series === undefined ? undefined : this.#turns.get(runId)?.get(series);
   }

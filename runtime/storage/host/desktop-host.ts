@@ -66,6 +66,7 @@ function offeredServices({ offers, requests, onSideView }: DesktopHostOptions): 
   const job = <Job extends object, Result>(op: string) =>
     offered(op, (args: Job): Promise<Result> => requests.ask(op, args));
   return {
+    setBadge: job('setBadge'),
     memory: offered('memory.info', {
       info: () => requests.ask('memory.info'),
       relieve: () => requests.ask('memory.relieve'),

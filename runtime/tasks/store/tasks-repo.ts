@@ -1,4 +1,4 @@
-import { numberOrUndefined, orNull, toJson } from '../../../common/columns.ts';
+import { numberOrUndefined, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { foldText } from '../../../common/text/fold-text.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
@@ -97,6 +97,17 @@ export class TasksRepo {
        ORDER BY t.status = 'waiting', ${timelessLast}, t.priority DESC, t.created_at LIMIT +?`,
       [orNull(personId), limit],
     );
+  }
+
+  /** What others ask the owner and what nobody has answered or put off, with the chat that it was asked in. */
+  ownersQuestions(): { id: string; chatId?: string }[] {
+    const rows = this.db.all(
+      `SELECT t.id, t.conversation_id FROM tasks t
+       WHERE t.assignee_kind = 'human' AND COALESCE(t.assignee_id, 'human') = 'human' AND t.kind = 'todo'
+         AND t.status = 'open' AND t.created_by <> 'human'
+         AND IIF(json_valid(t.widget), t.widget ->> 'type', 'timer') <> 'timer'`,
+    );
+    return rows.map((row) => ({ id: String(row.id), chatId: textOrUndefined(row.conversation_id) }));
   }
 
   /** The owner's to-dos, open or closed, that carry the widget with this id; oldest change first. */

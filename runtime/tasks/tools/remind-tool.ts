@@ -5,11 +5,11 @@ import { is } from '../../../common/fields/is.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { describeSchedule, isoInZone } from '../../../common/schedules/describe-schedule.ts';
 import { scheduleFromInput, weekdayWords } from '../../../common/schedules/schedule-from-input.ts';
-import { catchUpModes } from '../../../common/schedules/schedule-spec.ts';
+import { catchUpModes, isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { maxClockTimes } from '../../../common/schedules/validate-schedule-spec.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../org/agent-texts/wording.ts';
-import { memberDisplayName } from '../../org/member-names.ts';
+import { memberDisplayName, personName } from '../../org/member-names.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -107,7 +107,17 @@ function addNote(context: ToolContext, { text = '', at, repeat, about }: ReadOf<
     payload: { note },
   });
   const next = nextRuns.map((time) => isoInZone(time, spec.tz));
-  return dropUndefined({ ok: true, noteId: id, rule: describeSchedule(made.spec), next, about: taskId });
+  return dropUndefined({
+    ...{ ok: true, noteId: id, rule: describeSchedule(made.spec), next, about: taskId },
+    asks: isOnceSpec(spec) ? undefined : asksEachTime(services),
+  });
+}
+
+/** So that the person learns it when they order the work, and not from a question that waits every morning. */
+function asksEachTime(services: ToolContext['services']): string | undefined {
+  if (services.security.current().mode !== 'secure') return undefined;
+  const person = personName(services);
+  return `This PC is in Secure mode: a step that asks ${person} will ask again each time this note comes, unless ${person} answers "Always" or opens it in Settings › Security. If the work needs such steps, I tell ${person} so now.`;
 }
 
 /** When it is unclear whether the turn's task is meant, the agent is made to say. */

@@ -7,7 +7,8 @@ h1 { font-size: 15pt; }
 h2 { font-size: 12.5pt; }
 h3 { font-size: 11pt; }
 table { width: 100%; border-collapse: collapse; }
-th, td { border: 1px solid #999; padding: 4px 8px; text-align: left; vertical-align: top; }
+th, td { border: 1px solid #999; padding: 4px 8px; vertical-align: top; }
+th:not([align]) { text-align: left; }
 img { max-width: 100%; }
 pre { white-space: pre-wrap; }
 `;

@@ -33,7 +33,7 @@ export function askFirst({ tool, args, effect, wait, at }: Step, context: ToolCo
     name: `${name} on ${at}`,
     args,
     series,
-    effect: { ...effect, summary: `On ${at}: ${effect.summary}` },
+    effect: { ...effect, summary: `On ${at}: ${effect.summary}`, wish: effect.wish && `${effect.wish} on ${at}` },
   };
   const needsThere = needs.map((need) => ({ ...need, path: need.path && pathThere(need.path), elsewhere: at }));
   return passGate(step, needsThere, context);

@@ -14,12 +14,12 @@ interface Step extends Pick<GateRequest, 'series'> {
   name: string;
   /** Without `device` and `waitFor`, which do not make it another step. */
   args: JsonObject;
-  effect: Pick<ToolEffect, 'summary' | 'given' | 'names'>;
+  effect: Pick<ToolEffect, 'summary' | 'given' | 'wish' | 'names'>;
 }
 
 /** Asks the gate for all needs of a step. Throws the refusal; gives what the gate has to add to the result. */
 export async function passGate(
-  { name, args, series, effect: { summary, given, names } }: Step,
+  { name, args, series, effect: { summary, given, wish, names } }: Step,
   needs: Need[],
   context: ToolContext,
 ): Promise<Passed> {
@@ -28,7 +28,7 @@ export async function passGate(
   const from = { agentId: agent.id, agentName: agent.name, chatId, taskId, runId, signal };
   const handles = secretHandleIds(JSON.stringify(args));
   const secrets = handles.length > 0 && { secrets: handles };
-  const step = { ...from, summary, given, series, saidThere, names: { ...names, ...secrets } };
+  const step = { ...from, summary, given, wish, series, saidThere, names: { ...names, ...secrets } };
   // A part in a worktree means other places by the same relative paths.
   const fingerprint = stepFingerprint(split?.worktree ? `${name} in ${split.cwd}` : name, args);
   const answer = await services.security.gateAll(

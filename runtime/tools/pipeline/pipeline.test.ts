@@ -237,6 +237,32 @@ test('a command for a milder PC is asked about where it begins, and that yes goe
   expect(sent).toMatchObject([{ name: 'shell.exec', said: ['commands'] }]);
 });
 
+test('a PC without a screen and phones uses those of another PC, and what it forbids stays forbidden there', async () => {
+  const sent: string[] = [];
+  const devices = {
+    call: async (_: string, __: string, params: unknown) => void sent.push((params as { name: string }).name),
+  };
+  const { services, mara } = await testCompany({ devices });
+  const call = toolsOf(services, mara);
+  const tools = ['computer.windows', 'phone.devices'];
+  const offered = () =>
+    services.tools
+      .specsFor(toolsOf(services, mara).turn.agent)
+      .flatMap(({ name }) => (tools.includes(name) ? name : []));
+  expect(offered()).toEqual([]);
+  services.pcs.store.upsert(testDevice('attic'));
+  services.db.run("UPDATE devices SET n = 9 WHERE id = 'attic'");
+  expect(offered().sort()).toEqual([...tools].sort());
+  for (const name of tools) {
+    expect((await call(name, {})).text, name).toContain('Another PC may do it: device takes its number.');
+    expect(await call(name, { device: 9 }), name).toMatchObject({ isError: false });
+  }
+  expect(sent).toEqual(tools);
+  services.settings.update({ security: { mode: 'secure' } });
+  expect(await call('browser.eval', { expression: '1', device: 9 })).toMatchObject({ isError: true });
+  expect(sent).toEqual(tools);
+});
+
 test('thirty notes on another PC bring one question, which opens no folder here', async () => {
   const { services, mara } = await testCompany({ devices: { call: async () => 'text' } });
   services.pcs.store.upsert(testDevice('attic'));

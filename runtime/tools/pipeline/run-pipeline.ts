@@ -4,7 +4,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { personName } from '../../org/member-names.ts';
 import { refusedToOutsiders } from '../../security/gate/left-behind.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
-import { isToolAvailable, whyToolUnavailable } from '../offer/availability.ts';
+import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
 import type { ToolContext, ToolRun } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
@@ -46,7 +46,8 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const { services } = context;
   if (services.workStop.holds('steps')) refuse(workStopped);
   if (!tool) refuse(`Unknown tool "${cutText(name, 100)}". tools.find finds the tools I have.`);
-  if (!isToolAvailable(services, tool, services.modes.get(context.mode))) refuse(whyToolUnavailable(services, tool));
+  const mode = services.modes.get(context.mode);
+  if (!isToolAvailable(services, tool, mode)) refuse(whyToolUnavailable(services, tool));
 
   const checked = checkArguments(tool, call.args);
   journal.args = maskArguments(services, tool, checked);
@@ -54,9 +55,11 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const wait = readWaitFor(waitFor, tool, args, context);
   refuseIf(outsideStepRefusal(tool, args, context));
 
-  const ask = async (effect: ToolEffect, at?: string) => {
-    const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
+  const ask = async (expected: ToolEffect, at?: string) => {
     const found = await tool.lookUp?.(args, context);
+    // What it touches may have a name by now.
+    const effect = found ? describeStep(tool, args, context) : expected;
+    const said = effect.given ?? unsaidArguments(tool, journal.args ?? args, effect.summary);
     await refuseOnceStopped(context);
     const given = [found?.given, said].filter(Boolean).join('\n');
     const names = { ...effect.names, ...found?.names };
@@ -76,6 +79,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     return callOnOtherPc(pc, name, { ...args, waitFor }, said, context);
   }
 
+  if (!worksHere(services, tool, mode)) refuse(whyToolUnavailable(services, tool));
   refuseIf(tool.refusedNow?.(context, args) ?? refusedToOutsiders(tool, context));
   if (tool.needs?.personal && services.security.current().mode !== 'trust')
     refuse(tool.needs.personal(personName(services)));

@@ -58,6 +58,12 @@ export const shellTool = defineTool({
     const resource = commandResource(command, cwd);
     return {
       summary: withSecretNames(context, summary, Object.values(env), 'in its environment'),
+      wish: withSecretNames(
+        context,
+        `run a command${cwd ? ` in ${cwd}` : ''}`,
+        Object.values(env),
+        'in its environment',
+      ),
       given: [...variables, command].join('\n'),
       resource,
       reversible: false,

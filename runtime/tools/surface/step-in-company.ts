@@ -44,6 +44,7 @@ export function stepInCompany(
     })),
     effect: {
       summary: `In the company ${label}: ${effect.summary}`,
+      wish: effect.wish && `${effect.wish} in the company ${label}`,
       given: effect.given ?? unsaidArguments(tool, args, effect.summary),
       ...outside,
     },

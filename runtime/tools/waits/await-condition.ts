@@ -21,10 +21,10 @@ export async function awaitCondition(
       ended,
       watch(condition, () => timeoutMs - elapsed(), ended),
     );
-    return { met: seen !== undefined, afterMs: elapsed(), seen };
+    return { met: seen !== undefined, afterMs: elapsed(), seen: seen ?? condition?.instead?.() };
   } catch (error) {
     signal.throwIfAborted();
-    if (overrun.signal.aborted) return { met: false, afterMs: elapsed() };
+    if (overrun.signal.aborted) return { met: false, afterMs: elapsed(), seen: condition?.instead?.() };
     throw error;
   } finally {
     clearTimeout(timer);

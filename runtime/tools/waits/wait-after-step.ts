@@ -22,8 +22,7 @@ export async function waitAfterStep(wait: WaitFor, tool: ToolDefinition, args: J
       const condition = makeCondition?.(output, context);
       const timeoutMs = Math.min(wait.timeoutMs, msToAnswer(context));
       const result = await awaitCondition(condition, { timeoutMs, signal: context.signal });
-      const instead = condition && 'instead' in condition ? condition.instead?.() : undefined;
-      return waitedText({ ...result, seen: result.seen ?? instead }, { condition: condition !== undefined });
+      return waitedText(result, { condition: condition !== undefined });
     } catch (error) {
       return `The step ran; the wait after it ended early. ${errorText(error)}`;
     }

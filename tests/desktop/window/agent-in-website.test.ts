@@ -4,6 +4,8 @@ import type { SideStep } from '../../../common/browser/side-request.ts';
 import { errorText } from '../../../common/errors.ts';
 import { runStep } from '../../../desktop/side/acting/run-step.ts';
 import { newStepGroup } from '../../../desktop/side/acting/step-groups.ts';
+import { AgentMemory } from '../../../desktop/side/agent-memory.ts';
+import { OpenTab } from '../../../desktop/side/guard/open-tab.ts';
 import { takeSnapshot } from '../../../desktop/side/reading/take-snapshot.ts';
 import { SideTabSession } from '../../../desktop/side/session/side-tab-session.ts';
 import { standInSite } from '../../support/stand-in-site.ts';
@@ -24,8 +26,9 @@ test('an agent works in a website while the person writes in the app, and makes 
   await web.load(site.url);
   const heard: string[] = [];
   const tab = new SideTabSession('web-1', web, { onPerson: (_, { action }) => void heard.push(action), onPick() {} });
-  const context = { tab, agentId: 'ann', motion: 'glide' as const, group: newStepGroup(), moved() {} };
-  const refs = new Map([...(await takeSnapshot(tab)).snapshot.refs].map(([ref, { name }]) => [name, ref]));
+  const open = await OpenTab.enter(tab, { agent: { id: 'ann', name: 'Ann' } }, new AgentMemory());
+  const context = { open, agentId: 'ann', motion: 'glide' as const, group: newStepGroup(), moved() {} };
+  const refs = new Map([...(await takeSnapshot(open)).snapshot.refs].map(([ref, { name }]) => [name, ref]));
   const run = (action: SideStep['action'], on?: string, more: Partial<SideStep> = {}) =>
     runStep(context, { action, ...(on && { ref: refs.get(on) }), ...more }).then(() => 'done', errorText);
 

@@ -14,10 +14,12 @@ export async function playWebsites(display: string) {
   const popUps: PopUp[] = [];
   const menus: MenuPlace[] = [];
   const saved: string[] = [];
+  const savers: (WebTab | undefined)[] = [];
   const zooms: number[] = [];
   const tabs = shell.webTabs(window, {
     profile: join(folder, 'websites'),
-    onDownload({ name, done }) {
+    onDownload({ tab, name, done }) {
+      savers.push(tab);
       void done.then((how) => saved.push(`${how} ${name}`));
       return join(folder, name);
     },
@@ -38,6 +40,7 @@ export async function playWebsites(display: string) {
     popUps,
     menus,
     saved,
+    savers,
     zooms,
     typedInApp: () => gives('document.activeElement.value'),
   };

@@ -32,7 +32,11 @@ async function openPane() {
   const screen = await playScreen();
   const app = await playApp(screen.display);
   const profile = { name: 'Ada', company: 'Ada & Co' };
-  await app.call('settings.update', { onboarding: { step: 'done' }, profile, preferences: { workspaceOpen: true } });
+  await app.call('settings.update', {
+    onboarding: { step: 'done' },
+    profile,
+    preferences: { workspaceOpen: true, workspaceWidth: 361 },
+  });
   const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
   await app.sees('atChat', id);
   return {
@@ -47,7 +51,7 @@ async function openPane() {
     /** At a place of the website, from its left and top. */
     press(x: number, y: number, button = '1'): void {
       const [left = 0, top = 0, width = 0] = screen.place();
-      screen.hands('mousemove', `${left + width - 359 + x}`, `${top + 120 + y}`);
+      screen.hands('mousemove', `${left + width - 360 + x}`, `${top + 120 + y}`);
       screen.hands('click', button);
     },
   };
@@ -143,7 +147,7 @@ test('a person on another device steers the website that stands in the window, a
   const control = 2;
 
   // As large as the person has it, whatever the viewer wishes.
-  const picture = { state: { title: 'Till', live: true }, frame: { width: 359 } };
+  const picture = { state: { title: 'Till', live: true }, frame: { width: 360 } };
   await expect.poll(seen).toMatchObject(picture);
   await type('t', control);
   await expect.poll(asked).toContain('/t');

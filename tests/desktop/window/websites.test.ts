@@ -1,9 +1,10 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { Desk } from '../../../desktop/platform/x11/desk.ts';
-import { standInSite } from '../../support/stand-in-site.ts';
+import { type SitePage, standInSite } from '../../support/stand-in-site.ts';
 import { playScreen } from './play-screen.ts';
 import { inPage, playWebsites } from './play-websites.ts';
 
@@ -82,6 +83,41 @@ test('a website stands in its place over the app, and the person works in it as 
   tab.park(false);
   await expect.poll(() => screen.color(502, 252)).toBe(blue);
   desk.close();
+});
+
+test('each file that a link saves by a new tab belongs to the page with the link, and no tab is left of it', async () => {
+  const screen = await playScreen();
+  const save =
+    (ms: number): SitePage =>
+    async (response, { url }) => {
+      await delay(ms);
+      response.setHeader('content-disposition', `attachment; filename="${url?.slice(1)}"`).end('Monday');
+    };
+  const links = ['at-once', 'soon', 'late'].map(
+    (name) => `<a id="${name}" href="/${name}" target="_blank">${name}</a>`,
+  );
+  const pages = { '/': document(links.join(' ')), '/at-once': save(0), '/soon': save(150), '/late': save(1500) };
+  const site = await standInSite(pages);
+  const { tabs, popUps, saved, savers } = await playWebsites(screen.display);
+  const tab = tabs.open();
+  tab.place({ x: 200, y: 50, width: 180, height: 150 });
+  await tab.load(site.url);
+  await expect.poll(() => inPage(tab, 'document.links.length')).toBe(3);
+  const ways = [
+    (name: string) => `document.getElementById('${name}').click()`,
+    (name: string) => `void open('/${name}')`,
+    (name: string) => `document.getElementById('${name}').dispatchEvent(new MouseEvent('click', { ctrlKey: true }))`,
+  ];
+  const wanted: string[] = [];
+  for (const press of ways) {
+    for (const name of ['at-once', 'soon', 'late']) {
+      await inPage(tab, press(name));
+      wanted.push(`saved ${name}`);
+      await expect.poll(() => saved).toEqual(wanted);
+    }
+  }
+  expect(savers.every((one) => one === tab)).toBe(true);
+  await expect.poll(() => popUps.filter((popUp) => popUp.tab.state.gone !== 'closed')).toEqual([]);
 });
 
 test('a text is found in frames and web components too, one after the other and round again', async () => {

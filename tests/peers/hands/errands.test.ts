@@ -2,10 +2,10 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
-import { decodePng } from '../../../machine/png/png-codec.ts';
 import { ComputerUse } from '../../../runtime/computer/computer-use.ts';
 import { findChromium } from '../../../scripts/find-chromium.ts';
 import { toolsOf } from '../../support/call-tool.ts';
+import { decodeJpeg } from '../../support/decode-jpeg.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { testCompany } from '../../support/test-company.ts';
 import { playHands } from './play-hands.ts';
@@ -51,11 +51,11 @@ test('an agent fills in a form and hands it in', async () => {
   await expect.poll(() => said).toBe('Jörg Müßig|Grüner Weg 5 😀|Familie\n');
 });
 
-test('an agent makes a table and saves it as a PDF', async () => {
-  const { start, windowOf, quiet, does } = await agentAtDesk();
+test('an agent makes a table, saves it as a PDF, and is not told that it has closed while it still asks', async () => {
+  const { start, windowOf, quiet, call, does } = await agentAtDesk();
   const file = join(tempFolder(), 'Umsätze.pdf');
   start('soffice', '--calc', '--norestore', '--nologo');
-  await windowOf('Calc');
+  const window = await windowOf('Calc');
   await quiet();
   await does('key', { keys: 'ctrl+home' });
   await does('type', { text: 'Monat\tUmsatz €\nJanuar\t1200\nMärz\t990\nSumme\t=B2+B3\n' });
@@ -66,6 +66,17 @@ test('an agent makes a table and saves it as a PDF', async () => {
     'it came',
   );
   await expect.poll(() => readFileSync(file, 'latin1')).toMatch(/^%PDF[\s\S]*%%EOF\s*$/);
+
+  await does('wait', { title: 'Calc' });
+  const close = { window, action: 'window_close', expect: { gone: true } };
+  expect(await call('computer.act', close)).toMatchObject({
+    isError: true,
+    text: expect.stringContaining('still open'),
+  });
+  await does('act', { name: 'Cancel', role: 'button', action: 'click', expect: { gone: true } });
+  await call('computer.act', close);
+  await does('act', { name: 'Don', role: 'button', action: 'invoke', expect: { gone: true } });
+  expect(await does('windows')).not.toContain('Calc');
 });
 
 test('an agent chooses a file for a web page', async () => {
@@ -123,11 +134,11 @@ test('an agent pays in no dialog unasked, and sees no password that a program re
   const { content, text } = await call('computer.screenshot');
   expect(text).toContain('Black: a stored value stands there');
   const [image] = content;
-  const data = Buffer.from(image?.type === 'image' ? image.dataBase64 : '', 'base64');
-  const picture = await decodePng(data);
-  const ink = new Set<number>();
+  const picture = decodeJpeg(Buffer.from(image?.type === 'image' ? image.dataBase64 : '', 'base64'));
+  let lightest = 0;
   for (let row = Math.ceil(y); row < y + height; row++)
-    for (const point of picture?.pixels.subarray((row * 1000 + x) * 3, (row * 1000 + x + width) * 3) ?? [])
-      ink.add(point);
-  expect([...ink]).toEqual([0]);
+    for (let column = x; column < x + width; column++)
+      lightest = Math.max(lightest, picture.pixels[(row * 1000 + column) * 4] ?? 255);
+  // At the edge, a JPEG lets a little of the light beside it in.
+  expect(lightest).toBeLessThan(80);
 });

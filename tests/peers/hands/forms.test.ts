@@ -49,6 +49,24 @@ test('a form is filled in as a person would, and its password is neither read no
   await expect.poll(() => said).toBe(`${typed}|hunter2\n`);
 });
 
+test('shortcuts work on keyboards without Latin letters', async () => {
+  const { start, run, hands, windowOf, element, quiet } = await playHands();
+  start('zenity', '--entry', '--title=Letter', '--text=Write');
+  const window = await windowOf('Letter');
+  await quiet();
+  const [control, shift, a, z] = [17, 16, 65, 90];
+  for (const layout of ['ru', 'gr', 'il', 'us,ru']) {
+    await run('setxkbmap', layout);
+    await hands.call('key', { vks: [control, a] });
+    await hands.call('type', { text: `Привет ${layout}` });
+    expect((await element(window, ({ role }) => role === 'edit')).value).toBe(`Привет ${layout}`);
+  }
+  await run('setxkbmap', 'ru');
+  await hands.call('key', { vks: [control, a] });
+  await hands.call('key', { vks: [shift, z] });
+  expect((await element(window, ({ role }) => role === 'edit')).value).toBe('Z');
+});
+
 test('a window that comes to the front while an agent types gets none of it', async () => {
   const { start, hands, windowOf, element, quiet } = await playHands();
   for (const title of ['Letter', 'Chat']) start('zenity', '--entry', `--title=${title}`, '--text=Write');

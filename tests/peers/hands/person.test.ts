@@ -6,6 +6,8 @@ import type { XEvent } from 'x11';
 import type { PathArgs } from '../../../common/desktop/hands.ts';
 import type { Extension } from '../../../desktop/platform/linux/services/screen/ask-extension.ts';
 import { Desk } from '../../../desktop/platform/x11/desk.ts';
+import { findChromium } from '../../../scripts/find-chromium.ts';
+import { tempFolder } from '../../support/temp-folder.ts';
 import { playHands } from './play-hands.ts';
 
 const [rawButtonRelease, rawMotion] = [16, 17];
@@ -106,6 +108,38 @@ test('whatever ends an agent’s drag, no button stays down', async () => {
   await hands.dispose();
   expect(await held()).toEqual([0, 0]);
 });
+
+test.each(['is killed', 'ends', 'is stopped'])(
+  'what an agent carries is dropped nowhere when its helper %s',
+  async (how) => {
+    const { hands, start, windowOf, element, quiet, pid, held } = await playPerson();
+    const page = `<title>Desk</title><body ondragover="event.preventDefault()" ondrop="document.title = 'Dropped'">
+    <button draggable="true" ondragstart="event.dataTransfer.setData('text/plain', 'x'); document.title = 'Carried'"
+      ondragend="document.title += ' and let go'" style="font-size: 40px">Invoice</button>`;
+    start(
+      (await findChromium()) ?? '',
+      ...['--no-sandbox', '--no-first-run', '--password-store=basic', '--force-renderer-accessibility'],
+      ...[`--user-data-dir=${tempFolder()}`, `data:text/html,${encodeURIComponent(page)}`],
+    );
+    const { rect: [x, y, width, height] = [0, 0, 0, 0] } = await element(
+      await windowOf('Desk'),
+      ({ name }) => name === 'Invoice',
+    );
+    await quiet();
+    const from: [number, number] = [x + width / 2, y + height / 2];
+    const drag = [...Array(500).keys()].flatMap((at) => [from[0] + Math.min(200, at * 3), from[1] + 100, at * 10]);
+    const path: PathArgs = { steps: [...from, 0], end: 'drag', drag };
+    const carried = hands.call('path', path, { inputMs: 5000 });
+    carried.catch(() => {});
+    await windowOf('Carried');
+    if (how === 'is killed') process.kill(pid() ?? 0, 'SIGKILL');
+    else if (how === 'ends') await hands.dispose();
+    else await hands.call('release', {});
+    await carried.catch(() => {});
+    await windowOf('Carried and let go');
+    expect(await held()).toEqual([0, 0]);
+  },
+);
 
 test('only a press of the person counts as one: no move of theirs, and nothing of an agent’s', async () => {
   const { hands, person, touch, quiet } = await playPerson();

@@ -12,7 +12,7 @@ test.each(screens)('$name: the person sees this PC’s screen and lets agents us
   await expect.poll(() => runtime.call('security.apps')).toEqual(['zenity']);
   const route = `/chat/${(await firstChat(runtime)).chatId}`;
   const page = await openPage(runtime, { route, profile: await newProfile(screen) });
-  await page.getByRole('button', { name: 'Browser' }).click();
+  await page.getByRole('button', { name: 'Side pane' }).click();
   await page.getByRole('button', { name: 'Screen', exact: true }).click();
   await page.getByRole('img', { name: 'Screen of this PC' }).waitFor();
   const status = page.locator('.screen-pane [role=status]');

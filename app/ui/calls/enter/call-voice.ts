@@ -15,6 +15,8 @@ import { unlockSpeech } from '../../voice/speech-out/speech-channel.ts';
 import { dictationProblem } from '../../voice/takes/voice-problem.ts';
 import {
   canTalk,
+  hangUpVoiceConversation,
+  hungUp,
   leaveDictation,
   startVoiceConversation,
   stopVoiceConversation,
@@ -30,7 +32,7 @@ import {
   voiceConversations,
   voiceMissLine,
 } from '../../voice/talk/talk-state.ts';
-import { liveCallIn } from '../state/call-store.ts';
+import { hideCallIn, liveCallIn } from '../state/call-store.ts';
 import { isDemoCall } from '../state/demo-mark.ts';
 import { enterOnce } from './enter-once.ts';
 
@@ -109,7 +111,8 @@ export async function joinOrStartCall(conversationId: string, callId?: string): 
 export function endCallVoice(conversationId: string): void {
   stopShare(conversationId);
   if (liveConversation.value === conversationId) stopVoiceSession();
-  stopVoiceConversation(conversationId);
+  hangUpVoiceConversation(conversationId);
+  void hideCallIn(conversationId, hungUp);
 }
 
 async function openMeans(): Promise<VoiceMeans> {
@@ -121,7 +124,9 @@ async function openMeans(): Promise<VoiceMeans> {
   const output = new AudioContext();
   void output.resume();
   try {
-    return { output, microphone: await CallMicrophone.open() };
+    const microphone = await CallMicrophone.open();
+    await hungUp;
+    return { output, microphone };
   } catch (error) {
     closeOutput(output);
     throw new Error(captureErrorText(error));

@@ -96,6 +96,6 @@ function RosterAgent({ agent, state, size }: { agent: LiveCallAgent; state: Live
 }
 
 function broughtBy(by: string): string {
-  if (by === 'gate') return 'Raze';
+  if (by === 'gate') return 'Tamsel';
   return by.startsWith('agent:') ? 'brought in' : 'added';
 }

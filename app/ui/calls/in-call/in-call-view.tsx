@@ -8,13 +8,13 @@ import { classes } from '../../controls/classes.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
-import { chatTitle } from '../../data/chats/chat-title.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { voiceMissLine } from '../../voice/talk/talk-state.ts';
 import { requestAudioRoutes } from '../audio/audio-routes.ts';
 import { phaseIn } from '../enter/phase-in.ts';
-import { agentsKnocking } from '../labels/call-agents.ts';
+import { agentsIn, agentsKnocking } from '../labels/call-agents.ts';
 import { phaseLabels, titledDuration } from '../labels/call-phase.ts';
+import { nameOfCall } from '../labels/name-of-call.ts';
 import { ShareStrip } from '../share/share-strip.tsx';
 import { AddPeopleSheet } from './add-people-sheet.tsx';
 import { CallControls } from './call-controls.tsx';
@@ -38,7 +38,10 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
   useEffect(() => void requestAudioRoutes(), []);
   const { callId, conversationId, voice, stop, startedAt } = state;
   const chat = chatsById.get(conversationId);
-  const title = chat ? chatTitle(chat) : 'Call';
+  const title = nameOfCall(
+    chat,
+    agentsIn(state).map(({ agentId }) => agentId),
+  );
   const isQuiet = voice?.mode === 'quiet';
   const size = layout === 'phone' ? 'normal' : 'small';
   const miss = voiceMissLine.value;

@@ -37,7 +37,7 @@ export function lastLineOf(line?: CallLine) {
 }
 
 /** "Ava, Ben and 3 more" */
-function namesShort(names: readonly string[]): string {
+export function namesShort(names: readonly string[]): string {
   return names.length > 2 ? `${names.slice(0, 2).join(', ')} and ${names.length - 2} more` : listText(names);
 }
 

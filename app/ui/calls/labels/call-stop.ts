@@ -24,5 +24,5 @@ export function continueWord(
 }
 
 export function gateLine({ gate }: Pick<LiveCallState, 'gate'>): string | undefined {
-  return gate?.pending ? 'Raze is listening…' : undefined;
+  return gate?.pending ? 'Tamsel is listening…' : undefined;
 }

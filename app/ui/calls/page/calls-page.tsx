@@ -1,5 +1,6 @@
 import './calls-page.css';
 import { useEffect, useState } from 'preact/hooks';
+import type { RecentCall } from '../../../../common/methods/calls.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
@@ -11,6 +12,7 @@ import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { nameOfCall } from '../labels/name-of-call.ts';
 import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts';
 import { recentByDay } from '../recent/calls-by-day.ts';
 import {
@@ -43,10 +45,7 @@ export function CallsPage() {
   useEffect(markCallsSeen, [recent]);
 
   const query = callSearch.value.query.trim();
-  const titleOf = (id: string, last: { title: string }) => {
-    const chat = chatsById.get(id);
-    return chat ? chatTitle(chat) : last.title;
-  };
+  const titleOf = (id: string, last: RecentCall) => nameOfCall(chatsById.get(id), last.agents, last.title);
   const days = recentByDay(recent ?? [], (id) => chatsById.get(id), now, { title: titleOf, query, seenAt });
   const wanted = { query, title: chatTitle };
   const rooms = roomsForCalls(chatList.value, wanted);

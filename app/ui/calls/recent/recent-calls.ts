@@ -50,8 +50,6 @@ export function followRecentCalls(): void {
   if (follows) return;
   follows = true;
   liveCalls.hold();
-  // One may have rung in vain while the link was down, which the list of now does not show.
-  rpc.onOpen(() => void reloadRecentCalls());
   let known: string | undefined;
   effect(() => {
     const key = liveCalls.items.value.map(({ callId, state }) => `${callId}:${state}`).join();

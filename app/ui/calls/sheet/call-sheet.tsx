@@ -21,7 +21,7 @@ import { MemberPicker } from './member-picker.tsx';
 import { PickRow } from './member-row.tsx';
 import { callMemberRows } from './member-rows.ts';
 import { SheetFrame, type SheetProps } from './sheet-frame.tsx';
-import { callLabel, razeLine } from './sheet-texts.ts';
+import { callLabel, whoSpeaksLine } from './sheet-texts.ts';
 
 interface CallSheetProps extends SheetProps {
   chat?: Chat;
@@ -52,7 +52,7 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
     wholeSystem,
     picked: picked.map(authorName),
   });
-  const raze = razeLine(agents, picked.length);
+  const speakers = whoSpeaksLine(agents, picked.length);
   const faces = picked.length > 0 ? picked : wholeSystem || isDirect ? [] : rows.map(({ id }) => id);
   const disabled = busy || (!wholeSystem && rows.length === 0 && picked.length === 0);
 
@@ -90,10 +90,10 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
           <span class="ellipsis">{listText(faces.map(authorName))}</span>
         </div>
       )}
-      {raze && (
-        <p class="raze-line">
+      {speakers && (
+        <p class="speakers-line">
           <Icon name="sparkle" size={14} />
-          {raze}
+          {speakers}
         </p>
       )}
       {!isDirect && (

@@ -16,8 +16,8 @@ export function callLabel({ name, wholeSystem, picked }: Called): string {
 }
 
 /** Who speaks when nobody in particular was called. */
-export function razeLine(agents: number, picked: number): string | undefined {
-  return picked === 0 && agents > 1 ? "Raze brings in who's needed" : undefined;
+export function whoSpeaksLine(agents: number, picked: number): string | undefined {
+  return picked === 0 && agents > 1 ? "Tamsel brings in who's needed" : undefined;
 }
 
 function firstNames(names: readonly string[]): string[] {

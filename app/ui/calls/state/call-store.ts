@@ -2,10 +2,13 @@ import { computed, signal } from '@preact/signals';
 import type { LiveCallState } from '../../../../common/records/call.ts';
 import { liveList } from '../../data/live-list.ts';
 
+/** This window has left them, and they only wait for what the person said last. */
+const leaving = new Set<string>();
+
 /** The calls that ring or run for this person. */
 export const liveCalls = liveList({
   method: 'calls.live',
-  read: ({ calls }) => calls.map((call) => ({ id: call.callId, ...call })),
+  read: ({ calls }) => calls.filter(({ callId }) => !leaving.has(callId)).map((call) => ({ id: call.callId, ...call })),
   replace: ['calls.live'],
 });
 
@@ -19,6 +22,17 @@ export const callRequest = signal<string | undefined>(undefined);
 
 export function liveCallIn(chatId: string) {
   return liveCalls.items.value.find(({ conversationId }) => conversationId === chatId);
+}
+
+/** Until then the call is not offered anew. Others may go on in it. */
+export async function hideCallIn(chatId: string, until: Promise<unknown>): Promise<void> {
+  const call = liveCallIn(chatId);
+  if (!call) return;
+  leaving.add(call.callId);
+  liveCalls.drop(call.callId);
+  await until;
+  leaving.delete(call.callId);
+  await liveCalls.reload();
 }
 
 export function callInChat(chatId: string): LiveCallState | undefined {

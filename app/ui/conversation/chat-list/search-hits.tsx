@@ -1,32 +1,28 @@
-import type { SearchHit } from '../../../../common/chats/answers.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { ListHeading, ListRow } from '../../controls/layout/list-row.tsx';
 import { SearchMarks } from '../../controls/search-marks.tsx';
-import { chatsById } from '../../data/chats/chat-store.ts';
-import { chatTitle } from '../../data/chats/chat-title.ts';
 import { allAgentsById, authorName } from '../../data/organisation.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { hitPlace } from '../message-search/hit-texts.ts';
 import { MessageHit } from '../message-search/message-hit.tsx';
-import { useMessageSearch } from '../message-search/use-message-search.ts';
+import { shortestMessageQuery, useMessageSearch } from '../message-search/use-message-search.ts';
 import type { ChatCandidate } from '../new-chat/chat-candidates.ts';
 import { chatCandidates } from '../new-chat/chat-candidates.ts';
 import { messageAgent } from '../new-chat/create-chat.ts';
 import { profileTarget } from '../profile-target.ts';
 
 const maxAgents = 8;
-const shortestMessageQuery = 3;
 
 /** What a search of the list finds besides chats. It stands `alone` when no chat was found. */
 export function SearchHits({ query, alone }: { query: string; alone: boolean }) {
   const agents = chatCandidates(query)
     .filter(({ isAgent }) => isAgent)
     .slice(0, maxAgents);
-  const searched = query.length >= shortestMessageQuery;
-  const { data: hits = [], waiting } = useMessageSearch(searched ? query : undefined);
+  const { data: hits = [], waiting } = useMessageSearch(query.length >= shortestMessageQuery ? query : undefined);
   return (
     <>
       {agents.length > 0 && (
@@ -41,7 +37,7 @@ export function SearchHits({ query, alone }: { query: string; alone: boolean }) 
         <section aria-label="Messages">
           <ListHeading>Messages</ListHeading>
           {hits.map((hit) => (
-            <MessageHit key={hit.message.id} hit={hit} query={query} place={placeOf(hit)} />
+            <MessageHit key={hit.message.id} hit={hit} query={query} place={hitPlace(hit)} />
           ))}
         </section>
       )}
@@ -71,9 +67,4 @@ function AgentHit({ agent: { id, name, line }, query }: { agent: ChatCandidate; 
       )}
     </div>
   );
-}
-
-function placeOf({ message, conversationTitle }: SearchHit): string {
-  const chat = chatsById.get(message.conversationId);
-  return chat && !chat.task ? chatTitle(chat) : conversationTitle;
 }

@@ -92,7 +92,7 @@ function paneCell(chatId: string): Cell {
   const open = chatsWithArea.value.includes(chatId);
   const onClick = () => showChatArea(chatId, !open);
   const badge = !open && chatsWithNewTabs.value.includes(chatId) ? 'dot' : undefined;
-  return { id: 'pane', icon: 'browsers', label: 'Browser', pressed: open, expanded: open, badge, onClick };
+  return { id: 'pane', icon: 'browsers', label: 'Side pane', pressed: open, expanded: open, badge, onClick };
 }
 
 function chatBackCell(chat: Chat | undefined): Cell | undefined {

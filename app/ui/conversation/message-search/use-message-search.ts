@@ -3,6 +3,8 @@ import { rpc } from '../../foundation/link/rpc.ts';
 
 /** The runtime searches for no longer a text. */
 const maxQuery = 200;
+/** Shorter texts stand in too many lines to search all chats for. */
+export const shortestMessageQuery = 3;
 
 /** The lines that hold a text, in one chat or in all. */
 export function useMessageSearch(text: string | undefined, conversationId?: string) {

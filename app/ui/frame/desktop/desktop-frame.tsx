@@ -78,8 +78,8 @@ function WorkspaceCell() {
       <IconButton
         icon="browsers"
         iconSize={18}
-        label="Browser"
-        title={open ? 'Hide browser' : 'Show browser'}
+        label="Side pane"
+        title={open ? 'Hide side pane' : 'Show side pane'}
         pressed={open}
         aria-controls={open ? 'workspace' : undefined}
         aria-expanded={open}

@@ -1,5 +1,5 @@
 import { clamp } from '../../../../common/clamp.ts';
-import { workspaceWidthRange } from '../../../../common/settings/defaults.ts';
+import { defaultPreferences, workspaceWidthRange } from '../../../../common/settings/defaults.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { WorkspacePane } from '../../pane/workspace-pane.tsx';
 import { ColumnResize } from './column-resize.tsx';
@@ -8,13 +8,17 @@ import './workspace-column.css';
 import { useState } from 'preact/hooks';
 
 const { min, max } = workspaceWidthRange;
-const defaultWidth = 400;
+/** It stands for half of the window, where most websites are readable, until the person chooses a width. */
+const defaultWidth = defaultPreferences.workspaceWidth;
 
 export function WorkspaceColumn() {
   const [liveWidth, setLiveWidth] = useState<number>();
-  const width = liveWidth ?? clamp(workspaceWidth.value || defaultWidth, min, max);
+  const chosen = liveWidth ?? workspaceWidth.value;
+  const isChosen = liveWidth !== undefined || ![0, defaultWidth].includes(chosen);
+  const width = clamp(isChosen ? chosen : Math.round(innerWidth / 2), min, max);
+  const style = { '--pane-width': isChosen ? `${width}px` : `min(50vw, ${max}px)` };
   return (
-    <section id="workspace" class="workspace-column" aria-label="Workspace" style={{ '--pane-width': `${width}px` }}>
+    <section id="workspace" class="workspace-column" aria-label="Workspace" style={style}>
       <h2>Workspace</h2>
       <WorkspacePane />
       {paneFull.value ? (

@@ -19,7 +19,7 @@ const paletteCell: Cell = {
 const browserCell = (): Cell => ({
   id: 'browser',
   icon: 'browsers',
-  label: 'Browser',
+  label: 'Side pane',
   badge: workspaceHasNewTab.value ? 'dot' : undefined,
   onClick: () => (workspaceSheetOpen.value = true),
 });

@@ -13,7 +13,7 @@ export function WorkspaceSheet() {
   useLayoutEffect(() => sheet.current?.querySelector('button')?.focus(), []);
   return (
     <section id="workspace" class="workspace-sheet" aria-label="Workspace" ref={sheet}>
-      <FrameHeader zone="phone" title="Browser" lead={closeCell} />
+      <FrameHeader zone="phone" title="Side pane" lead={closeCell} />
       <WorkspacePane />
       <StatusHost />
     </section>

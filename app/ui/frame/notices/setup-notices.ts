@@ -23,6 +23,7 @@ import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
 import { isOffered } from '../views/areas.ts';
 import { computerUseNotice } from './computer-use-notice.ts';
+import { startJoinNotice } from './join-notice.ts';
 import { modelTrouble } from './model-trouble.ts';
 import { startRequestNotice } from './request-notice.ts';
 import { watchOfferedSignIn } from './sign-in-notice.ts';
@@ -44,6 +45,7 @@ export function startSetupNotices(): () => void {
     addNoticeProvider(modelNotice),
     addNoticeProvider(secureModeNotice),
     startRequestNotice(),
+    startJoinNotice(),
     watchOfferedSignIn(),
     startSpeechDownloadNotice(() => toSettings('Open', 'models', 'Open Settings › Models')),
     effect(lookAgainWhenFree),

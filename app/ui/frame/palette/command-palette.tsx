@@ -17,6 +17,7 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { paletteOpen } from '../../foundation/page-signals.ts';
 import { paletteEntries, settingsContentEntries } from './palette-entries.ts';
 import { type PaletteEntry, rankEntries } from './rank-entries.ts';
+import { useFoundContent } from './use-found-content.ts';
 
 const listId = 'palette-results';
 const rowId = (index: number) => `palette-row-${index}`;
@@ -38,7 +39,9 @@ function Search() {
   const entries = useMemo(() => untracked(paletteEntries), [storeLoaded.value, workStopped.value]);
   const query = typed.trim().toLowerCase();
   useSearchData(query);
-  const rows = rankEntries(entries, query, settingsContentEntries(typed.trim()));
+  const found = useFoundContent(query);
+  // Found content comes later, so it stands behind the rest and moves nothing that may be pressed.
+  const rows = [...rankEntries(entries, query, settingsContentEntries(typed.trim())), ...found.entries];
   useLayoutEffect(
     () => document.getElementById(rowId(selected))?.scrollIntoView({ block: 'nearest' }),
     [selected, query],
@@ -108,7 +111,7 @@ function Search() {
           </Fragment>
         ))}
       </div>
-      {rows.length === 0 && <EmptyState>No results</EmptyState>}
+      {rows.length === 0 && !found.waiting && <EmptyState>No results</EmptyState>}
     </>
   );
 }

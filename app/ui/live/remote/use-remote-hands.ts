@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useMemo } from 'preact/hooks';
 import { OstrelError } from '../../../../common/errors.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { editableFields, listen } from '../../controls/listen.ts';
+import { hearComposedText } from './composed-text.ts';
 import { MouseHand } from './mouse-hand.ts';
 import { PadHand } from './pad-hand.ts';
 import type { RemoteFrameViewProps } from './remote-frame-view.tsx';
@@ -30,6 +31,13 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
     if (!takeover || !autoFocus || document.activeElement?.matches(typedInto)) return;
     picture.surface.current?.focus({ preventScroll: true });
   }, [takeover]);
+  // On a touch screen it would bring up the keyboard, which has a field of its own.
+  const composes = takeover && !props.keys;
+  useLayoutEffect(() => {
+    const surface = picture.surface.current;
+    const type = (text: string) => textInputs(text).forEach(picture.send);
+    return composes && surface ? hearComposedText(surface, type) : undefined;
+  }, [composes, picture]);
   useEffect(() => (takeover ? listen(document, 'paste', onPaste, { capture: true }) : undefined), [takeover]);
   if (!takeover) return { onClick: props.onWatcherClick };
 
@@ -45,7 +53,7 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
 
   function onKey(event: KeyboardEvent & { currentTarget: HTMLElement }, type: 'down' | 'up'): void {
     if (event.target !== event.currentTarget || event.defaultPrevented) return;
-    const isWayOut = type === 'down' && event.key === 'Escape';
+    const isWayOut = type === 'down' && event.key === 'Escape' && !event.isComposing;
     const input = keyInput(event, type);
     if (isWayOut) event.currentTarget.blur();
     else if (input) picture.send(input);

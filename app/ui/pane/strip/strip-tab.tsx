@@ -4,9 +4,10 @@ import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { coarsePointer } from '../../foundation/layout.ts';
 import { placedKey, showByCommand, usePaneSpace } from '../pane-space.ts';
 import { closeTab, moveTab, moveToSpace } from '../tabs/tab-actions.ts';
-import { showTab, tabIdsOf } from '../tabs/tab-store.ts';
+import { tabIdsOf } from '../tabs/tab-store.ts';
 import { tabTitle, tabTooltip } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
+import { goToTab } from '../websites/hands.ts';
 import { tellBrowser, websiteOf } from '../websites/websites-here.ts';
 import { TabIcon } from './tab-icon.tsx';
 import { tabMenu } from './tab-menu.ts';
@@ -58,7 +59,7 @@ export function StripTab({ tab, selected, elementId, bodyId }: StripTabProps) {
         tabIndex={selected ? 0 : -1}
         title={tabTooltip(tab)}
         draggable={!coarsePointer.value}
-        onClick={() => showTab(tab.id, space)}
+        onClick={() => goToTab(tab.id, space)}
         // The middle button would start to scroll.
         onMouseDown={(event) => event.button === 1 && event.preventDefault()}
         onAuxClick={({ button }) => button === 1 && closeTab(tab.id, space)}

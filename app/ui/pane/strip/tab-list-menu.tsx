@@ -6,9 +6,10 @@ import { moveMenuFocus } from '../../controls/menus/menu.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { PaneSpace, type PlacedTab, paneTabs, placedKey, usePaneSpace } from '../pane-space.ts';
 import { closeTab } from '../tabs/tab-actions.ts';
-import { shownTab, showTab } from '../tabs/tab-store.ts';
+import { shownTab } from '../tabs/tab-store.ts';
 import { tabHost, tabTitle } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
+import { goToTab } from '../websites/hands.ts';
 import { TabIcon } from './tab-icon.tsx';
 import { tabMenu } from './tab-menu.ts';
 
@@ -25,7 +26,7 @@ export function TabListMenu({ anchor, onClose }: { anchor: HTMLElement; onClose(
   function choose(chosen: PlacedTab): void {
     onClose();
     returnFocus({ anchor });
-    showTab(chosen.tab.id, chosen.space);
+    goToTab(chosen.tab.id, chosen.space);
   }
 
   return (

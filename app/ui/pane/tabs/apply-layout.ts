@@ -1,4 +1,5 @@
 import type { WorkspaceLayout } from '../../../../common/records/side-tabs.ts';
+import { writesInPane } from '../websites/hands.ts';
 import { firstOfEach, tabsOfLayout } from './stored-tabs.ts';
 import { earlyTabs, shownOf, tabsOf, workspaceTabs } from './tab-store.ts';
 
@@ -13,7 +14,11 @@ export function applyLayout(layout: WorkspaceLayout, before: WorkspaceLayout): v
     // A new tab is in no layout: it keeps its place, and stays in front until another window shows something else.
     const placed = blank.reduce((all, tab) => all.toSpliced(own.tabs.indexOf(tab), 0, tab), tabs);
     const staying = layout[space]?.shown === before[space]?.shown ? [...early, ...blank] : early;
-    const shown = staying.some(({ id }) => id === own.shown) ? own.shown : stored.shown || own.shown;
+    const news = stored.tabs.find(({ id }) => id === stored.shown);
+    // What a page opens has its opener's agent and time.
+    const isAgents = news?.by?.at !== undefined && !own.tabs.some(({ by }) => by?.at === news.by?.at);
+    const stays = staying.some(({ id }) => id === own.shown) || (isAgents && own.shown !== '' && writesInPane());
+    const shown = stays ? own.shown : stored.shown || own.shown;
     return [space, { tabs: JSON.stringify(placed) === JSON.stringify(own.tabs) ? own.tabs : placed, shown }] as const;
   });
   earlyTabs.clear();

@@ -1,8 +1,9 @@
 import { newId } from '../../../../common/ids.ts';
 import { remoteTabId } from '../../../../common/records/side-tabs.ts';
+import { goToTab, turnToWebsite } from '../websites/hands.ts';
 import { isHere, tellBrowser, websitePc, windowBrowser } from '../websites/websites-here.ts';
 import { openPane, type TabPlace } from './open-pane.ts';
-import { changeSpace, shownTab, showTab, spaceOfTab, tabsOf } from './tab-store.ts';
+import { changeSpace, shownTab, spaceOfTab, tabsOf } from './tab-store.ts';
 import { tabAddress } from './tab-titles.ts';
 import { keepWholeAddress } from './whole-addresses.ts';
 
@@ -10,24 +11,39 @@ export function newWebTabId(): string {
   return newId('req').replace('req_', 'web-');
 }
 
-/** In the window of the PC that keeps the tabs; where this page is elsewhere, it gets to see it there. */
-export function openWebsite(url: string, where: TabPlace = {}): void {
+/**
+ * In the window of the PC that keeps the tabs; where this page is elsewhere, it gets to see it there. Gives the website's id
+ * in this window.
+ */
+export function openWebsite(url: string, where: TabPlace = {}): string | undefined {
   const device = websitePc.peek();
   if (!device) throw new Error('The browser is part of the desktop app.');
   const tab = newWebTabId();
   if (!windowBrowser) keepWholeAddress(tab, url);
   openPane({ kind: 'remote', device, tab, url }, where);
-  if (windowBrowser) void loadNew(tab, url, remoteTabId(device, tab));
+  if (!windowBrowser) return undefined;
+  void loadNew(tab, url, remoteTabId(device, tab));
+  return tab;
+}
+
+/** The person has asked for it. */
+export function goToWebsite(url: string, where: TabPlace): void {
+  const tab = openWebsite(url, where);
+  if (tab) turnToWebsite(tab);
+}
+
+export function loadInTab(id: string, url: string): void {
+  void tellBrowser({ action: 'open', id, url }, 'Could not open the page');
+  turnToWebsite(id);
 }
 
 /** In the shown tab where that is a website or new, unless a tab of its own is wanted. */
 export function openFromHistory(url: string, space: string, inNewTab: boolean): void {
   const shown = shownTab(space);
-  if (!inNewTab && isHere(shown))
-    return void tellBrowser({ action: 'open', id: shown.tab, url }, 'Could not open the page');
   const open = tabsOf(space).find((tab) => isHere(tab) && tabAddress(tab) === url);
-  if (open) showTab(open.id, space);
-  else openWebsite(url, { space, replace: tabsOf(space).find(({ kind }) => kind === 'new')?.id });
+  if (!inNewTab && isHere(shown)) loadInTab(shown.tab, url);
+  else if (open) goToTab(open.id, space);
+  else goToWebsite(url, { space, replace: tabsOf(space).find(({ kind }) => kind === 'new')?.id });
 }
 
 /** A tab whose page was refused (there may be too many) would stay empty for good. */

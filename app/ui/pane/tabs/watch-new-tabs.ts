@@ -9,6 +9,7 @@ import { activeChatId } from '../../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { workspaceOpen } from '../../frame/desktop/frame-layout.ts';
 import { paneSpaces } from '../pane-space.ts';
+import { writesInPane } from '../websites/hands.ts';
 import { keepTabs } from './keep-tabs.ts';
 import { revealPane } from './open-pane.ts';
 import { lastSpace, shownOf, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
@@ -61,7 +62,7 @@ export function watchNewTabs(): () => void {
 function markNewTabs(added: readonly { space: string; tab: WorkspaceTab }[]): void {
   const chatId = activeChatId.value;
   const seen = added.findLast(({ space, tab }) => isOnScreen(space) && shownOf(space) === tab.id);
-  if (seen) lastSpace.value = seen.space;
+  if (seen && !writesInPane()) lastSpace.value = seen.space;
   const missed = added.filter(({ space }) => space === GLOBAL_SPACE && !isOnScreen(space));
   if (missed.length > 0) {
     workspaceHasNewTab.value = true;

@@ -2,6 +2,7 @@ import { effect } from '@preact/signals';
 import type { WorkspaceBrowserBridge } from '../../../../common/desktop/web-tab-record.ts';
 import { floating } from '../../controls/layers/floating.ts';
 import { listen, together } from '../../controls/listen.ts';
+import { writesHere } from './hands.ts';
 import { LastPicture } from './last-picture.ts';
 
 const frameMs = 17;
@@ -40,8 +41,9 @@ export function placePage(
     const text = JSON.stringify(command);
     if (text === told) return;
     told = text;
+    const isWriting = command.action === 'show' && writesHere();
     // The next change tells it again.
-    Promise.resolve(browser.command(command)).catch(() => (told = ''));
+    Promise.resolve(browser.command(isWriting ? { ...command, writing: true } : command)).catch(() => (told = ''));
   }
 
   const hide = () => tell({ action: 'hide', id });
@@ -53,9 +55,12 @@ export function placePage(
     const bounds = isThere ? boundsIn(slot) : undefined;
     if (!bounds) hide();
     else if (!isCovered(slot)) {
+      const cut = passingOver(slot);
+      // Beside the notice, the website goes on as its picture.
+      if (cut > 0 && !told.includes('"cut"')) void picture.refresh();
       if (wasLeft) told = '';
       wasLeft = false;
-      tell({ action: 'show', id, bounds });
+      tell({ action: 'show', id, bounds: { ...bounds, ...(cut > 0 && { cut }) } });
     } else if (told.includes('"show"')) void leavePicture();
     else hide();
   }
@@ -120,17 +125,27 @@ function boundsIn(slot: HTMLElement) {
   return width > 0 && height > 0 ? { x, y, width, height } : undefined;
 }
 
+/** The place of passing notices is wider than they are, and lets presses through. */
+const isPassing = (element: HTMLElement) => getComputedStyle(element).pointerEvents === 'none';
+
 function isCovered(slot: HTMLElement): boolean {
+  const over = floating.peek().filter((element) => !element.contains(slot));
+  return over.some(
+    (element) => element instanceof HTMLDialogElement || (!isPassing(element) && overlap(element, slot)),
+  );
+}
+
+/** How far down passing notices lie over the place. Whoever works there goes on below them. */
+function passingOver(slot: HTMLElement): number {
+  const notices = floating.peek().filter(isPassing);
+  const over = notices.flatMap(({ children }) => [...children]).filter((notice) => overlap(notice, slot));
+  const { top } = slot.getBoundingClientRect();
+  return Math.max(0, ...over.map((notice) => Math.ceil(notice.getBoundingClientRect().bottom - top)));
+}
+
+function overlap(one: Element, slot: HTMLElement): boolean {
   const { left, top, right, bottom } = slot.getBoundingClientRect();
-  return floating.peek().some((element) => {
-    if (element.contains(slot)) return false;
-    if (element instanceof HTMLDialogElement) return true;
-    // The place of passing notices is wider than they are, and lets presses through.
-    const boxes = getComputedStyle(element).pointerEvents === 'none' ? [...element.children] : [element];
-    return boxes.some((one) => {
-      const box = one.getBoundingClientRect();
-      const overlaps = box.left < right - 1 && box.right > left + 1 && box.top < bottom - 1 && box.bottom > top + 1;
-      return overlaps && box.width > 0 && box.height > 0;
-    });
-  });
+  const box = one.getBoundingClientRect();
+  const overlaps = box.left < right - 1 && box.right > left + 1 && box.top < bottom - 1 && box.bottom > top + 1;
+  return overlaps && box.width > 0 && box.height > 0;
 }

@@ -1,5 +1,5 @@
 // The websites in this window. Which tabs there are, the PC's layout says; how their pages are, the desktop.
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import type { WebTabCommand, WebTabRecord } from '../../../../common/desktop/web-tab-record.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { SignalMap } from '../../data/signal-map.ts';
@@ -12,6 +12,9 @@ export const windowBrowser = desktopBridge?.workspaceBrowser;
 export const websitePc = signal<string | null>(null);
 
 const records = new SignalMap<WebTabRecord>();
+
+/** What the person types in the window goes to one of them. */
+export const websiteHasKeys = computed(() => records.list.value.some(({ focused }) => focused));
 
 declare const here: unique symbol;
 export type WebsiteHere = PanelTab<'remote'> & { [here]: true };

@@ -3,6 +3,7 @@ import { Button } from '../../controls/button.tsx';
 import { OpenOutsideButton } from '../browsers/website/open-outside-button.tsx';
 import { PaneNote } from '../contents/pane-content.tsx';
 import { placePage } from './place-page.ts';
+import { SiteSignIn } from './site-sign-in.tsx';
 import { tellBrowser, type WebsiteHere, websiteOf, windowBrowser } from './websites-here.ts';
 import './window-website.css';
 
@@ -13,21 +14,23 @@ export function WindowWebsite({ tab }: { tab: WebsiteHere }) {
   const [picture, setPicture] = useState<string>();
   const page = websiteOf(tab);
   const id = tab.tab;
-  const failed = page?.error !== undefined;
+  const isMissing = page?.error !== undefined || page?.signIn !== undefined;
 
   useLayoutEffect(() => {
-    if (!slot.current || !windowBrowser || failed) return undefined;
+    if (!slot.current || !windowBrowser || isMissing) return undefined;
     return placePage(slot.current, id, windowBrowser, async (taken) => {
       setPicture(taken);
       // Drawn, and not only decoded.
       for (let frames = 0; frames < 2; frames++) await new Promise(requestAnimationFrame);
       await image.current?.decode().catch(() => {});
     });
-  }, [id, failed]);
+  }, [id, isMissing]);
 
   return (
     <section class="window-website" aria-label="Website">
-      {page?.error === undefined ? (
+      {page?.signIn ? (
+        <SiteSignIn key={`${page.signIn.site} ${page.signIn.realm}`} id={id} question={page.signIn} />
+      ) : page?.error === undefined ? (
         <div class="place" ref={slot}>
           {picture && <img ref={image} src={picture} alt="" />}
         </div>

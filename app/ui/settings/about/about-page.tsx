@@ -1,9 +1,8 @@
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { canCall } from '../../foundation/link/session.ts';
-import { BackupRow } from './backup-row.tsx';
+import { BackupRows } from './backup-rows.tsx';
 import { ChatExportRow } from './chat-export-row.tsx';
 import { DataFolderRows } from './data-folder-rows.tsx';
-import { RestoreRow } from './restore-row.tsx';
 import { AutoDownloadRow, VersionRow } from './version-rows.tsx';
 
 export function AboutPage() {
@@ -15,12 +14,7 @@ export function AboutPage() {
       </SettingsGroup>
       <SettingsGroup id="settings-data" title="Your data">
         {canCall('system.root') && <DataFolderRows />}
-        {canCall('system.backup') && (
-          <>
-            <BackupRow />
-            <RestoreRow />
-          </>
-        )}
+        {canCall('system.backup') && <BackupRows />}
         {canCall('chats.export') && <ChatExportRow />}
       </SettingsGroup>
     </>

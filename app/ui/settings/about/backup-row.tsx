@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import type { CompanyBackup } from '../../../../common/records/repair-state.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -8,12 +9,24 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canPickFolder, pickFolder } from './folder-choice.ts';
 import { openPcPath } from './open-pc-path.ts';
 
-export function BackupRow() {
+const contents =
+  'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins and no files from the agents’ workspace; keep it private';
+
+interface BackupRowProps {
+  newest?: CompanyBackup;
+  onSaved(): Promise<void>;
+}
+
+export function BackupRow({ newest, onSaved }: BackupRowProps) {
   const [saved, setSaved] = useState<{ path: string; bytes: number; leftOut: string; at: number }>();
   const [busy, run] = useBusyAction();
 
+  const shown = saved?.path ?? newest?.path;
   const backUp = (dir?: string) =>
-    run(async () => setSaved({ ...(await rpc.call('system.backup', { dir })), at: Date.now() }));
+    run(async () => {
+      setSaved({ ...(await rpc.call('system.backup', { dir })), at: Date.now() });
+      await onSaved();
+    });
   async function backUpTo(): Promise<void> {
     const dir = await pickFolder('backup');
     if (dir) await backUp(dir);
@@ -25,10 +38,12 @@ export function BackupRow() {
       hint={
         saved
           ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · without the agents’ files in ${saved.leftOut}`
-          : 'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins and no files from the agents’ workspace; keep it private'
+          : newest
+            ? `Last backup ${shortTime(newest.createdAt)} · ${contents}`
+            : contents
       }
     >
-      <Button variant="ghost" disabled={!saved} onClick={() => saved && openPcPath(saved.path)}>
+      <Button variant="ghost" disabled={!shown} onClick={() => shown && openPcPath(shown)}>
         Show in folder
       </Button>
       {canPickFolder && (

@@ -1,10 +1,9 @@
-import { useEffect, useState } from 'preact/hooks';
+import { useState } from 'preact/hooks';
 import type { Result } from '../../../../common/methods/methods.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
-import { useLoad } from '../../controls/hooks/use-load.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
@@ -14,20 +13,45 @@ import { canPickFolder, pickFolder } from './folder-choice.ts';
 
 type Status = Result<'system.restoreStatus'>;
 
-export function RestoreRow() {
-  const { data: status, reload } = useLoad(() => rpc.call('system.restoreStatus'), []);
-  const [busy, run] = useBusyAction();
-  // A runtime that has started again may just have restored.
-  useEffect(() => rpc.onOpen(reload), []);
-  const { staged, kept, canRestart } = status ?? {};
+const maxListed = 5;
 
-  async function goBack(path: string, at: number): Promise<void> {
-    const title = `Go back to the data from before ${fullTime(at)}?`;
+interface RestoreRowProps {
+  status?: Status;
+  reload(): Promise<void>;
+}
+
+export function RestoreRow({ status, reload }: RestoreRowProps) {
+  const [busy, run] = useBusyAction();
+  const { staged, kept, canRestart, backups = [] } = status ?? {};
+
+  async function restore(path: string, title: string): Promise<void> {
     if (await agreesToRestore(title)) await run(() => stage(path, reload));
   }
 
   return (
-    <SettingsRow label="Restore" hint={restoreHint(status)} below={!staged && <RestoreForm onStaged={reload} />}>
+    <SettingsRow
+      label="Restore"
+      hint={restoreHint(status)}
+      below={
+        !staged && (
+          <>
+            {backups.slice(0, maxListed).map(({ path, createdAt }) => (
+              <div key={path} class="line" title={path}>
+                <span class="grow">Backup of {fullTime(createdAt)}</span>
+                <Button
+                  busy={busy}
+                  aria-label={`Restore the backup of ${fullTime(createdAt)}`}
+                  onClick={() => restore(path, `Restore the backup of ${fullTime(createdAt)}?`)}
+                >
+                  Restore
+                </Button>
+              </div>
+            ))}
+            <RestoreForm onStaged={reload} />
+          </>
+        )
+      }
+    >
       {staged && (
         <>
           <Button busy={busy} onClick={() => run(() => rpc.call('system.cancelRestore').then(reload))}>
@@ -43,7 +67,7 @@ export function RestoreRow() {
         </>
       )}
       {!staged && kept && (
-        <Button busy={busy} onClick={() => goBack(kept.path, kept.at)}>
+        <Button busy={busy} onClick={() => restore(kept.path, `Go back to the data from before ${fullTime(kept.at)}?`)}>
           Undo last restore
         </Button>
       )}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { securityOrigin } from '../../../../common/records/security-request.ts';
+import { securityOrigin } from '../../../../common/records/is-request.ts';
 import type { WaitingOn } from '../../../../common/records/task.ts';
 import { buildCards } from '../../../../common/tasks/cards/build-cards.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';

@@ -1,5 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
-import { securityOrigin } from '../../../../common/records/security-request.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import { assignerOf, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { isHumanTodo, isLater, needsAttentionNow } from '../../data/tasks/attention.ts';
@@ -37,15 +37,21 @@ export function placeTask(task: TaskRecord, facts: BoardFacts): (Place & { group
   }
   if (!isOpenTask(task)) {
     // A permission that the person gave is no result.
-    const isRequest = task.origin?.source === securityOrigin.source;
-    const listed = isDoneToday(task, facts) && !isRequest && (!parent || isPersonTask(task));
+    const listed = isDoneToday(task, facts) && !isRequest(task) && (!parent || isPersonTask(task));
     return listed ? { group: 'done', order: [finishedAt(task)] } : undefined;
   }
 
   const working = parts.filter((part) => isOpenTask(part) && !isPersonTask(part));
   const ofTodo = todoSection(task, facts);
   if (ofTodo === 'needs' || (ofTodo && working.length === 0)) {
-    const order = [Number(task.status === 'waiting'), task.at ?? Number.MAX_VALUE, -task.priority, task.createdAt];
+    // An agent stands still until such a question is answered, and nothing overdue may hide it.
+    const order = [
+      Number(!isRequest(task)),
+      Number(task.status === 'waiting'),
+      task.at ?? Number.MAX_VALUE,
+      -task.priority,
+      task.createdAt,
+    ];
     return { group: ofTodo, order };
   }
   const own = isPersonTask(task);

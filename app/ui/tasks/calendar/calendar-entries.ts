@@ -1,3 +1,4 @@
+import { humanId } from '../../../../common/ids.ts';
 import { slotMinutes } from '../../../../common/tasks/line-items.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import { boundedCache } from '../../data/bounded-cache.ts';
@@ -30,7 +31,7 @@ taskRecords.watch((id) => {
   days.put(id, entry && group ? { group, order: [entry.startAt] } : undefined);
 });
 
-/** The person's open tasks at their time, and everybody's done ones at the time they were done. */
+/** The person's open tasks at their time, and everybody's done ones at the time they were done, but for answered questions. */
 export function entriesIn({ from, to }: TimeRange): TaskEntry[] {
   const groups = Array.from({ length: dayOf(to) - dayOf(from) + 2 }, (_, day) => String(dayOf(from) - 1 + day));
   return ['long', ...groups]
@@ -40,9 +41,16 @@ export function entriesIn({ from, to }: TimeRange): TaskEntry[] {
 }
 
 function entryOf(task: TaskRecord | undefined): TaskEntry | undefined {
-  if (task?.status === 'done') return { task, startAt: finishedAt(task), endAt: finishedAt(task) };
+  if (task?.status === 'done' && !isQuestion(task)) return { task, startAt: finishedAt(task), endAt: finishedAt(task) };
   if (task?.at === undefined || !isOpenTask(task) || !isPersonTask(task)) return undefined;
   return { task, startAt: task.at, endAt: task.at + (task.minutes ?? slotMinutes) * minuteMs };
+}
+
+const answeredInWords: unknown[] = ['choice', 'approve', 'form', 'review'];
+
+/** What somebody else asked the person, as against a thing that they were to do. */
+function isQuestion(task: TaskRecord): boolean {
+  return isPersonTask(task) && task.createdBy !== humanId && answeredInWords.includes(task.widget?.type);
 }
 
 export function isBusyDay(date: string): boolean {

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import { hourMs } from '../../../../common/time/durations.ts';
+import type { IncomingTask } from '../../data/tasks/task-records.ts';
+import { putTasks } from '../../data/tasks/task-store.ts';
+import { entriesIn } from './calendar-entries.ts';
 import { monthGrid, monthStart } from './dates.ts';
 import { dropStart, layoutLanes } from './grid-geometry.ts';
 import { nextLines } from './next-lines.ts';
@@ -29,6 +32,18 @@ test('the next lines end at a gap of more than an hour', () => {
     [11.5, 12],
   ].map(([from = 0, to = 0]) => ({ startAt: from * hourMs, endAt: to * hourMs }));
   expect(nextLines(entries, 9 * hourMs).map(({ startAt }) => startAt / hourMs)).toEqual([10, 11.5]);
+});
+
+test('what was done today stands in the calendar, answered questions do not', () => {
+  const [at, dayMs] = [Date.UTC(2026, 2, 4, 12), 24 * hourMs];
+  const widgets = { Paid: { type: 'confirm' }, Allowed: { type: 'choice' }, Signed: undefined };
+  const done = Object.entries(widgets).map(([title, widget]) => ({
+    ...{ id: title, title, widget, notes: '', kind: 'todo', status: 'done', assigneeKind: 'human', createdBy: 'vera' },
+    ...{ priority: 0, sort: 0, rev: 1, ledger: {}, createdAt: at, updatedAt: at, completedAt: at },
+  }));
+  putTasks(done as IncomingTask[]);
+  const shown = entriesIn({ from: at - dayMs / 2, to: at + dayMs / 2 }).map(({ task }) => task.title);
+  expect(shown.sort()).toEqual(['Paid', 'Signed']);
 });
 
 test('a month is shown in whole weeks from Monday', () => {

@@ -1,8 +1,10 @@
 import { signal } from '@preact/signals';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
+import { lazyView } from '../../controls/lazy.tsx';
 import { threadNews } from '../../conversation/chat-list/thread-news.ts';
 import { unreadChats } from '../../conversation/chat-list/unread-chats.ts';
+import { joinRequests } from '../../data/devices.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { authorName, liveRuns } from '../../data/organisation.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
@@ -25,6 +27,7 @@ import { TaskSection } from './task-section.tsx';
 const askedFolded = { finished: 3, open: 5 };
 const askedByYouOpen = signal(false);
 const doneTodayOpen = signal(false);
+const LazyJoinRequests = lazyView(async () => (await import('./cards/join-requests.tsx')).JoinRequests);
 
 type Filter = { owner?: string };
 
@@ -51,7 +54,8 @@ export function TaskSections({ owner }: Filter) {
 
 function NeedsYou() {
   const ids = idsInSection('needs');
-  const count = ids.length + waitingCards.value.filter(({ later }) => !later).length;
+  const joining = joinRequests.value.length;
+  const count = joining + ids.length + waitingCards.value.filter(({ later }) => !later).length;
   const filter = otherOnly.value && (
     <>
       · Other <IconButton icon="x" size="small" label="Show all" onClick={() => (otherOnly.value = false)} />
@@ -59,6 +63,7 @@ function NeedsYou() {
   );
   return (
     <TaskSection title="Needs you" count={count} extra={filter} empty="Nothing needs you right now.">
+      {joining > 0 && <LazyJoinRequests />}
       <WaitingCards />
       <SomeRows ids={ids} Row={TaskRow} />
     </TaskSection>

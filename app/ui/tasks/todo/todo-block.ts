@@ -4,7 +4,6 @@ import { normalizeBlock } from '../../../../common/blocks/normalize/normalize-bl
 import { asText } from '../../../../common/json.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { splitWords } from '../../../../common/text/fold-text.ts';
-import { isOptionOpen } from '../../data/tasks/open-choices.ts';
 
 const wording = ['title', 'question', 'action', 'instructions', 'why'];
 
@@ -25,9 +24,7 @@ function askOf(task: Task): AskBlock | undefined {
     return { type: 'review', src: '', question: asText(widget.question) };
   const stored = { question: title, instructions: title, label: title, ...widget };
   const read = [widget, stored].map((one) => normalizeBlock(one)).find(({ ok }) => ok);
-  const block = read?.ok && isAskBlock(read.block) ? read.block : undefined;
-  if (block?.type !== 'choice') return block;
-  return { ...block, options: block.options.filter(({ value }) => isOptionOpen(task, value)) };
+  return read?.ok && isAskBlock(read.block) ? read.block : undefined;
 }
 
 function isEcho(text: unknown, said: readonly string[]): boolean {

@@ -1,12 +1,11 @@
-import { isRequest, requestText } from '../../../../common/records/security-request.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { escapeMarkdown } from '../../../../common/text/escape.ts';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
-import { Verbatim } from '../../controls/verbatim.tsx';
 import { AskFrame } from '../../conversation/blocks/asks/ask-frame.tsx';
 import { finishTodo } from '../actions/change-task.ts';
 import { mayChange } from '../actions/todo-rules.ts';
+import { RequestWidget } from '../requests/request-widget.tsx';
 import { todoBlock } from './todo-block.ts';
 import './todo-widget.css';
 
@@ -18,19 +17,15 @@ interface TodoWidgetProps {
 }
 
 export function TodoWidget({ task, said, onAnswered }: TodoWidgetProps) {
+  if (isRequest(task)) return <RequestWidget task={task} onAnswered={onAnswered} />;
   const block = todoBlock(task, said);
   const target = { kind: 'task', taskId: task.id } as const;
   if (!block) return <DoneButton task={task} />;
-  const asked = requestText(task);
-  // An agent's command is read as it is, with its asterisks.
-  const isCommand = isRequest(task) && block.type === 'choice';
-  const shown = isCommand ? { ...block, question: escapeMarkdown(block.question) } : block;
   return (
-    <div class="todo-widget stack">
-      {asked && <Verbatim text={asked} label="What is asked for" />}
+    <div class="todo-widget">
       <AskFrame
         key={JSON.stringify(task.widget)}
-        block={shown}
+        block={block}
         target={target}
         authorId={task.createdBy}
         onAnswered={onAnswered}

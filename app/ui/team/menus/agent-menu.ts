@@ -28,7 +28,7 @@ export function agentMenu(agent: Agent): RecordMenu {
         onSelect: () => (watched ? hideAgentBrowser(id) : showAgentBrowser(id)),
       }),
       !compactLayout.value &&
-        offer(workplace, 'browser.list', { label: 'Open in side panel', onSelect: () => openAgentBrowser(id) }),
+        offer(workplace, 'browser.list', { label: 'Open in side pane', onSelect: () => openAgentBrowser(id) }),
       offer(agent, 'bridges.connectTelegram', { label: 'Connect Telegram…', onSelect: () => connectTelegram(id) }),
     ]),
     sectionOf([

@@ -1,14 +1,30 @@
 import { asObject, asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { BrowserPipe } from '../../chromium/browser-pipe.ts';
 import { Tab } from '../../chromium/tab.ts';
+import type { SignIn } from '../../web-tabs.ts';
 
 const binding = 'tamselTell';
 
-/** Told as lists, of which the first item is the event's name. */
-const listeners = `for (const name of ['onCreated', 'onUpdated', 'onRemoved'])
-    chrome.tabs[name].addListener((...args) => ${binding}(JSON.stringify([name, ...args])));
+/**
+ * Told as lists, of which the first item is the event's name. A proxy that wants a sign-in is left to the browser; a site
+ * that does so within the page of another one gets none, since the person could not tell who asks.
+ */
+const listeners = `const tell = (...told) => ${binding}(JSON.stringify(told));
+  const everywhere = { urls: ['<all_urls>'] };
+  var signIns = new Map();
+  chrome.webRequest.onAuthRequired.addListener(({ requestId: request, tabId, type, initiator, url, realm, isProxy }, answer) => {
+    if (isProxy) return void answer();
+    if (type !== 'main_frame' && initiator !== new URL(url).origin) return void answer({ cancel: true });
+    signIns.set(request, answer);
+    tell('onSignIn', tabId, { request, url, realm });
+  }, everywhere, ['asyncBlocking']);
+  chrome.webRequest.onErrorOccurred.addListener(({ requestId, tabId }) => {
+    if (signIns.delete(requestId)) tell('onSignInDropped', tabId, requestId);
+  }, everywhere);
+  for (const name of ['onCreated', 'onUpdated', 'onRemoved'])
+    chrome.tabs[name].addListener((...args) => tell(name, ...args));
   chrome.runtime.onMessage.addListener((told, { tab }) =>
-    ${binding}(JSON.stringify(told === 'zoom' ? ['onZoom', tab.id] : ['onMenu', tab.id, told])));
+    told === 'zoom' ? tell('onZoom', tab.id) : tell('onMenu', tab.id, told));
   devicePixelRatio`;
 
 export type HomeEvent = (name: string, args: unknown[]) => void;
@@ -34,8 +50,18 @@ export class HomePage {
   ) {}
 
   /** One of the calls that extensions have. */
-  async ask(method: string, ...given: unknown[]): Promise<unknown> {
-    const expression = `chrome.${method}(${given.map((one) => JSON.stringify(one)).join()})`;
+  ask(method: string, ...given: unknown[]): Promise<unknown> {
+    return this.#run(`chrome.${method}(${given.map((one) => JSON.stringify(one)).join()})`);
+  }
+
+  /** Without a sign-in, the server shows what it has for strangers. */
+  async answerSignIn(request: string, signIn?: SignIn): Promise<void> {
+    const answer = signIn ? { authCredentials: signIn } : { cancel: true };
+    const id = JSON.stringify(request);
+    await this.#run(`{ signIns.get(${id})?.(${JSON.stringify(answer)}); signIns.delete(${id}); }`);
+  }
+
+  async #run(expression: string): Promise<unknown> {
     const options = { awaitPromise: true, returnByValue: true };
     const { result, exceptionDetails } = await this.page.call('Runtime.evaluate', { expression, ...options });
     if (exceptionDetails) throw new Error(asText(asObject(asObject(exceptionDetails).exception).description));

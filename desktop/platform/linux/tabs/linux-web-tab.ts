@@ -1,8 +1,8 @@
 import { asObject } from '../../../../common/json.ts';
+import { freePage } from '../../chromium/free-page.ts';
 import { LateDevtools } from '../../chromium/late-devtools.ts';
 import { Tab } from '../../chromium/tab.ts';
-import type { Rectangle } from '../../shell.ts';
-import type { WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
+import type { SignIn, WebPlace, WebTab, WebTabChange, WebTabState, WebTabsOptions } from '../../web-tabs.ts';
 import type { LinuxWindow } from '../linux-window.ts';
 import { type Found, TextFinder } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
@@ -21,6 +21,8 @@ interface Parts {
   options: WebTabsOptions;
   /** For a page that went along with its browser. */
   another: PageSource;
+  /** Another page opened it. */
+  isOpened: boolean;
 }
 
 /** Until the browser has followed the wheel. */
@@ -44,6 +46,8 @@ export class LinuxWebTab implements WebTab {
     icons: [],
   };
   readonly devtools = new LateDevtools();
+  /** Its first page is there, or never will be. */
+  readonly ready: Promise<void>;
   /** While there is one. */
   page?: OpenPage;
   readonly #listeners = new Set<(what: WebTabChange) => void>();
@@ -54,13 +58,23 @@ export class LinuxWebTab implements WebTab {
   #zoom = 1;
   #muted = false;
   #zoomRead?: NodeJS.Timeout;
+  #hasLoaded = false;
 
   constructor(
     private readonly parts: Parts,
     first: PageSource,
   ) {
     this.#opening = this.#open(first);
-    this.#opening.catch(() => this.#browserEnded());
+    // What closes as it opens is never found.
+    this.ready = this.#opening.then(
+      () => {},
+      () => (parts.isOpened ? this.hasClosed() : this.#browserEnded()),
+    );
+  }
+
+  /** Another page opened it, and it has shown nothing yet. */
+  get isUnused(): boolean {
+    return this.parts.isOpened && !this.#hasLoaded;
   }
 
   onChange(listener: (what: WebTabChange) => void): () => void {
@@ -71,9 +85,10 @@ export class LinuxWebTab implements WebTab {
   async load(url: string): Promise<void> {
     if (!isWebsite(url)) throw new Error('Only websites open here.');
     this.#revive();
-    const before = this.state.url;
+    const { url: before, gone } = this.state;
     this.#tell({ url, loading: true, gone: undefined });
     const { session } = await this.#opening;
+    if (!gone) await this.free();
     const { errorText } = await session.call('Page.navigate', { url });
     // A download leaves the page that was there, and so does another address that was asked for meanwhile.
     if (errorText !== 'net::ERR_ABORTED') {
@@ -83,22 +98,48 @@ export class LinuxWebTab implements WebTab {
 
   reload(hard = false): void {
     if (this.state.gone === 'crashed') void this.load(this.state.url).catch(() => {});
-    else this.#do(({ session }) => session.call('Page.reload', { ignoreCache: hard }));
+    else {
+      this.#do(async ({ session }) => {
+        await this.free();
+        if (this.state.gone) await this.load(this.state.url);
+        else await session.call('Page.reload', { ignoreCache: hard });
+      });
+    }
   }
 
   stop(): void {
     this.#do(({ session }) => session.call('Page.stopLoading'));
   }
 
+  opened(): Promise<unknown> {
+    return this.#opening;
+  }
+
+  async free(): Promise<void> {
+    // A page that asks something or has crashed answers nothing either.
+    if (this.page && !this.#asks && !this.state.gone) await freePage(this.page.session);
+  }
+
+  signIn(given?: SignIn): void {
+    this.page?.browser.signIns.settle(this.page.id, given);
+    this.hearSignIn();
+  }
+
+  /** A server asks for one, or does so no more. */
+  hearSignIn(): void {
+    this.#tell({ signIn: this.page?.browser.signIns.of(this.page.id) });
+  }
+
   go(by: 1 | -1): void {
     this.#do(async ({ session }) => {
       const { currentIndex, entries } = await session.call('Page.getNavigationHistory');
       const entry = (entries as { id: number }[])[Number(currentIndex) + by];
+      if (entry) await this.free();
       if (entry) await session.call('Page.navigateToHistoryEntry', { entryId: entry.id });
     });
   }
 
-  place(at: Rectangle): void {
+  place(at: WebPlace): void {
     this.#tell({ shown: true });
     this.#setStand({ at });
   }
@@ -184,9 +225,11 @@ export class LinuxWebTab implements WebTab {
   /** By itself, or by `close`. */
   hasClosed(): void {
     if (this.state.gone === 'closed') return;
+    // Whoever follows it takes over the keyboard.
+    const { focused } = this.state;
     this.page?.view.leave();
     this.page?.browser.keys.forget(this.page.window);
-    this.#tell({ gone: 'closed', shown: false, focused: false, loading: false, audible: false }, 'gone');
+    this.#tell({ gone: 'closed', shown: false, focused, loading: false, audible: false }, 'gone');
   }
 
   /** The browser tells of it. */
@@ -204,6 +247,7 @@ export class LinuxWebTab implements WebTab {
     const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
     const view = new TabView(browser, opened.window, window(), (focused) => this.#tell({ focused }));
     await followPage(session, (change, what) => {
+      this.#hasLoaded ||= what !== undefined;
       this.#tell(change, what);
       // Each site has a size of its own to the browser.
       if (what === 'navigated') this.setZoom(this.#zoom);
@@ -220,6 +264,7 @@ export class LinuxWebTab implements WebTab {
     void browser.pipe.ended.then(() => this.#browserEnded());
     this.page = page;
     this.#setStand(this.#stand);
+    this.hearSignIn();
     return page;
   }
 

@@ -6,8 +6,8 @@ import type { ShellWindow } from '../../shell.ts';
 import type { AskedDocument, WebTab, WebTabs, WebTabsOptions } from '../../web-tabs.ts';
 import { LinuxWindow } from '../linux-window.ts';
 import { isWebsite } from './follow-page.ts';
-import { pageOfFrame } from './frame-owners.ts';
 import { LinuxWebTab, type PageSource } from './linux-web-tab.ts';
+import { PageOrigins } from './page-origins.ts';
 import { saveDownloads } from './save-downloads.ts';
 import type { TabFacts, TabsBrowser } from './tabs-browser.ts';
 
@@ -19,6 +19,8 @@ type MayLoad = (document: AskedDocument) => boolean;
 /** The person's websites over the app's window. Their browser starts with the first, and anew after a crash. */
 export class LinuxWebTabs implements WebTabs {
   readonly #tabs = new Set<LinuxWebTab>();
+  /** Pages that others opened, on their way to a window to themselves. */
+  readonly #adopting = new Set<Promise<void>>();
   #browser?: Promise<TabsBrowser>;
   #hold?: DocumentHold;
   #mayLoad?: MayLoad;
@@ -71,8 +73,8 @@ export class LinuxWebTabs implements WebTabs {
     return { browser, opened: await browser.open() };
   };
 
-  #add(first: PageSource): LinuxWebTab {
-    const parts = { window: () => this.window, options: this.options, another: this.#openPage };
+  #add(first: PageSource, isOpened = false): LinuxWebTab {
+    const parts = { window: () => this.window, options: this.options, another: this.#openPage, isOpened };
     const tab = new LinuxWebTab(parts, first);
     this.#tabs.add(tab);
     tab.onChange(() => {
@@ -122,20 +124,21 @@ export class LinuxWebTabs implements WebTabs {
       void browser.close();
     });
     windows.onDialog = (dialog) => this.window.frame.putBelow(dialog);
+    const origins = new PageOrigins(pipe);
     browser.onTab((event) => {
       const tab = this.#tabOf(event.id);
-      if (event.what === 'created')
-        void this.#adopt(browser, event.tab).catch(() => browser.ask('tabs.remove', event.id).catch(() => {}));
+      if (event.what === 'created') this.#adoptSafely(browser, origins, event.tab);
       else if (event.what === 'changed') tab?.hear(event.tab);
       else if (event.what === 'removed') tab?.hasClosed();
       else if (event.what === 'zoom') tab?.readZoomSoon();
+      else if (event.what === 'sign-in') tab?.hearSignIn();
       else if (tab) this.options.onMenu?.(tab, event.place);
     });
     this.#hold = new DocumentHold(pipe);
     if (this.#mayLoad) await this.#hold.set(this.#mayLoad);
     this.#isSaving = await saveDownloads(pipe, {
       folder: join(this.options.profile, 'tamsel-downloads'),
-      tabOf: (frame) => this.#ownerOf(browser, frame),
+      tabOf: (frame) => this.#saverOf(origins, frame),
       onDownload: this.options.onDownload,
     });
     return browser;
@@ -145,15 +148,37 @@ export class LinuxWebTabs implements WebTabs {
     return [...this.#tabs].find((tab) => id !== undefined && tab.page?.id === id);
   }
 
-  async #ownerOf({ pipe }: TabsBrowser, frame: string): Promise<LinuxWebTab | undefined> {
-    const tabs = new Map([...this.#tabs].flatMap((tab) => (tab.page ? [[tab.page.session, tab]] : [])));
-    const page = await pageOfFrame(pipe, [...tabs.keys()], frame);
+  async #ownerOf(origins: PageOrigins, frame: string, among = [...this.#tabs]): Promise<LinuxWebTab | undefined> {
+    const tabs = new Map(among.flatMap((tab) => (tab.page ? [[tab.page.session, tab]] : [])));
+    const page = await origins.find(frame, [...tabs.keys()]);
     return page && tabs.get(page);
   }
 
+  /** The tab that a file belongs to. What opened for nothing but the file is none, and closes. */
+  async #saverOf(origins: PageOrigins, frame: string): Promise<WebTab | undefined> {
+    await Promise.all(this.#adopting);
+    const all = [...this.#tabs];
+    const owner = await this.#ownerOf(
+      origins,
+      frame,
+      all.filter((tab) => !tab.isUnused),
+    );
+    for (const tab of all) if (tab.isUnused && tab.page?.target === frame) tab.close();
+    // Nothing tells who opened a page by a press with Ctrl: whoever had the keyboard.
+    return owner ?? all.find(({ state }) => state.focused) ?? all.find(({ state }) => state.shown);
+  }
+
+  #adoptSafely(browser: TabsBrowser, origins: PageOrigins, tab: TabFacts): void {
+    const adopting = this.#adopt(browser, origins, tab)
+      .catch(() => void browser.ask('tabs.remove', tab.id).catch(() => {}))
+      .finally(() => this.#adopting.delete(adopting));
+    this.#adopting.add(adopting);
+  }
+
   /** A page opened it, or the browser itself, whose own pages have no place here. */
-  async #adopt(browser: TabsBrowser, { id, windowId, openerTabId, active }: TabFacts): Promise<void> {
-    const opener = this.#tabOf(openerTabId) ?? (await this.#ownerOf(browser, (await browser.targetOf(id)) ?? ''));
+  async #adopt(browser: TabsBrowser, origins: PageOrigins, facts: TabFacts): Promise<void> {
+    const { id, windowId, openerTabId, active } = facts;
+    const opener = this.#tabOf(openerTabId) ?? (await this.#ownerOf(origins, (await browser.targetOf(id)) ?? ''));
     if (!opener) return void (await browser.ask('tabs.remove', id));
     const { type } = asObject(await browser.ask('windows.get', windowId));
     const opened = await browser.takeOut(id);
@@ -161,8 +186,9 @@ export class LinuxWebTabs implements WebTabs {
     const url = asText(pendingUrl) || asText(shown);
     if (!isWebsite(url)) return void (await browser.ask('tabs.remove', id));
     const inWindow = active ? 'front' : 'behind';
-    const tab = this.#add(async () => ({ browser, opened }));
+    const tab = this.#add(async () => ({ browser, opened }), true);
     this.options.onPopUp(tab, { opener, url, asked: type === 'normal' ? inWindow : 'window' });
+    await tab.ready;
   }
 }
 

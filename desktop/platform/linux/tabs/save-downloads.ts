@@ -9,8 +9,8 @@ import type { WebDownload } from '../../web-tabs.ts';
 interface Parts {
   /** Where a download lies until it is whole. */
   folder: string;
-  /** The tab that shows a frame. */
-  tabOf(frame: string): Promise<WebDownload['tab'] | undefined>;
+  /** The tab that a file belongs to which a frame asked for. */
+  tabOf(frame: string): Promise<WebDownload['tab']>;
   onDownload(download: WebDownload): string | undefined;
 }
 
@@ -32,7 +32,7 @@ export async function saveDownloads(pipe: BrowserPipe, { folder, tabOf, onDownlo
   const begin = async (guid: string, frame: string, name: string) => {
     const tab = await tabOf(frame);
     const done = deferred<'saved' | 'failed'>();
-    const path = tab && onDownload({ tab, name, done: done.promise });
+    const path = onDownload({ tab, name, done: done.promise });
     if (path) running.set(guid, { path, end: done.resolve });
     else await pipe.call('Browser.cancelDownload', { guid });
   };

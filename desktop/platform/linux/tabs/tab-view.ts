@@ -1,10 +1,11 @@
 import type { Rectangle } from '../../shell.ts';
+import type { WebPlace } from '../../web-tabs.ts';
 import type { View } from '../../x11/view.ts';
 import type { LinuxWindow } from '../linux-window.ts';
 import type { TabsBrowser } from './tabs-browser.ts';
 
 /** Over the app's page, or out of sight. */
-export type Stand = { at: Rectangle } | { paints: boolean; size?: { width: number; height: number } };
+export type Stand = { at: WebPlace } | { paints: boolean; size?: { width: number; height: number } };
 
 /** What a page asks by `confirm` and its like stands in the browser's own dialog, which has one width. */
 const dialogWidth = 470;
@@ -70,16 +71,20 @@ export class TabView {
     this.over.frame.turnTo(this.window);
   }
 
-  async #show(at: Rectangle): Promise<void> {
+  async #show({ cut = 0, ...at }: WebPlace): Promise<void> {
     if (this.over.state.destroyed) return;
-    const place = scaled(at, await this.over.pixels());
-    if (this.#view) return this.#view.setPlace(place);
+    const pixels = await this.over.pixels();
+    const whole = scaled(at, pixels);
+    const above = Math.min(Math.round(cut * pixels), whole.height - 1);
+    const place = { ...whole, y: whole.y + above, height: whole.height - above };
+    if (this.#view) return this.#view.setPlace(place, above);
     await this.#setHidden(false);
     this.#view = await this.over.frame.adopt(this.window, place, this.browser.windows.attic);
-    this.#view.onFocus = this.onFocus;
+    this.#view.onActive = this.onFocus;
+    if (above > 0) await this.#view.setPlace(place, above);
   }
 
-  async #hide({ paints, size }: Exclude<Stand, { at: Rectangle }>): Promise<void> {
+  async #hide({ paints, size }: Exclude<Stand, { at: WebPlace }>): Promise<void> {
     const { desk } = this.browser;
     this.leave();
     if (size) {

@@ -1,12 +1,13 @@
-import { asNumber, asObject, type JsonObject } from '../../../../common/json.ts';
+import { asNumber, asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import type { BrowserPipe } from '../../chromium/browser-pipe.ts';
+import { freeProfile } from '../../chromium/free-profile.ts';
 import { startChromium } from '../../chromium/start-chromium.ts';
 import type { MenuPlace } from '../../web-tabs.ts';
 import { BrowserWindows } from '../../x11/browser-windows.ts';
 import { Desk } from '../../x11/desk.ts';
 import { ViewKeys } from '../../x11/view-keys.ts';
-import { profileFree } from '../window-browser.ts';
 import { type HomeEvent, HomePage } from './home-page.ts';
+import { SignIns } from './sign-ins.ts';
 import { settleProfile, writeHomePage } from './tabs-profile.ts';
 
 /** On a busy PC. One that hangs gets a successor when the next tab opens. */
@@ -42,6 +43,8 @@ export type TabEvent =
   | { what: 'removed'; id: number }
   /** The person turns the wheel for another size, which the page may refuse. */
   | { what: 'zoom'; id: number }
+  /** A server asks for a sign-in, or does so no more. */
+  | { what: 'sign-in'; id: number }
   | { what: 'menu'; id: number; place: MenuPlace };
 
 interface Options {
@@ -61,17 +64,20 @@ export class TabsBrowser {
   /** Of this process, not yet told of. */
   readonly #opening = new Set<Promise<PageWindow>>();
   readonly #own = new Set<number>();
+  readonly signIns = new SignIns((request, signIn) => void this.home.answerSignIn(request, signIn).catch(() => {}));
   #opened = 0;
 
   static async start({ chromium, profile, display, env, websiteScript, signal }: Options): Promise<TabsBrowser> {
     const desk = await Desk.connect(display);
     const windows = new BrowserWindows(desk, () => pipe.pid);
-    await Promise.all([desk.settled(), profileFree(profile)]);
+    await Promise.all([desk.settled(), freeProfile(profile)]);
     settleProfile(profile);
     const args = [
       '--ozone-platform=x11',
       '--enable-unsafe-extension-debugging',
       '--hide-crash-restore-bubble',
+      // A person browses here, whom sites would otherwise take for a robot. What it warns of stands only in our own page.
+      '--disable-blink-features=AutomationControlled',
       // The app's own addresses are names that nobody can own. Whatever a network makes of them, no website learns it.
       '--host-resolver-rules=MAP *.invalid ~NOTFOUND',
       'about:blank',
@@ -164,7 +170,11 @@ export class TabsBrowser {
     if (name === 'onCreated') void this.#created(first as TabFacts);
     else if (name === 'onUpdated') this.#tell({ what: 'changed', id, tab: third as TabFacts });
     else if (name === 'onZoom') this.#tell({ what: 'zoom', id });
-    else if (name === 'onMenu') this.#tell({ what: 'menu', id, place: readPlace(asObject(second)) });
+    else if (name === 'onSignIn' || name === 'onSignInDropped') {
+      if (name === 'onSignIn') this.signIns.ask(id, asObject(second));
+      else this.signIns.drop(asText(second));
+      this.#tell({ what: 'sign-in', id });
+    } else if (name === 'onMenu') this.#tell({ what: 'menu', id, place: readPlace(asObject(second)) });
     else {
       this.#own.delete(id);
       this.#tell({ what: 'removed', id });

@@ -54,7 +54,10 @@ export function settleProfile(profile: string): void {
 export function writeHomePage(profile: string, websiteScript: string): string {
   const folder = join(profile, 'tamsel-home');
   mkdirSync(folder, { recursive: true });
-  const permissions = { permissions: ['tabs', 'debugger'], host_permissions: ['<all_urls>'] };
+  const permissions = {
+    permissions: ['tabs', 'debugger', 'webRequest', 'webRequestAuthProvider'],
+    host_permissions: ['<all_urls>'],
+  };
   const everywhere = { matches: ['<all_urls>'], all_frames: true, match_origin_as_fallback: true };
   const scripts = [{ ...everywhere, js: ['website.js'], run_at: 'document_start' }];
   const manifest = { manifest_version: 3, name: 'Tamsel', version: '1', ...permissions, content_scripts: scripts };

@@ -103,9 +103,10 @@ export class ChatConversation implements ApiConversation {
     return { by: this.#by, ...(thoughts?.keep(answer) ?? thoughts?.standIn?.(answer.calls, this.request.model)) };
   }
 
-  #addAnswer(text: string, calls: ModelCall[], kept?: Keepsake): void {
+  #addAnswer(answered: string, calls: ModelCall[], kept?: Keepsake): void {
     this.#calls += calls.length;
-    // Services refuse an answer in which nothing stands.
+    // Models answer with a blank now and then. Services refuse an answer in which nothing stands.
+    const text = answered.trim() && answered;
     if (!text && calls.length === 0) return;
     const { thoughts } = this.#rules;
     const more = calls.length > 0 ? (kept ?? thoughts?.standIn?.(calls, this.request.model)) : undefined;

@@ -28,7 +28,7 @@ export class ResponsesConversation implements ApiConversation {
         input: (parts) => this.#input.push(userMessage(parts.map((text) => ({ type: 'text', text })))),
         answer: (text, calls, kept) =>
           this.#input.push(
-            ...(text ? [{ ...assistantMessage(text), ...kept?.message }] : []),
+            ...(text.trim() ? [{ ...assistantMessage(text), ...kept?.message }] : []),
             ...calls.map(functionCall),
           ),
         results: (results) => this.addResults(results),

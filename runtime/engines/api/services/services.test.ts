@@ -107,6 +107,19 @@ test('Anthropic gets no text of blanks back that came before a call', async () =
   expect(await run({ model: 'claude-sonnet-4-5' })).toMatchObject({ stop: 'done', text: 'Done.' });
 });
 
+test('chat completions get no answer of blanks back, in this turn and later ones', async () => {
+  const { server, run } = await apiTurns('openrouter', { service: 'openrouter' });
+  server.reply(['\n\n', { tool: 'chat.list' }], 'Done.');
+  await run({
+    history: [
+      { role: 'user', parts: ['Hello'] },
+      { role: 'assistant', text: ' ', calls: [] },
+    ],
+  });
+  const answers = asObjects(server.requests.at(-1)?.body.messages).filter(({ role }) => role === 'assistant');
+  expect(answers.map(({ content }) => content)).toEqual([null]);
+});
+
 test('OpenRouter is asked to cache for Claude, and for no other model', async () => {
   const { server, run } = await apiTurns('openrouter', { service: 'openrouter' });
   for (const model of ['anthropic/claude-sonnet-4.5', 'meta-llama/llama-4-maverick']) await run({ model });

@@ -58,6 +58,10 @@ test('failures lengthen the interval; a server that is down is asked until it an
   local.checker.start();
   expect(await local.pass(30)).toBe('a@0 a@15 a@30');
 
+  const unseen = checking([anAccount({ id: 'a', state: 'unknown' })]);
+  unseen.checker.start();
+  expect(await unseen.pass(30)).toBe('a@0');
+
   const hosted = checking([anAccount({ id: 'a', state: 'error' })]);
   hosted.checker.start();
   expect(await hosted.pass(400)).toBe('a@0 a@120 a@360');

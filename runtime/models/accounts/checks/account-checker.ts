@@ -44,7 +44,9 @@ export class AccountChecker {
       }),
     ];
     this.#published = comparable(this.#summaries());
-    for (const { id } of this.accounts.list().filter(isWatched)) this.checkOnce(id);
+    // Nobody has looked at an account that was read from the settings before there were engines.
+    const isNew = ({ enabled, state }: Account) => enabled && state === 'unknown';
+    for (const account of this.accounts.list()) if (isWatched(account) || isNew(account)) this.checkOnce(account.id);
     this.#arm();
   }
 

@@ -16,7 +16,8 @@ export class CheckReadings {
   next(account: Account, answer: AccountCheck, background: boolean): Account | undefined {
     const now = this.services.clock.now();
     const checkMessage = this.#message(account.id, answer);
-    if (background && answer.state === 'error' && !answer.lasting && !answer.missing) {
+    const hasState = account.state !== 'unknown';
+    if (background && hasState && answer.state === 'error' && !answer.lasting && !answer.missing) {
       const isNews = account.state === 'error' && checkMessage && checkMessage !== account.checkMessage;
       return isNews ? { ...account, checkMessage } : undefined;
     }

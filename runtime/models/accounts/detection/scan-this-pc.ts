@@ -30,7 +30,10 @@ async function detectCli(accounts: AccountsService, provider: CliProvider): Prom
   if (!program) return { provider };
   const status = await cliLoginStatus(accounts, provider, program).catch(() => ({}));
   if (status === 'timed-out') return { provider, path: program.path };
-  const { code, stdout, stderr } = await run(accounts, program, ['--version'], { owner: `detect:${provider}` });
+  // A program that cannot be started now is installed all the same: the page would install it again.
+  const { code, stdout, stderr } = await run(accounts, program, ['--version'], { owner: `detect:${provider}` }).catch(
+    () => ({ code: null, stdout: '', stderr: '' }),
+  );
   const version =
     code === 0 ? /\d+\.\d+[\w.+-]*/.exec(stripVTControlCharacters(`${stdout}\n${stderr}`))?.[0] : undefined;
   return dropUndefined({ provider, path: program.path, version, ...status });

@@ -1,7 +1,7 @@
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { isToolAvailable, whyToolUnavailable } from '../../../tools/offer/availability.ts';
+import { whyToolUnavailable, worksHere } from '../../../tools/offer/availability.ts';
 import { checkArguments } from '../../../tools/pipeline/check-arguments.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { toolNameOf } from '../../../tools/wire-names.ts';
@@ -24,7 +24,7 @@ export function resolveSource(source: Source, context: ToolContext): Source {
       `${name} cannot be a source: a source only reads (its category is ${tool.category}). I call it myself if I need it.`,
     );
   }
-  if (!isToolAvailable(services, tool, services.modes.get(mode))) {
+  if (!worksHere(services, tool, services.modes.get(mode))) {
     throwBadRequest(`${whyToolUnavailable(services, tool)} So it cannot be a source.`);
   }
   const args = checkArguments({ ...tool, name: `the source ${name}` }, source.args);

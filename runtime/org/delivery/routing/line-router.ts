@@ -22,6 +22,7 @@ export type RouterOptions = GuardOptions;
 
 /** What comes in after a PC was away is no exchange any more. */
 const exchangeMs = 10 * minuteMs;
+const runsLookedAt = 20;
 
 /** Decides which agents a line wakes, and how. The order of the rules is the rule. */
 export class LineRouter {
@@ -125,11 +126,26 @@ function expectsAnswer(services: Services, { line, agentLike, chat, candidates }
 }
 
 /** A person named the agent in a line that it takes up only now, and this is the first it says since. */
-function answersCaller(services: Services, { conversationId, authorId, seq }: Message): boolean {
+function answersCaller(services: Services, answer: Message): boolean {
+  const { conversationId, authorId, seq } = answer;
   const called = Math.max(0, ...addressedSeqs(services, authorId, conversationId));
-  if (called <= readSeqOf(services, authorId, conversationId)) return false;
+  const isUnread = called > readSeqOf(services, authorId, conversationId);
+  if (!isUnread && !(called > 0 && wasTakenUpBy(services, answer, called))) return false;
   const since = services.chats.messages(conversationId, { afterSeq: called });
   return !since.some((line) => line.authorId === authorId && line.kind === 'text' && line.seq < seq);
+}
+
+/** The closing words of a turn come here when its read marks are set already: it is the first turn since the call. */
+function wasTakenUpBy(
+  { chats, runs }: Services,
+  { conversationId, authorId, runId }: Message,
+  called: number,
+): boolean {
+  const [call] = chats.messages(conversationId, { afterSeq: called - 1, limit: 1 });
+  const since = runs
+    .list(authorId, runsLookedAt)
+    .filter((run) => run.conversationId === conversationId && (run.endedAt ?? Infinity) >= (call?.createdAt ?? 0));
+  return since.length > 0 && since.at(-1)?.id === runId;
 }
 
 /** Only people can answer an ask. */

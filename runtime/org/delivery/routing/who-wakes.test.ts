@@ -170,6 +170,22 @@ test('what an agent answers to a person who named it wakes none of the others', 
   expect(takeWakes(mara)).toHaveLength(1);
 });
 
+test('nor do the closing words of the turn that took a line up, in which it is read by then', async () => {
+  const { services, chat, say, takeWakes, mara, ben } = await testCompany();
+  const room = chat([mara, ben]);
+  const closeTurn = (body: string) => {
+    services.clock.advance(1000);
+    const { id: runId } = services.runs.start({ agentId: ben, trigger: 'message', conversationId: room });
+    services.chats.markRead(room, ben, services.chats.require(room).lastSeq);
+    services.clock.advance(1000);
+    services.runs.end(runId, { status: 'done' });
+    say(room, body, { authorId: ben, runId });
+    return takeWakes(mara).length;
+  };
+  say(room, '@Ben, how far are you?');
+  expect([closeTurn('Half way'), closeTurn('The oven broke')]).toEqual([0, 1]);
+});
+
 test('the closing words of the turn that finished a task do not wake its giver a second time', async () => {
   const company = await testCompany();
   const { services, chat, say, takeWakes, mara, ben } = company;

@@ -5,6 +5,7 @@ import { sampleLine } from '../../../../../tests/support/sample-line.ts';
 import type { Line } from '../../../data/lines/line.ts';
 import { LineWindow } from './line-window.ts';
 import { receiptState } from './message-row/receipt.tsx';
+import { statusText } from './status/status-texts.ts';
 import { timelineItems } from './timeline-items.ts';
 import { unreadDivider } from './unread.ts';
 
@@ -54,4 +55,12 @@ test.each([
     (memberId) => ({ memberId, readSeq: memberId === 'slow' ? 4 : 5 }) as Member,
   );
   expect(receiptState(own(5, { mentions }), members, (id) => id !== 'far')).toBe(state);
+});
+
+test.each([
+  ['the person → Ava · knows bread', 'You → Ava · knows bread'],
+  ['Ava → the person', 'Ava → You'],
+  ['Part: Ask the person who bakes (by the person)', 'Part: Ask the person who bakes (by You)'],
+])('to an owner without a name, "%s" reads "%s"', (body, shown) => {
+  expect(statusText(sampleLine(1, { kind: 'status', body }))).toBe(shown);
 });

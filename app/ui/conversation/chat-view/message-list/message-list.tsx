@@ -1,6 +1,8 @@
-import { lazyView } from '../../../controls/lazy.tsx';
+import { Lazy, lazyView } from '../../../controls/lazy.tsx';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { isSettled } from '../../../data/lines/line.ts';
+import { requestsIn } from '../../../data/tasks/waiting-requests.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
 import { moveRowFocus } from './row-focus.ts';
 import { SteadyDrafts } from './steady-drafts.ts';
 import { useMessageJump } from './use-message-jump.ts';
@@ -20,6 +22,7 @@ import {
   startShown,
 } from '../../../data/lines/lines-store.ts';
 import { LineWindow } from './line-window.ts';
+import { awaitsBlocks } from './message-row/body/message-parts.ts';
 import { NewBelowPill } from './new-below-pill.tsx';
 import { ScrollKeeper } from './scroll-keeper.ts';
 import { Timeline } from './timeline.tsx';
@@ -30,6 +33,7 @@ import { useOlderLines } from './use-older-lines.ts';
 const maxFills = 15;
 
 const LazyIntro = lazyView(async () => (await import('./chat-intro.tsx')).ChatIntro);
+const requestCode = new Lazy(() => import('../../../tasks/requests/chat-requests.tsx'));
 const LazyTaskStart = lazyView(async () => (await import('./task-start/task-start-message.tsx')).TaskStartMessage);
 
 interface MessageListProps {
@@ -50,14 +54,19 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   }));
   const exit = useRef<HTMLSpanElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
-  const progress = useRef({ seenSeq: 0, sendingId: '', fills: 0 }).current;
+  const progress = useRef({ seenSeq: 0, sendingId: '', fills: 0, drawn: false }).current;
   const newBelow = useSignal(0);
   const { fetching, bringOlder } = useOlderLines(conversationId, shown);
 
   const newest = linesOf(conversationId);
   const known = shownLines(conversationId);
-  // The newest line alone would drop as soon as the others come.
-  const lines = loading && awaitsFirstPage(conversationId) ? known.filter(isSending) : known;
+  // The newest line alone would drop as soon as the others come, and so would all lines below a question when its card does.
+  const asked = requestsIn(conversationId).length > 0;
+  const Requests = asked && requestCode.get()?.ChatRequests;
+  const awaitsCards = () => awaitsBlocks(known) || (asked && !Requests && rpc.isOpen && !requestCode.failed);
+  const isPartial = (loading && awaitsFirstPage(conversationId)) || (!progress.drawn && awaitsCards());
+  progress.drawn ||= !isPartial && known.length > 0;
+  const lines = isPartial ? known.filter(isSending) : known;
   const farBack = isFarBack(conversationId);
   const sendingId = newest.findLast(isSending)?.id ?? progress.sendingId;
   if (sendingId !== progress.sendingId) keeper.stuck = true;
@@ -147,6 +156,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
             drafts={drafts}
             unread={farBack ? undefined : unreadDivider(lines, start)}
           />
+          {Requests && !keeper.endsEarly && <Requests chatId={conversationId} />}
         </div>
       </section>
       <span ref={exit} tabIndex={-1} />

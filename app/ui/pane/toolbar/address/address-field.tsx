@@ -4,12 +4,13 @@ import { GLOBAL_SPACE } from '../../../../../common/records/side-tabs.ts';
 import { addressToUrl, displayUrl } from '../../../../../common/web-address.ts';
 import { openOutside } from '../../../foundation/platform.ts';
 import { usePaneSpace } from '../../pane-space.ts';
-import { openWebsite } from '../../tabs/open-website.ts';
+import { goToWebsite, loadInTab } from '../../tabs/open-website.ts';
 import { keepNewTab } from '../../tabs/tab-actions.ts';
-import { showTab, spaceOfTab, tabsOf } from '../../tabs/tab-store.ts';
+import { spaceOfTab, tabsOf } from '../../tabs/tab-store.ts';
 import { tabAddress, tabTitle } from '../../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../../tabs/workspace-tab.ts';
-import { isHere, tellBrowser, websitePc } from '../../websites/websites-here.ts';
+import { goToTab } from '../../websites/hands.ts';
+import { isHere, websitePc } from '../../websites/websites-here.ts';
 import { Omnibox } from './omnibox.tsx';
 import type { OpenWebsite, Suggestion } from './suggestions.ts';
 import { useAddressAsk } from './use-address-ask.ts';
@@ -41,9 +42,9 @@ export function AddressField({ tab }: { tab: WorkspaceTab }) {
   }
 
   function go(address: string): void {
-    if (isHere(tab)) void openIn(tab.tab, address);
+    if (isHere(tab)) loadInTab(tab.tab, address);
     // Without a PC that shows websites, it opens outside the app.
-    else if (websitePc.peek()) openWebsite(address, { replace: tab.id, space });
+    else if (websitePc.peek()) goToWebsite(address, { replace: tab.id, space });
     else openOutside(address);
     change(undefined);
   }
@@ -63,7 +64,7 @@ export function AddressField({ tab }: { tab: WorkspaceTab }) {
 
   function switchTo(tabId: string): void {
     change(undefined);
-    showTab(tabId, tabsOf(space).some(({ id }) => id === tabId) ? space : spaceOfTab(tabId));
+    goToTab(tabId, tabsOf(space).some(({ id }) => id === tabId) ? space : spaceOfTab(tabId));
   }
 
   if (!editing)
@@ -91,12 +92,6 @@ export function AddressField({ tab }: { tab: WorkspaceTab }) {
       onLeave={() => isNew || change(undefined)}
     />
   );
-}
-
-/** The person goes on with their keys in the page, as in any browser. */
-async function openIn(id: string, url: string): Promise<void> {
-  const opened = await tellBrowser({ action: 'open', id, url }, 'Could not open the page');
-  if (opened) await tellBrowser({ action: 'focus', id });
 }
 
 /** Those of the pane, less the one that the field belongs to. */

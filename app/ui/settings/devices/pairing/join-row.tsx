@@ -13,7 +13,8 @@ import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import { MatchCode } from './match-code.tsx';
 import { outgoingTexts } from './outgoing-texts.ts';
 
-const defaultHint = 'A Company ID, or a person’s My ID to join as one of their devices';
+const defaultHint =
+  'A Company ID, or a person’s My ID to join as one of their devices. The other PC shows both in Settings › Devices.';
 
 /** This device's own request to join another company: the code, and what becomes of it. */
 export function JoinRow({ outgoing }: { outgoing?: OutgoingRequest }) {

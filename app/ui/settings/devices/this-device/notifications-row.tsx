@@ -56,7 +56,8 @@ function hintOf(status: PushStatus): string | undefined {
         ? 'To-dos, blockers and replies reach this phone'
         : 'To-dos and blockers reach this phone';
     case 'blocked':
-      return 'Blocked for this site in the browser settings';
+      // The browser asks no second time, so "Turn on" alone cannot help.
+      return 'Blocked for this site in the browser settings · press the symbol before the address, allow notifications there, then turn them on here';
     case 'unsupported':
       return /iPhone|iPad/.test(navigator.userAgent) && !isStandalone()
         ? 'On iPhone: Share › Add to Home Screen, open Tamsel there and connect again; notifications work in the Home Screen app'

@@ -1,7 +1,7 @@
 import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { catalogueEntryOf } from '../../../../../common/models/provider-catalog.ts';
-import { isCliProvider, providerName } from '../../../../../common/models/providers.ts';
+import { isCliProvider, isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { Account, AccountHold } from '../../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
@@ -36,9 +36,7 @@ export function accountLines(account: Account, facts: LineFacts): string[] {
     hintLine(account, service, facts),
     !enabled && hold?.reason === 'billing' && billingText(hold),
     state === 'needs_login' && facts.signInFailure,
-    enabled &&
-      state === 'unreachable' &&
-      `${service} is not running on this PC. Start ${service}, then this row turns Connected by itself.`,
+    enabled && state === 'unreachable' && unreachableText(account, service),
     enabled && state === 'error' && account.checkMessage,
     ...(isWatchedPlan(account) ? [] : quotaLines(account.limits, facts.now)),
     account.credits &&
@@ -70,6 +68,13 @@ function hintLine(account: Account, service: string, { title, modelCount, now }:
     modelCount > 0 && countOf(modelCount, 'model'),
   ];
   return parts.filter(Boolean).join(' · ');
+}
+
+/** Only the programs that the app knows are sure to be on this PC. */
+function unreachableText({ provider }: Account, service: string): string {
+  return isLocalProvider(provider)
+    ? `${service} is not running on this PC. Start ${service}, then this row turns Connected by itself.`
+    : 'The server does not answer. Start it, then this row turns Connected by itself.';
 }
 
 function keyProblem({ enabled, state, provider, auth, envVar }: Account): string | undefined {

@@ -10,6 +10,7 @@ import { Menu } from '../../../controls/menus/menu.tsx';
 import { Tag } from '../../../controls/tag.tsx';
 import { useNow } from '../../../controls/use-now.ts';
 import { modelList, signInFailures } from '../../../data/models.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { changeAccount } from '../accounts/account-actions.ts';
 import { accountIcon, stateLabel, stateTone } from '../accounts/account-state.ts';
@@ -113,5 +114,8 @@ function ActionSlot(controls: AccountControls) {
   );
   if (!account.enabled) return action('Switch on', () => changeAccount(account, { enabled: true }));
   if (needsSignIn(account)) return action('Sign in', () => signInAccount(account));
+  if (['error', 'unreachable'].includes(account.state) && canCall('accounts.check')) {
+    return action('Check again', () => rpc.call('accounts.check', { id: account.id }));
+  }
   return isChatGptPlanLogin(account) ? <ResetButton {...controls} /> : null;
 }

@@ -1,5 +1,6 @@
 import { accountReady } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
+import { isLocalProvider } from '../../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../../common/records/account.ts';
 import type { IconName } from '../../../controls/icon-names.ts';
 import type { Tone } from '../../../controls/tone.ts';
@@ -22,6 +23,7 @@ export function stateLabel(account: Account, now = Date.now()): string {
   const reset = accountReady(account) && resetText(account.limits, now);
   if (reset) return reset;
   const atLimit = account.limits?.windows.some((window) => percentLeft(window, now) === 0);
+  if (account.state === 'unreachable' && !isLocalProvider(account.provider)) return 'Not reachable';
   return account.state === 'cooling' && !atLimit ? 'Paused briefly' : stateLooks[account.state].label;
 }
 

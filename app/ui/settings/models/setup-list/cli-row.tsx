@@ -39,6 +39,8 @@ export function CliRow({ provider, detection, byPlan }: CliRowProps) {
     plan && providerName(provider),
     scanned ? status.text : 'Looking…',
     action === 'install' && (busy ? 'installing…' : installHints[provider]),
+    // Its plan's button installs it, and stands below with the others.
+    scanned && status.missing && hasPlanButton(provider) && `“${planName(provider)}” below installs it`,
   ];
 
   function act(): unknown {
@@ -60,8 +62,12 @@ export function CliRow({ provider, detection, byPlan }: CliRowProps) {
 }
 
 /** What the row of a coding CLI without an account says, and offers. */
-function cliStatus(provider: CliProvider, cli: DetectedCli | undefined): { text: string; action?: CliAction } {
-  if (!cli?.path) return { text: 'Not installed', action: installHints[provider] ? 'install' : undefined };
+function cliStatus(
+  provider: CliProvider,
+  cli: DetectedCli | undefined,
+): { text: string; action?: CliAction; missing?: boolean } {
+  if (!cli?.path)
+    return { text: 'Not installed', action: installHints[provider] ? 'install' : undefined, missing: true };
   const status = (text: string, action?: CliAction) => ({
     text: [text, cli.version].filter(Boolean).join(' · '),
     action,

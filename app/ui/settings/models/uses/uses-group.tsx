@@ -1,4 +1,5 @@
 import { paidUseBlocked } from '../../../../../common/models/accounts/team-readiness.ts';
+import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
 import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
 import type { CostMode } from '../../../../../common/settings/choices.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
@@ -13,8 +14,10 @@ import { accountList, modelList } from '../../../data/models.ts';
 import { settingsValue, updateSettings } from '../../../data/settings.ts';
 import {
   localSpeechModels,
+  pullLocalModel,
   refreshLocalModels,
   speechModelRevision,
+  speechPulls,
   watchSpeechPulls,
 } from '../../../data/speech-models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -69,6 +72,11 @@ export function UsesGroup() {
         </Button>
       </SettingsRow>
       {paidUseBlocked(accounts, settings.routing) && <PaidUseRow />}
+      {failedDownloads(speechModels).map(({ id, label, error }) => (
+        <SettingsRow key={id} label={`${label} was not downloaded`} hint={error}>
+          {canCall('voice.pullLocal') && <Button onClick={() => void pullLocalModel(id)}>Try again</Button>}
+        </SettingsRow>
+      ))}
       {advanced &&
         entries?.map((entry) => (
           <UseRow key={entry.use} entry={entry} facts={{ accounts, models, speechModels, settings }} />
@@ -86,6 +94,13 @@ export function UsesGroup() {
       )}
     </SettingsGroup>
   );
+}
+
+function failedDownloads(models: readonly SpeechModelOffer[]) {
+  return models.flatMap(({ id, label, installed }) => {
+    const pull = speechPulls.value.get(id);
+    return pull?.state === 'failed' && !installed ? [{ id, label, error: pull.error }] : [];
+  });
 }
 
 function usesSummary(entries: ModelUseEntry[] | undefined): { state?: ModelUseEntry['state']; text: string } {

@@ -5,7 +5,10 @@ import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { Card } from '../../../controls/layout/card.tsx';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
+import { chatsById } from '../../../data/chats/chat-store.ts';
+import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
+import { goTo } from '../../../foundation/routes/router.ts';
 import { pageNow } from '../../board/page-clock.ts';
 import { openTask } from '../../open-task.ts';
 import { ageText, whoAsks } from '../../task-texts.ts';
@@ -19,6 +22,8 @@ interface AskCardProps {
   /** The task that the question opens, and the one that it is about. */
   openId?: string;
   aboutId?: string;
+  /** The chat where an agent waits for the answer. */
+  chatId?: string;
   meta?: string;
   notice?: string;
   resting?: boolean;
@@ -27,18 +32,36 @@ interface AskCardProps {
 }
 
 export function AskCard(props: AskCardProps) {
-  const { from, question, context, since, openId, aboutId, meta = '', notice, resting, more, children } = props;
+  const {
+    from,
+    question,
+    context,
+    since,
+    openId,
+    aboutId,
+    chatId = '',
+    meta = '',
+    notice,
+    resting,
+    more,
+    children,
+  } = props;
+  const chat = chatsById.get(chatId);
   return (
     <Card class={classes('ask-card', resting && 'resting')}>
       <header class="line">
         {from[0] && from[0] !== systemId && <AgentAvatar agentId={from[0]} size={20} />}
         <small class="grow">
           {whoAsks(from)}
-          {aboutId && ' · '}
           {aboutId && (
-            <button type="button" class="about touch-target" title="Open the task" onClick={() => openTask(aboutId)}>
-              <span class="ellipsis">{taskRecords.get(aboutId)?.title || 'Its task'}</span>
-            </button>
+            <About title="Open the task" open={() => openTask(aboutId)}>
+              {taskRecords.get(aboutId)?.title || 'Its task'}
+            </About>
+          )}
+          {chat && (
+            <About title="Open the chat" open={() => goTo.chat(chat.id)}>
+              {chatTitle(chat)}
+            </About>
           )}
           {` · ${ageText(since, pageNow())}${meta}`}
         </small>
@@ -61,6 +84,17 @@ export function AskCard(props: AskCardProps) {
       )}
       {children}
     </Card>
+  );
+}
+
+function About({ title, open, children }: { title: string; open(): void; children: string }) {
+  return (
+    <>
+      {' · '}
+      <button type="button" class="about touch-target" title={title} onClick={open}>
+        <span class="ellipsis">{children}</span>
+      </button>
+    </>
   );
 }
 

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { Sent } from '../../../../../common/methods/methods.ts';
-import { requestText } from '../../../../../common/records/security-request.ts';
+import { isRequest } from '../../../../../common/records/is-request.ts';
+import { optionsOfRequest, requestText } from '../../../../../common/records/security-request.ts';
 import type { WaitingCard } from '../../../../../common/tasks/cards/waiting-card.ts';
 import { countOf, cutText } from '../../../../../common/text/cut-text.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -11,11 +12,11 @@ import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { Verbatim } from '../../../controls/verbatim.tsx';
 import { useDraftState } from '../../../conversation/blocks/asks/widget.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
-import { isOptionOpen } from '../../../data/tasks/open-choices.ts';
 import { putTasks, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { pageNow } from '../../board/page-clock.ts';
 import { openTask } from '../../open-task.ts';
+import { RequestAnswers } from '../../requests/request-answers.tsx';
 import { timePhrase } from '../../task-texts.ts';
 import { useFirstFocus } from '../../use-first-focus.ts';
 import { AskCard } from './ask-card.tsx';
@@ -72,41 +73,49 @@ function CardControls({ card, busy, send }: ControlsProps) {
   const { kind, askId, key } = card;
   const [reply, changeReply] = useDraftState(replyDraftKey(key), readReply);
   const ask = askId ? taskRecords.get(askId) : undefined;
-  const asked = ask && requestText(ask);
-  const answers = answersOf(card).filter(({ answer }) => isOptionOpen(ask, answer.choice));
   const setReply = (text?: string) => changeReply(() => text);
   if (reply !== undefined) return <ReplyForm text={reply} busy={busy} send={send} onChange={setReply} />;
+  if (ask && isRequest(ask)) {
+    const asked = requestText(ask);
+    return (
+      <>
+        {asked && <Verbatim text={asked} label="What is asked for" />}
+        <RequestAnswers
+          options={optionsOfRequest(ask)}
+          busy={busy}
+          send={({ value, label }) => send({ choice: value }, label)}
+        />
+      </>
+    );
+  }
   return (
-    <>
-      {asked && <Verbatim text={asked} label="What is asked for" />}
-      <div class="line wrap">
-        {answers.map(({ label, answer }, index) => (
-          <Button
-            key={index}
-            variant={index === 0 ? 'primary' : 'secondary'}
-            disabled={busy}
-            onClick={() => send(answer, label)}
-          >
-            {label}
-          </Button>
-        ))}
-        {kind === 'open' && (
-          <Button variant="primary" disabled={!askId} onClick={() => askId && openTask(askId)}>
-            Open
-          </Button>
-        )}
-        {(kind === 'ready' || kind === 'choice') && (
-          <Button variant="ghost" disabled={busy} onClick={() => setReply('')}>
-            Reply
-          </Button>
-        )}
-        {!card.later && (
-          <Button variant="ghost" disabled={busy} onClick={() => putOffCard(card)}>
-            Later
-          </Button>
-        )}
-      </div>
-    </>
+    <div class="line wrap">
+      {answersOf(card).map(({ label, answer }, index) => (
+        <Button
+          key={index}
+          variant={index === 0 ? 'primary' : 'secondary'}
+          disabled={busy}
+          onClick={() => send(answer, label)}
+        >
+          {label}
+        </Button>
+      ))}
+      {kind === 'open' && (
+        <Button variant="primary" disabled={!askId} onClick={() => askId && openTask(askId)}>
+          Open
+        </Button>
+      )}
+      {(kind === 'ready' || kind === 'choice') && (
+        <Button variant="ghost" disabled={busy} onClick={() => setReply('')}>
+          Reply
+        </Button>
+      )}
+      {!card.later && (
+        <Button variant="ghost" disabled={busy} onClick={() => putOffCard(card)}>
+          Later
+        </Button>
+      )}
+    </div>
   );
 }
 

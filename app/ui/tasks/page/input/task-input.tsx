@@ -1,5 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
+import { minuteMs } from '../../../../../common/time/durations.ts';
+import { findEarlyReminder } from '../../../../../common/time/phrases/early-reminder.ts';
 import type { TimePhrase } from '../../../../../common/time/phrases/parse-time-phrases.ts';
 import { IconButton } from '../../../controls/button.tsx';
 import { Chip, RemovableChip } from '../../../controls/chip.tsx';
@@ -10,6 +12,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { CancelSpeech, DictationButton, dictationCancelAction } from '../../../voice/dictation/dictation-button.tsx';
 import { finishInField, toggleSpeech } from '../../../voice/dictation/spoken-field.ts';
 import { speechInto } from '../../../voice/voice-state.ts';
+import { pageNow } from '../../board/page-clock.ts';
 import type { Scope } from '../../calendar/date-state.ts';
 import { phraseKey, phraseText, readTimes, withDropped } from '../../time-choice.ts';
 import { giveTasks } from './give-tasks.ts';
@@ -133,8 +136,14 @@ function taskInputHint(text: string, [first, second]: readonly TimePhrase[], cho
   const lines = text.split('\n').filter((line) => line.trim()).length;
   if (lines === 0) return 'A time in your words goes on the calendar · /15:00 works too';
   if (lines > 1) return `${lines} tasks – one per line`;
+  const minutesBefore = chosen && !chosen.allDay && findEarlyReminder(text)?.minutes;
+  if (minutesBefore) {
+    const reminder = { ...chosen, at: chosen.at - minutesBefore * minuteMs };
+    return reminder.at > pageNow() ? `with a reminder ${phraseText(reminder)}` : 'too late for the reminder';
+  }
   if (chosen) return 'or click a time in the calendar';
   if (second) return 'Pick the time you mean – or the assistant decides';
   if (!first) return 'No time · click a time in the calendar to place it';
-  return first.allDay ? 'Click the day to use it – or the assistant decides' : 'No time';
+  if (first.allDay) return 'Click the day to use it – or the assistant decides';
+  return first.vagueReminder ? 'The assistant sets the time and the reminder' : 'No time';
 }

@@ -1,4 +1,5 @@
 import { humanId } from '../../../../../common/ids.ts';
+import { isRequest } from '../../../../../common/records/is-request.ts';
 import { askContext, askQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
 import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
@@ -57,6 +58,7 @@ function AskRow({ task, answered }: RowProps) {
         since={task.createdAt}
         openId={task.id}
         aboutId={task.parentId}
+        chatId={isRequest(task) ? task.ledger.askedIn : undefined}
         meta={answered ? ' · answered' : ''}
         more={compactLayout.value && <MoreButton task={task} />}
       >

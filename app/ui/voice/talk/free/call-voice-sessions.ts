@@ -98,6 +98,15 @@ export class CallVoiceSessions {
     if (!this.#talk.isActive) this.#close();
   }
 
+  /** Settles when the call has what the person was saying, and has ended. */
+  async hangUp(chatId: string): Promise<void> {
+    this.#stops++;
+    if (this.#talk.listensFor(chatId)) this.#loop?.finish();
+    const over = this.#talk.hangUp(chatId);
+    if (!this.#talk.isActive) this.#close();
+    await over;
+  }
+
   stopAll(why?: string): void {
     this.#stops++;
     this.#talk.stopAll(why);

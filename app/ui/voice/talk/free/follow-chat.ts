@@ -28,7 +28,9 @@ export class ChatFollower {
     if (record) this.#followCall(talk, record);
     const isOfCall = talk.callId !== undefined && line.meta.call?.id === talk.callId;
     const isSpoken = isOfCall && line.authorKind === 'agent' && line.meta.call?.voice === 'realtime';
-    if (line.kind === 'status' || (line.silent && !isSpoken)) return;
+    // What people say in a call wakes nobody, and so is silent.
+    const isOfPerson = isOfCall && line.authorKind === 'human';
+    if (line.kind === 'status' || (line.silent && !isSpoken && !isOfPerson)) return;
     if (line.authorKind === 'human' && this.needs.isOwn(line)) {
       if (isOfCall) this.#followPerson(talk, line);
       return;

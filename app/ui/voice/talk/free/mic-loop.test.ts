@@ -75,6 +75,15 @@ async function listening({ hearsForFree = false } = {}) {
   };
 }
 
+test('whoever hangs up while they speak is heard up to there', async () => {
+  const { loop, said, log, speak, wait } = await listening();
+  wait(1000);
+  speak(800);
+  loop.finish();
+  loop.close();
+  expect([said.length, log]).toEqual([1, ['speaks', 'silent', 'closed']]);
+});
+
 test('an utterance is handed over with what was said before anybody was sure', async () => {
   const { log, said, heard, speak, wait } = await listening();
   wait(1000);

@@ -103,6 +103,12 @@ export class MicLoop {
     else this.#input = input;
   }
 
+  /** Whoever is speaking has said it all: nobody waits for a pause. */
+  finish(): void {
+    this.#end();
+    this.#detector.reset();
+  }
+
   close(): void {
     this.#forget();
     this.#isClosed = true;

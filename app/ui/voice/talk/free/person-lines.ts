@@ -33,15 +33,16 @@ export class PersonLines {
   ) {}
 
   /** What is said while a line is on its way goes out after it, as one. */
-  async say(talk: Talk, text: string): Promise<void> {
+  say(talk: Talk, text: string): void {
     talk.pending.push(text);
-    await this.#sendPending(talk);
+    talk.sent = Promise.all([talk.sent, this.#sendPending(talk)]);
   }
 
   /** Nobody here could hear the words. */
-  async sendRecording(talk: Talk, fileId: string): Promise<void> {
-    await this.#send(talk, '', [{ fileId, name: 'Utterance.wav', mime: 'audio/wav', size: 0 }]);
-    await this.#sendPending(talk);
+  sendRecording(talk: Talk, fileId: string): void {
+    const recording = { fileId, name: 'Utterance.wav', mime: 'audio/wav', size: 0 };
+    const sending = this.#send(talk, '', [recording]).then(() => this.#sendPending(talk));
+    talk.sent = Promise.all([talk.sent, sending]);
   }
 
   async #sendPending(talk: Talk): Promise<void> {
@@ -64,7 +65,7 @@ export class PersonLines {
         ...line,
         ...(attachments.length > 0 && { attachments }),
       });
-      talk.sent(sent);
+      talk.hasSent(sent);
       this.needs.sent?.(sent);
       this.#await(talk);
     } catch (error) {

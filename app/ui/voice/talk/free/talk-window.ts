@@ -29,6 +29,8 @@ import { ConversationCancelled } from './voice-talk.ts';
 import { whileTalking } from './while-talking.ts';
 
 let host: CallVoiceSessions | undefined;
+/** Until then, a call that begins in the same chat would be taken for the one that ends. */
+export let hungUp: Promise<unknown> = Promise.resolve();
 
 export function canTalk(): boolean {
   const methods = ['voice.transcribe', 'messages.send', 'files.upload', 'chats.get'] as const;
@@ -79,6 +81,11 @@ export function othersSpeakOverTalk(chatId: string, on: boolean): void {
   host?.othersSpeak(chatId, on);
 }
 
+/** The person ends it, in the middle of a sentence perhaps. */
+export function hangUpVoiceConversation(chatId: string): void {
+  hungUp = Promise.all([hungUp, host?.hangUp(chatId)]);
+}
+
 /** Without a chat, the one that listens. */
 export function stopVoiceConversation(chatId?: string): void {
   host?.stop(chatId);
@@ -124,7 +131,8 @@ function show(conversations: VoiceConversation[], why?: string): void {
   const gone = before.filter(({ conversationId: id }) => !conversations.some((talk) => talk.conversationId === id));
   const [only] = gone.length === 1 && conversations.length > 0 ? gone : [];
   const title = only ? `Conversation in ${titleOf(only.conversationId)} ended` : 'Conversation ended';
-  showToast({ title, body: why, tone: 'error' }, 10_000);
+  // Whoever looks elsewhere reads it when they are back.
+  showToast({ title, body: why, tone: 'error' }, document.hidden ? 0 : 10_000);
 }
 
 /** A live voice speaks on the device that holds the call, and other people's windows hear it from there. */

@@ -23,6 +23,8 @@ export class Talk {
   pending: string[] = [];
   /** How many lines are on their way. */
   sending = 0;
+  /** Settles when all that was said so far has been sent. */
+  sent: Promise<unknown> = Promise.resolve();
   /** Stands for the line whose answer is expected. */
   awaited?: object;
   /** The person spoke over an answer, which their next line tells. */
@@ -30,6 +32,8 @@ export class Talk {
   /** Somebody else in the call does now, and soon cuts the answer off that is being read. */
   othersSpeak = false;
   spokenOver?: ReturnType<typeof setTimeout>;
+  /** Runs while the PC that holds the call is out of reach. */
+  unheld?: ReturnType<typeof setTimeout>;
   /** Who was read last. */
   speaker?: string;
   /** When the person last said "stop". */
@@ -67,7 +71,7 @@ export class Talk {
     Object.assign(this, { callId, holder, joined: joined === true, isBeside, silencedAt: live?.silencedAt });
   }
 
-  sent({ seq, meta }: Message): void {
+  hasSent({ seq, meta }: Message): void {
     this.#sentSeq = Math.max(seq, this.#sentSeq ?? 0);
     this.callId = meta.call?.id ?? this.callId;
   }

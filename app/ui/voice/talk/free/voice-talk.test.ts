@@ -162,8 +162,11 @@ test.each<[what: string, text: string | undefined, stops: boolean]>([
   ['a cough', '', false],
   ['its own echo', 'comes on thursday', false],
   ['a word', 'Stop!', true],
+  ['a word of an earlier answer', 'No.', true],
 ])('over an answer, %s counts for what it is', async (_, text, stops) => {
-  const { talk, line, hears, asked, status } = await talking('a');
+  const { talk, line, read, hears, asked, status } = await talking('a');
+  await line('ann', 'No, not today.', { id: 'earlier' });
+  await read();
   await line('ann', 'It comes on Thursday.');
   await hears(text, true);
   await vi.advanceTimersByTimeAsync(3000);
@@ -232,7 +235,7 @@ test('a line that is lost with the link is asked for again, and a chat that take
 
 test('answers to what was said to another device are read there', async () => {
   const { said, line, hears, read } = await talking('a');
-  const mine = { authorKind: 'human', chat: 'a' } as const;
+  const mine = { authorKind: 'human', chat: 'a', silent: true } as const;
   await line('human', 'From the kitchen.', { ...mine, id: 'l1' });
   await line('ann', 'Heard there.');
   expect(said).toEqual([]);
@@ -322,6 +325,22 @@ test('what is heard once the call is over is for nobody, and leaves the next cal
   expect(asked('messages.send').map(({ body }) => body)).toEqual(['Bye.']);
 });
 
+test('the call has the last words of whoever hangs up before it ends, which they do not wait for', async () => {
+  const { talk, answers, asked, pass, ends } = await talking('a');
+  let hear = (_: { fileId: string; text: string }) => {};
+  void talk.said({ heard: new Promise((resolve) => (hear = resolve)), endedAt: 0 });
+  let arrive = () => {};
+  answers['messages.send'] = () => new Promise<void>((resolve) => (arrive = resolve));
+  void talk.hangUp('a');
+  expect(ends()).toBe(1);
+  hear({ fileId: 'f1', text: 'And take the small one.' });
+  await pass();
+  expect([asked('messages.send'), asked('calls.end')]).toMatchObject([[{ body: 'And take the small one.' }], []]);
+  arrive();
+  await pass();
+  expect(asked('calls.end')).toEqual([{ callId: 'c1' }]);
+});
+
 test.each([
   ['is gone', []],
   ['was moved to a phone', [{ callId: 'c1', holder: 'pc1/device:phone' }]],
@@ -334,6 +353,20 @@ test.each([
   tell('open');
   await pass();
   expect([status(), asked('calls.start').length]).toEqual([[], 2]);
+});
+
+test('a talk ends when the PC that holds its call is gone, and not when it is soon back', async () => {
+  const { tell, pass, status, why, asked } = await talkingIn({ started: apart }, 'a');
+  const listed = async (...calls: object[]) => {
+    tell('calls.live', { calls });
+    await pass(9000);
+  };
+  await listed();
+  await listed({ callId: 'c1' });
+  await listed();
+  expect(status()).toEqual(['listening']);
+  await listed();
+  expect([status(), why(), asked('calls.end')]).toEqual([[], expect.stringMatching(/call ended/), [{ callId: 'c1' }]]);
 });
 
 test('an answer that came while the link was down is read once it is back', async () => {

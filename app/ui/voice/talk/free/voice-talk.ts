@@ -1,3 +1,4 @@
+import type { ListedCall } from '../../../../../common/records/call.ts';
 import type { Message } from '../../../../../common/records/message.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
@@ -19,6 +20,10 @@ const mostTalks = 3;
 const unheardMs = 3 * secondMs;
 /** Whoever speaks on after that means it. */
 const coughMs = 350;
+/** A PC that only lost its link for a moment is back by then. */
+const unheldMs = 10 * secondMs;
+/** Hearing a sentence takes a slow PC so long. */
+const lastWordsMs = 8 * secondMs;
 const notCaught = 'I did not catch that. Please say it again.';
 export const callDropped = 'The connection dropped and the call ended. Tap Talk to call again.';
 
@@ -87,6 +92,9 @@ export class VoiceTalk {
       const talk = this.#talks.find((one) => one.callId === callId);
       if (talk && event.type === 'tamsel.voice_taken' && event.holder === talk.holder) this.#callEnded(talk);
     });
+    rpc.on('calls.live', ({ calls }) => {
+      for (const talk of this.#talks) this.#watchHolder(talk, calls);
+    });
     rpc.onOpen(() => {
       void this.#findEnded();
       for (const talk of this.#talks) void this.#readMissed(talk, follower);
@@ -95,6 +103,11 @@ export class VoiceTalk {
 
   get isActive(): boolean {
     return this.#talks.length > 0;
+  }
+
+  /** The microphone serves this chat. */
+  listensFor(chatId: string): boolean {
+    return this.#talks[0]?.chatId === chatId;
   }
 
   get isReading(): boolean {
@@ -138,6 +151,21 @@ export class VoiceTalk {
     if (talk) this.#end(talk);
   }
 
+  /** The person hangs up: here it is over at once. The call ends when it has their last words. */
+  async hangUp(chatId: string): Promise<void> {
+    const talk = this.#talkIn(chatId);
+    if (!talk) return;
+    this.#talks = this.#talks.filter((one) => one !== talk);
+    this.#reading.drop(talk);
+    this.#hold();
+    this.#changed();
+    await waitAtMost(
+      lastWordsMs,
+      this.#taken.then(() => talk.sent),
+    );
+    this.#end(talk);
+  }
+
   stopAll(why?: string): void {
     for (const talk of [...this.#talks]) this.#end(talk, this.#talks.length === 1 ? why : undefined);
   }
@@ -170,6 +198,7 @@ export class VoiceTalk {
   /** Takes what was said, in the order in which it was said. Fails when it cannot be sent. */
   async said({ heard, isDoubtful }: Utterance): Promise<void> {
     const listeners = this.#talks;
+    const read = this.#reading.now?.text;
     this.#unheard++;
     this.#awaited++;
     this.#hint = undefined;
@@ -180,7 +209,8 @@ export class VoiceTalk {
         const said = await heard;
         // Never a conversation that began since.
         const talk = listeners.find(({ isEnded }) => !isEnded);
-        if (talk) this.#take(talk, said, isDoubtful);
+        // What is being read comes back as an echo, and no other words.
+        if (talk) this.#take(talk, said, isDoubtful && (read === undefined ? talk.lately : [read]));
       } catch (error) {
         if (!isPassingFailure(error)) throw error;
         this.#hint = notCaught;
@@ -208,19 +238,28 @@ export class VoiceTalk {
   add(chatId: string, text: string): boolean {
     const talk = this.#talkIn(chatId);
     if (!talk || talk.isStarting || !text.trim()) return false;
-    void this.#lines.say(talk, text.trim());
+    this.#lines.say(talk, text.trim());
     return true;
   }
 
-  #take(talk: Talk, { fileId, text }: Heard, isDoubtful?: boolean): void {
-    if (isDoubtful) {
-      if (!text || isEcho(text, talk.lately)) return;
+  /** `echoOf`: the sound may be these lines, or a cough. */
+  #take(talk: Talk, { fileId, text }: Heard, echoOf?: string[]): void {
+    if (echoOf) {
+      if (!text || isEcho(text, echoOf)) return;
       this.interrupt();
     }
-    if (text === undefined) void this.#lines.sendRecording(talk, fileId);
+    if (text === undefined) this.#lines.sendRecording(talk, fileId);
     else if (!text) this.#hint = notCaught;
     // The call heard the same words through another device.
-    else if (!talk.isElsewhere || !isEcho(text, talk.lately)) void this.#lines.say(talk, text);
+    else if (!talk.isElsewhere || !isEcho(text, talk.lately)) this.#lines.say(talk, text);
+  }
+
+  /** A call is not listed while the PC that holds it is out of reach. It may have been switched off, and nobody would hear. */
+  #watchHolder(talk: Talk, calls: readonly Pick<ListedCall, 'callId'>[]): void {
+    if (calls.some(({ callId }) => callId === talk.callId)) {
+      clearTimeout(talk.unheld);
+      talk.unheld = undefined;
+    } else if (talk.callId) talk.unheld ??= setTimeout(() => this.#end(talk, callDropped), unheldMs);
   }
 
   /** After a loss of the link: a call may have ended meanwhile. */
@@ -261,6 +300,7 @@ export class VoiceTalk {
     this.#talks = this.#talks.filter((one) => one !== talk);
     this.#reading.drop(talk);
     clearTimeout(talk.spokenOver);
+    clearTimeout(talk.unheld);
     this.#hold();
     this.#leaveCall(talk);
     this.needs.rpc.unsubscribe([`chat:${talk.chatId}`]);

@@ -9,6 +9,8 @@ import { callDropped } from './voice-talk.ts';
 /** The runtime gives the call up by then. */
 const lostMs = 10 * secondMs;
 
+const pageHidden = 'A browser in the background may stop the microphone, so the call ended as you left this page.';
+
 /** Keeps the screen on, and ends all talk with the page or its link. Gives what ends that. */
 export function whileTalking(stopAll: (why?: string) => void): () => void {
   const over = new AbortController();
@@ -19,7 +21,7 @@ export function whileTalking(stopAll: (why?: string) => void): () => void {
   );
   // A browser in the background stops the microphone without a word. Those that can show a screen do not, and whoever
   // shows one looks at something else.
-  const onHide = () => document.hidden && sharedView.peek()?.kind !== 'screen' && stopAll();
+  const onHide = () => document.hidden && sharedView.peek()?.kind !== 'screen' && stopAll(pageHidden);
   if (!desktopBridge && !phoneHostPort) document.addEventListener('visibilitychange', onHide, { signal: over.signal });
   over.signal.addEventListener('abort', playOnCallSpeaker(speechOutput()));
   void keepScreenOn(over.signal);

@@ -1,11 +1,16 @@
+import { humanId } from '../../../../../../common/ids.ts';
 import { isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
 import { brief } from '../../../../../../common/text/cut-text.ts';
 import { runTimeLabel } from '../../../../controls/time-texts.ts';
 import type { Line } from '../../../../data/lines/line.ts';
+import { authorName } from '../../../../data/organisation.ts';
 import { toolStepPhrase } from '../../../../runs/tool-step-phrase.ts';
 
+/** The runtime's words, in which an owner without a name is "the person", as agents call them. */
+const namelessOwner = /^the person(?= → )|(?<=^[^→]* → )the person(?= · |$)|(?<=\(by )the person(?=\)$)/g;
+
 export function statusText({ meta, body }: Line): string {
-  return meta.status?.text ?? body;
+  return (meta.status?.text ?? body).replace(namelessOwner, () => authorName(humanId));
 }
 
 export function statusTaskId({ meta: { status }, taskId }: Line): string | undefined {

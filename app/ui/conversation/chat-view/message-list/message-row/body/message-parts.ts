@@ -3,9 +3,16 @@ import type { MessagePart } from '../../../../../../../common/blocks/message/spl
 import { Lazy } from '../../../../../controls/lazy.tsx';
 import { boundedCache } from '../../../../../data/bounded-cache.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
+import { rpc } from '../../../../../foundation/link/rpc.ts';
 
 /** The block language is large, and most lines use none of it. */
 export const blockCode = new Lazy(() => import('./block-part.tsx'));
+
+/** Whether some of the lines would grow when the code of their blocks comes. Without a link nobody knows when. */
+export function awaitsBlocks(lines: readonly Pick<Line, 'body'>[]): boolean {
+  const hasBlock = ({ body }: Pick<Line, 'body'>) => body.includes('```ui') || body.includes('```app');
+  return rpc.isOpen && lines.some(hasBlock) && !blockCode.get() && !blockCode.failed;
+}
 
 const piecesOf = boundedCache(300, splitFences);
 

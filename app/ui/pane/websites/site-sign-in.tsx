@@ -1,0 +1,49 @@
+import { useEffect, useRef, useState } from 'preact/hooks';
+import type { WebTabRecord } from '../../../../common/desktop/web-tab-record.ts';
+import { Button } from '../../controls/button.tsx';
+import { Centered } from '../../controls/empty-state.tsx';
+import { TextField } from '../../controls/fields/text-field.tsx';
+import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
+import { editableFields } from '../../controls/listen.ts';
+import { SecretField } from '../../secrets/secret-input.tsx';
+import { tellBrowser } from './websites-here.ts';
+
+interface SiteSignInProps {
+  id: string;
+  question: NonNullable<WebTabRecord['signIn']>;
+}
+
+/** Stands in the place of a website whose server wants a name and a password first. They go there, and are kept nowhere. */
+export function SiteSignIn({ id, question: { site, realm, isSecure, again } }: SiteSignInProps) {
+  const [username, setUsername] = useState('');
+  const [password, setPassword] = useState('');
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => {
+    // The site may ask while the person writes elsewhere.
+    if (!document.activeElement?.matches(editableFields)) form.current?.querySelector('input')?.focus();
+  }, [again]);
+  const answer = (login?: { username: string; password: string }) => void tellBrowser({ action: 'sign-in', id, login });
+
+  function submit(event: Event): void {
+    event.preventDefault();
+    answer({ username, password });
+  }
+
+  return (
+    <Centered>
+      <form ref={form} class="stack site-sign-in" aria-label={`Sign in to ${site}`} onSubmit={submit}>
+        <b>Sign in to {site}</b>
+        {realm && <p>The site calls this “{realm}”.</p>}
+        {!isSecure && <p>The connection is not encrypted: others in the network could read what you type.</p>}
+        <TextField label="Name" value={username} onChange={setUsername} maxLength={1000} />
+        <SecretField label="Password" value={password} onChange={setPassword} />
+        <DialogActions message={again ? 'The name or the password was wrong.' : ''} tone="error">
+          <Button onClick={() => answer()}>Cancel</Button>
+          <Button variant="primary" type="submit">
+            Sign in
+          </Button>
+        </DialogActions>
+      </form>
+    </Centered>
+  );
+}

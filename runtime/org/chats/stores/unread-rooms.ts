@@ -1,0 +1,25 @@
+import type { Database } from '../../../storage/database.ts';
+import { noticedLine, taskDoneForOwner } from './line-conditions.ts';
+
+const hasUnread = `EXISTS (
+  SELECT 1 FROM messages m
+  WHERE m.conversation_id = own.conversation_id AND m.seq > own.read_seq AND m.author_id <> :memberId
+    AND (${noticedLine} OR (:memberId = 'human' AND ${taskDoneForOwner})))`;
+
+/** The ids of the task rooms in which a member has unread lines. */
+export function unreadTaskRooms(db: Database, memberId: string): string[] {
+  return idsOf(db, 'JOIN tasks room ON room.id = own.conversation_id', memberId);
+}
+
+/** The ids of the other rooms, those in the archive left out. */
+export function unreadChats(db: Database, memberId: string): string[] {
+  const join = `JOIN conversations room ON room.id = own.conversation_id AND room.archived_at IS NULL
+    AND room.last_seq > own.read_seq AND NOT EXISTS (SELECT 1 FROM tasks WHERE id = room.id)`;
+  return idsOf(db, join, memberId);
+}
+
+function idsOf(db: Database, join: string, memberId: string): string[] {
+  const sql = `SELECT own.conversation_id AS id FROM members own ${join}
+    WHERE own.member_id = :memberId AND own.left_at IS NULL AND ${hasUnread}`;
+  return db.all(sql, { memberId }).map(({ id }) => String(id));
+}

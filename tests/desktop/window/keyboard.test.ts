@@ -1,0 +1,112 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { standInSite } from '../../support/stand-in-site.ts';
+import { playApp } from './play-app.ts';
+import { playScreen } from './play-screen.ts';
+
+const field = (name: string, more = '') =>
+  `<input name="${name}" oninput="fetch('/typed/${name}', { method: 'POST', body: value })" ${more}>`;
+const page = (title: string, content: string) => `<!doctype html><title>${title}</title><body>${content}`;
+const signIn = `<form onsubmit="event.preventDefault(); window.close()">${field('user', 'autofocus')}</form>`;
+
+const pages = {
+  '/form': page(
+    'Form',
+    `<form action="/done" method="post">${field('name', 'autofocus')}${field('password')}<button>Go</button></form>`,
+  ),
+  '/done': page('Done', ''),
+  '/mail': page(
+    'Mail',
+    `${field('mail', 'autofocus')}<button onclick="open('/sign-in', '', 'width=400,height=300')">in</button>`,
+  ),
+  '/sign-in': page('Sign in', signIn),
+  '/agent': page('Agent', field('agent', 'autofocus')),
+};
+
+/** The app with a chat beside the pane, before a person who has nothing but keys. */
+async function openChat() {
+  const site = await standInSite(pages);
+  const screen = await playScreen();
+  const app = await playApp(screen.display);
+  await app.call('settings.update', { onboarding: { step: 'done' }, preferences: { workspaceOpen: true } });
+  const { id } = (await app.call('chats.list')).find(({ settings }) => settings.direct)!;
+  await app.sees('atChat', id);
+  const type = (text: string) => screen.hands('type', '--delay', '30', text);
+  const key = (...keys: string[]) => screen.hands('key', ...keys);
+  const typed = (name: string) => site.requests.findLast(({ path }) => path === `/typed/${name}`)?.body;
+  const shows = (title: string) => app.sees('shows', `[role=tab][aria-selected=true][aria-label="${title}"]`);
+  return {
+    ...{ app, site, screen, type, key, typed, shows },
+    async browse(path: string, title: string): Promise<void> {
+      await app.sees('shows', '[aria-label="Website address"]:focus');
+      type(`${site.url}${path}\n`);
+      await shows(title);
+    },
+    agentShows: (path: string) =>
+      app.call('messages.send', { conversationId: id, body: `[[tool:browser.show {"url":"${site.url}${path}"}]]` }),
+  };
+}
+
+test('whoever has only keys fills forms, signs in by a window that closes itself, and goes on, with an agent beside them', async () => {
+  const { app, site, type, key, typed, shows, browse, agentShows } = await openChat();
+  await app.sees('pressed', '[aria-label="New tab"]');
+  await browse('/form', 'Form');
+  type('Ada');
+  key('Tab');
+  type('secret\n');
+  await shows('Done');
+  expect(site.requests.find(({ path }) => path === '/done')?.body).toBe('name=Ada&password=secret');
+
+  key('ctrl+t');
+  await browse('/mail', 'Mail');
+  type('Dear');
+  key('Tab', 'Return');
+  await shows('Sign in');
+  type('ada\n');
+  await shows('Mail');
+  key('shift+Tab', 'End');
+  type(' Bob');
+  await expect.poll(() => typed('mail')).toBe('Dear Bob');
+
+  const words = ' the agent shows a page while these words are written';
+  const showing = agentShows('/agent');
+  for (const letter of words) {
+    type(letter);
+    await delay(40);
+  }
+  await showing;
+  await expect.poll(() => typed('mail')).toBe(`Dear Bob${words}`);
+  await app.sees('shows', '[role=tab][aria-selected=false][aria-label="Agent"]');
+
+  key('ctrl+Tab');
+  await shows('Agent');
+  type('mine');
+  await expect.poll(() => typed('agent')).toBe('mine');
+  key('ctrl+w');
+  await shows('Mail');
+  type('!');
+  await expect.poll(() => typed('mail')).toBe(`Dear Bob${words}!`);
+});
+
+test('a page that an agent shows gets the keyboard from another website, and never from the chat', async () => {
+  const { app, screen, type, key, typed, shows, browse, agentShows } = await openChat();
+  await app.sees('pressed', '[aria-label="New tab"]');
+  await browse('/mail', 'Mail');
+  // Whoever has just typed keeps what they see.
+  await delay(5500);
+  await agentShows('/form');
+  await expect.poll(() => screen.hands('getwindowfocus', '-f', 'getwindowname')).toBe('Form');
+  type('Ada');
+  await expect.poll(() => typed('name')).toBe('Ada');
+  key('ctrl+t');
+  await app.sees('shows', '[aria-label="Website address"]:focus');
+
+  const [left = 0, top = 0] = screen.place();
+  const [x, y] = await app.finds('Message');
+  screen.press(left + x, top + y);
+  await delay(5500);
+  await agentShows('/agent');
+  await shows('Agent');
+  type('for the chat');
+  await app.sees('typed', 'for the chat');
+});
