@@ -136,6 +136,8 @@ export interface CallRecord extends CallParticipant {
   lines: CallLine[];
   joined?: CallParticipant[];
   called?: CalledPerson[];
+  /** When that device took the call over; unset for the one that began it. */
+  heldSince?: number;
   /** The holder has left, and others are still in. */
   holderOut?: true;
   endedAt?: number;

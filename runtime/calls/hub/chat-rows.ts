@@ -42,10 +42,10 @@ export class ChatRows {
   #earlier(call: LiveCall, { authorId, authorKind, body, silent, meta }: Message): NewLine | undefined {
     const text = body.trim();
     if (authorKind === 'agent') {
-      const isToRead = meta.call?.voice === 'talker' && !meta.call.spoken;
-      if (meta.call ? meta.call.id !== call.id || isToRead : silent) return undefined;
+      if (meta.call ? meta.call.id !== call.id : silent) return undefined;
       const line = this.hub.agentLine(meta.call?.voice ? 'voice' : 'agent', authorId, text);
-      return meta.call?.unheard ? { ...line, heard: '' } : line;
+      const isUnheard = meta.call?.unheard || (meta.call?.voice === 'talker' && !meta.call.spoken);
+      return isUnheard ? { ...line, heard: '' } : line;
     }
     if (meta.call?.id !== call.id) return undefined;
     const source = sourceOf(meta.call.participant);

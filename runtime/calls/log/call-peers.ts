@@ -107,6 +107,8 @@ export class CallPeers {
         const message = "Only the device's own PC tells its join, to the PC holding the call.";
         throw new OstrelError('forbidden', message);
       }
+      // It tells once more, until it hears that this one knows.
+      if (note.left && !isCallParticipant(found.record, callKey(note.device))) return { ok: true };
       services.chats.send(joinNoteLine(conversationId, { ...note, device: this.#asKnown(note.device, caller) }));
       return { ok: true };
     }

@@ -116,7 +116,7 @@ export class CallService {
     const now = this.services.clock.now();
     const taken = (record: CallRecord) => {
       const { ring } = record;
-      return { ...heldBy(record, device), ...(answered && ring && { ring: { ...ring, answeredAt: now } }) };
+      return { ...heldBy(record, device, now), ...(answered && ring && { ring: { ...ring, answeredAt: now } }) };
     };
     const isNew = !this.#open.get(callId)?.legs.has(seat.key);
     const call = this.#open.sit(found, seat, signal);
@@ -273,7 +273,8 @@ export class CallService {
 
   /** At start-up: closes what a killed runtime left open, and counts it. */
   endLeftOpen(): number {
-    return closeLeftOpen(this.services, this.rows);
+    this.#stops.push(this.services.sync.links.join({ steady: () => this.#open.leaveAgain() }));
+    return closeLeftOpen(this.services, this.rows, this.#open);
   }
 
   /** Records stay as they are: the next start closes them. */

@@ -1,4 +1,4 @@
-import { onTestFinished, vi } from 'vitest';
+import { expect, onTestFinished, vi } from 'vitest';
 import type { CallRecord } from '../../../common/records/call.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
@@ -35,6 +35,17 @@ export async function callingCompany() {
 export function reachPcOf({ pcs, devices }: Services, personId: string): void {
   pcs.store.upsert(testDevice('anns', { status: 'online', personId, user: 2 }));
   vi.spyOn(devices, 'isOnline').mockReturnValue(true);
+}
+
+/** The runtime is killed: whatever its calls would write on their way out is not written. */
+export function killCalls({ db, calls }: Services): void {
+  const killed = new Error('killed');
+  const end = () =>
+    db.tx(() => {
+      calls.stop();
+      throw killed;
+    });
+  expect(end).toThrow(killed);
 }
 
 export function connection() {

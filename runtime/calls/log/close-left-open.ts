@@ -1,23 +1,34 @@
 import type { Services } from '../../services.ts';
-import { endedWhileStopped, sayStopLeft } from '../work/stop-holds.ts';
+import { keepUnheard } from '../talker/keep-heard.ts';
 import type { CallRows } from './call-rows.ts';
 import { sendJoinNote } from './join-note.ts';
-import { withStopLeft } from './record-changes.ts';
+import type { OpenCalls } from './open-calls.ts';
+
+const linesRead = 500;
 
 /** Ends the calls that this PC held when it was killed, and takes its devices out of others. Counts them. */
-export function closeLeftOpen(services: Services, rows: CallRows): number {
+export function closeLeftOpen(services: Services, rows: CallRows, open: OpenCalls): number {
   const left = rows.leftOpen().flatMap((rowId) => rows.byId(rowId) ?? []);
-  for (const { row, record } of left) {
-    const { id: callId, lines, startedAt, endedAt, joined = [], stop } = record;
-    if (endedAt !== undefined) continue;
-    if (services.pcs.isThisPc(record.pc)) {
-      rows.update(row.id, (now) => withStopLeft({ ...now, endedAt: lines.at(-1)?.at ?? startedAt }));
-      if (stop && !stop.left) sayStopLeft(services, row.conversationId, endedWhileStopped);
+  for (const found of left) {
+    const { conversationId, seq } = found.row;
+    const { id: callId, lines, startedAt, endedAt, joined = [] } = found.record;
+    if (endedAt !== undefined) {
+      rows.markOpen(found.row.id, false);
       continue;
     }
-    for (const device of joined.filter(({ pc }) => pc !== undefined && services.pcs.isThisPc(pc)))
-      sendJoinNote(services, row.conversationId, record, { callId, device, left: true });
+    if (open.isHere(found.record)) {
+      for (const line of services.chats.messages(conversationId, { afterSeq: seq, limit: linesRead }))
+        if (line.meta.call?.id === callId && line.meta.call.voice === 'talker') keepUnheard(services, line);
+      // What was asked for in it would be forgotten if nobody here knew it as a call.
+      open.takeUp(found);
+      rows.update(found.row.id, (now) => ({ ...now, endedAt: lines.at(-1)?.at ?? startedAt }));
+      continue;
+    }
+    // A colleague's PC hears of it once there is a link.
+    if (open.stillListed(found).length > 0) continue;
+    for (const device of joined.filter((one) => open.isHere(one)))
+      sendJoinNote(services, conversationId, found.record, { callId, device, left: true });
+    rows.markOpen(found.row.id, false);
   }
-  for (const rowId of rows.leftOpen()) rows.markOpen(rowId, false);
   return left.length;
 }

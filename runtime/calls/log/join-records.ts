@@ -1,13 +1,15 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { CallRecord, CallShare } from '../../../common/records/call.ts';
+import { heldSince } from './record-devices.ts';
 
 /**
- * Another PC's version of a call has come. What goes on in the call, the PC that holds it knows better; only a ring is
- * answered or declined on any. And of what each PC did for it, nothing gets lost.
+ * Another PC's version of a call has come. Of two that took it, the later one holds it. What goes on in the call, that PC
+ * knows better; only a ring is answered or declined on any. And of what each PC did for it, nothing gets lost.
  */
 export function joinRecords(here: CallRecord, came: CallRecord, self: string | undefined): CallRecord {
   const rings = here.ring !== undefined && here.ring.answeredAt === undefined;
-  const isOurs = self !== undefined && here.pc === self && came.pc === self && !rings;
+  const laterMs = heldSince(here) - heldSince(came);
+  const isOurs = laterMs === 0 ? self !== undefined && here.pc === self && came.pc === self && !rings : laterMs > 0;
   const shares = new Map((came.byPc ?? []).map((share) => [share.pc, share]));
   for (const share of here.byPc ?? []) shares.set(share.pc, joinShares(shares.get(share.pc), share));
   return dropUndefined({ ...(isOurs ? here : came), byPc: shares.size > 0 ? [...shares.values()] : undefined });

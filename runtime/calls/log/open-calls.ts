@@ -6,6 +6,7 @@ import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { CallLeg } from './call-leg.ts';
 import type { CallRow, CallRows } from './call-rows.ts';
+import { sendJoinNote } from './join-note.ts';
 import { withoutHolder } from './record-devices.ts';
 
 const departuresKept = 50;
@@ -85,6 +86,13 @@ export class OpenCalls {
     if (forGood) this.#departed = [...this.#departed, `${call.id} ${key}`].slice(-departuresKept);
   }
 
+  /** A call that this PC held before it was killed. No device is in it. */
+  takeUp(found: CallRow): void {
+    const call = this.#tracked(found);
+    call.held = true;
+    this.#tell('call start listener failed', this.starting, call);
+  }
+
   /** Draws the conclusions from what the call's record says now. */
   settle(call: OpenCall): void {
     const found = this.rows.byId(call.rowId);
@@ -99,18 +107,15 @@ export class OpenCalls {
     const { holder: before = '' } = call;
     if (before !== holder && call.legs.has(before) && !this.#joins(record, before)) this.stand(call, before, true);
     call.holder = holder;
-    // It was handed to a device that has left meanwhile.
-    if (holder !== undefined && !call.legs.has(holder)) {
-      this.passOn(call);
-      return;
-    }
     const wasHeld = call.held;
     call.held = held;
     const isOpen = held || call.legs.size > 0;
     if (!isOpen) this.#forget(call);
-    this.rows.markOpen(call.rowId, isOpen);
+    this.rows.markOpen(call.rowId, isOpen || this.stillListed(found).length > 0);
     if (held && !wasHeld) this.#tell('call start listener failed', this.starting, call);
     if (!held && wasHeld) this.#tell('call end listener failed', this.ending, call, false);
+    // It was handed to a device that has left meanwhile. Even so it began here: whatever follows from its end needs that.
+    if (holder !== undefined && !call.legs.has(holder)) this.passOn(call);
   }
 
   /** Follows a row that changed, also one of a call that was given to this PC. */
@@ -118,6 +123,24 @@ export class OpenCalls {
     const call = this.#calls.get(record.id);
     if (call) this.settle(call);
     else if (state === 'running' && this.isHere(record)) this.settle(this.#tracked({ row, record }));
+    else this.rows.markOpen(row.id, this.stillListed({ record, state }).length > 0);
+  }
+
+  /** Whom a colleague's PC takes for being in its call: it was out of reach as they left, or this one was killed. */
+  stillListed({ record, state }: Pick<CallRow, 'record' | 'state'>): CallParticipant[] {
+    const { pc, id, joined = [] } = record;
+    if (state !== 'running' || pc === undefined || this.isHere(record) || this.services.pcs.isOwn(pc)) return [];
+    const legs = this.#calls.get(id)?.legs;
+    return joined.filter((one) => this.isHere(one) && !legs?.has(one.participant.replace(/^device:/, '')));
+  }
+
+  /** PCs have met again. */
+  leaveAgain(): void {
+    for (const found of this.rows.leftOpen().flatMap((rowId) => this.rows.byId(rowId) ?? []))
+      for (const device of this.stillListed(found)) {
+        const note = { callId: found.record.id, device, left: true };
+        sendJoinNote(this.services, found.row.conversationId, found.record, note);
+      }
   }
 
   removed(rowId: string): void {

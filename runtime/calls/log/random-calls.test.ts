@@ -70,8 +70,9 @@ test(
           wait: () => timers.pass(upTo(12) * secondMs),
           'join elsewhere': () =>
             callId && services.chats.send(joinNoteLine(chatId, { callId, device, left: upTo(2) === 0 })),
-          'move elsewhere': () => change((before) => heldBy(before, elsewhere[0]!)),
-          'come back': () => change((before) => (before.joined?.[0] ? heldBy(before, before.joined[0]) : before)),
+          'move elsewhere': () => change((before) => heldBy(before, elsewhere[0]!, services.clock.now())),
+          'come back': () =>
+            change((before) => (before.joined?.[0] ? heldBy(before, before.joined[0], services.clock.now()) : before)),
         };
         const names = Object.keys(moves);
         const name = names[upTo(names.length)]!;

@@ -13,13 +13,19 @@ export function withoutHolder(record: CallRecord, reach: Reach, now: number): Ca
   const joined = (record.joined ?? []).filter((device) => !isProgram(device));
   const nearest = (where: 'here' | 'own') => joined.find((device) => reach(device) === where);
   const next = nearest('here') ?? nearest('own');
-  if (next) return heldBy(record, next);
+  if (next) return heldBy(record, next, now);
   return joined.some((device) => reach(device)) ? { ...record, holderOut: true } : { ...record, endedAt: now };
 }
 
-export function heldBy(record: CallRecord, device: CallParticipant): CallRecord {
+export function heldBy(record: CallRecord, device: CallParticipant, now: number): CallRecord {
   const { pc, person, personId, holderOut, ...rest } = record;
-  return withJoined({ ...rest, ...device }, (key) => key !== callKey(device));
+  // The clocks of two PCs differ.
+  const since = Math.max(now, heldSince(record) + 1);
+  return withJoined({ ...rest, ...device, heldSince: since }, (key) => key !== callKey(device));
+}
+
+export function heldSince({ heldSince, startedAt }: CallRecord): number {
+  return heldSince ?? startedAt;
 }
 
 /** Whoever was called into the call and comes rings no more, also not once they have left again. */

@@ -10,7 +10,7 @@ async function twoPeople() {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
   for (const { services } of [home, anns]) {
     services.calls.stop();
-    new Calls(services, company.timers);
+    new Calls(services, company.timers).reconcile();
     onTestFinished(() => services.calls.stop());
   }
   const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
@@ -51,6 +51,30 @@ test('a new call with an agent and a colleague rings at her PC, where she joins 
   await callMethod(home.services, 'calls.end', { callId });
   await company.settle();
   expect((await call([ann, mara])).conversationId).toBe(conversationId);
+});
+
+test('what she says last is done, and she is gone though her PC could not say so', async () => {
+  const { company, home, anns, ann, mara, call, people } = await twoPeople();
+  const { callId, conversationId } = await call([mara, ann]);
+  const join = () => callMethod(anns.services, 'calls.start', { conversationId, callId, join: true });
+  await join();
+  await company.settle();
+  anns.cut(home);
+  await callMethod(anns.services, 'calls.end', { callId });
+  expect(people(callId)).toEqual(['in']);
+  await company.meet(home, anns);
+  expect(people(callId)).toEqual([]);
+
+  await join();
+  await company.settle();
+  await callMethod(home.services, 'calls.end', { callId });
+  await company.settle();
+  const speech = { source: 'endpoint', live: true, call: callId };
+  await callMethod(anns.services, 'messages.send', { conversationId, body: 'Mara, book the room.', speech });
+  await callMethod(anns.services, 'calls.end', { callId });
+  await company.settle();
+  expect(home.services.calls.log.row(conversationId, callId).state).toBe('ended');
+  expect(home.services.wakes.list(mara)).toHaveLength(1);
 });
 
 test('a ring at her PC ends when she declines it, and by itself; without a device in reach nothing rings', async () => {

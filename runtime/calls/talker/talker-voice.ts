@@ -185,10 +185,12 @@ export class TalkerVoice {
       hub.setRole(call, { agentId, role: 'in', by: 'gate', why: 'speaks in the call' });
   }
 
-  /** Said on another PC, whose call this one holds. */
+  /** Said on another PC, whose call this one holds. The last words may come when it has ended. */
   #heardFar(line: Message): void {
-    const { id: callId, relay } = line.meta.call ?? {};
-    if (!relay || !callId || !isPersonTextLine(line) || !this.services.calls.log.holds(callId)) return;
+    const { id: callId = '', relay } = line.meta.call ?? {};
+    const { calls, pcs } = this.services;
+    const record = relay && isPersonTextLine(line) && calls.log.record(line.conversationId, callId);
+    if (!record || !pcs.isThisPc(record.pc)) return;
     if (this.serves(callId)) this.heard(line);
     else letWorkAnswer(this.services, line);
   }

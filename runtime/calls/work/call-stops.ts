@@ -16,12 +16,13 @@ import type { CallBridge } from './call-bridge.ts';
 import { withAnswers, wordsInCall } from './call-speakers.ts';
 import { callView } from './call-view.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';
-import { endedWhileStopped, StopHolds, sayStopLeft } from './stop-holds.ts';
+import { StopHolds } from './stop-holds.ts';
 import { chatOfTurn, stopTurn, withTurn, wordsOfWork } from './stopped-work.ts';
 
 export const stoppedRules =
   'My work is stopped. My whole answer is one word, "Stopped." ("Gestoppt." in German) – nothing else – and I listen until they have explained.';
 const saidElsewhere = 'All this was said in the call of another chat: I go by it here, and repeat none of it.';
+const endedWhileStopped = 'The call ended: the work stays stopped – Continue in the chat.';
 const holdEnded = 'Hold ended after 10 min – the stopped work stays paused until someone continues it.';
 
 interface StopsNeeds {
@@ -169,7 +170,9 @@ export class CallStops {
     const stop = stoppedNow(call);
     if (!stop) return [];
     this.#settle(call, withStopLeft);
-    sayStopLeft(this.services, call.state.conversationId, text);
+    const { chats, log } = this.services;
+    const say = () => chats.status(call.state.conversationId, { type: 'note', text });
+    guarded(log, 'call stop line not posted', say);
     return stop.work.map(({ agentId }) => agentId);
   }
 

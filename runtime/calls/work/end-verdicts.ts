@@ -39,8 +39,6 @@ interface VerdictNeeds {
 
 /** After a call, a model says once which agents it gave something to do. These are woken. */
 export class EndVerdicts {
-  readonly #decided = new Set<string>();
-
   constructor(
     private readonly services: Services,
     private readonly needs: VerdictNeeds,
@@ -68,8 +66,6 @@ export class EndVerdicts {
   /** `ask` puts the question to whoever knows the call's lines. */
   async apply(call: EndedCall, ask: (question: string) => Promise<string>): Promise<void> {
     const { chatId, callId, agents, fallback } = call;
-    if (this.#decided.has(callId)) return;
-    this.#decided.add(callId);
     const { log } = this.services;
     const answer = await guardedAsync(log, 'call voice gave no end verdict', () => ask(endVerdictAsk(agents)), {
       callId,

@@ -1,8 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
-import { movingCall } from '../hub/random-calls/two-pcs.test-support.ts';
+import { Calls } from '../calls.ts';
 import { CallPeers } from '../log/call-peers.ts';
+import { killCalls } from '../log/calls.test-support.ts';
+import { movingCall } from './moving-call.test-support.ts';
 
 /** As the models of a call: Mara has something to do, and says nothing else. */
 function verdictOf(asks: string[]) {
@@ -23,6 +27,42 @@ test('what was asked for before a call moved is done after it, and its summary t
   const notes = [home, laptop].flatMap(({ wakes }) => wakes.list(mara).map(({ note }) => note));
   expect(notes).toEqual([expect.stringMatching(/it holds something I act on: books the room\.\n.*Friday/s)]);
   expect(record(home).summary).toMatchObject({ text: 'A room for Friday.', in: ['Mara'] });
+});
+
+test('what was asked for in a call is done after its PC was killed', async () => {
+  const asks: string[] = [];
+  const { atHome, say, home, mara, record } = await movingCall(verdictOf(asks));
+  await say(atHome, 'Book the room for Friday once we are done.');
+  killCalls(home);
+  expect(new Calls(home).reconcile()).toBe(1);
+  await vi.waitFor(() => expect(record(home).summary).toMatchObject({ text: 'A room for Friday.' }));
+  // Its model had answered, and no device has read that out.
+  expect(asks).toEqual([expect.stringMatching(/"Book the room .*\n.*nobody heard it.*: "All right\."/)]);
+  expect(home.wakes.list(mara).map(({ note }) => note)).toEqual([expect.stringContaining('books the room')]);
+});
+
+test('of two PCs that took a call over without a link, the later one goes on with it', async () => {
+  const { atHome, callId, chatId, home, laptop } = await movingCall(() => 'Sure.');
+  laptop.clock.advance(secondMs);
+  await callMethod(laptop, 'calls.start', { conversationId: chatId, callId, takeover: true });
+  home.clock.advance(minuteMs);
+  home.calls.log.addToSummary(callId, { text: 'Written later, on the PC that lost it.' });
+  await atHome('calls.live', {});
+  expect([home, laptop].map(({ calls }) => calls.log.holds(callId))).toEqual([false, true]);
+});
+
+test('a call that is handed to a device which has just left ends like any other', async () => {
+  const { atHome, onLaptop, callId, chatId, home, laptop, mara } = await movingCall(() => 'Sure.');
+  await onLaptop('calls.start', { conversationId: chatId, callId, join: true });
+  vi.spyOn(home.turns, 'activity').mockReturnValue([
+    { agentId: mara, runId: 'run_1', conversationId: chatId },
+  ] as never);
+  await atHome('calls.stop', { callId });
+  for (const pc of [home, laptop]) await callMethod(pc, 'calls.end', { callId });
+  await atHome('calls.live', {});
+  expect(home.chats.messages(chatId).map(({ body }) => body)).toContainEqual(
+    'The call ended: the work stays stopped – Continue in the chat.',
+  );
 });
 
 test('work that was stopped goes on where the person is, with what they said since', async () => {

@@ -3,15 +3,8 @@ import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { callWakeKey } from './call-at-work.ts';
-
-export const endedWhileStopped = 'The call ended: the work stays stopped – Continue in the chat.';
-
-export function sayStopLeft({ chats, log }: Pick<Services, 'chats' | 'log'>, chatId: string, text: string): void {
-  guarded(log, 'call stop line not posted', () => chats.status(chatId, { type: 'note', text }));
-}
 
 /** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */
 export class StopHolds {

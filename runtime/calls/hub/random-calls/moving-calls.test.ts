@@ -2,195 +2,203 @@ import { expect, test } from 'vitest';
 import { callCostUsd } from '../../../../common/calls/call-cost.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
+import { asObject } from '../../../../common/json.ts';
 import { randomNumbers } from '../../../../tests/support/random-numbers.ts';
-import { settled } from '../../../../tests/support/test-turns.ts';
-import type { TestPc } from '../../../sync/kinds/two-pcs.test-support.ts';
-import { repairNotesOf } from '../../../turns/repair-notes.ts';
-import { callingPcs } from './two-pcs.test-support.ts';
+import { CallTasks, type Name, names, voiceAnswer } from './call-tasks.test-support.ts';
+import { type CallingPc, threePcs } from './three-pcs.test-support.ts';
 
-const order = /(?:read|was stopped): do (\d+)/g;
-const verdict = /act on: does ([\d ]+)/g;
+const often = ['says', 'says', 'says', 'Ann says', 'Ann says', 'reads an answer', 'reads an answer', 'agents work'];
 
-/** Who is asked for what, as in "Ben, do 7." */
-const asked = /(Mara|Ben|Ida), do (\d+)\./g;
-
-type Name = 'Mara' | 'Ben' | 'Ida';
-
-interface Asked {
-  by: Name;
-  /** The agents that were there to hear it. */
-  there: Name[];
-}
-
-/** The model of the calls: it passes on what it hears, and says after a call what it did not. */
-function modelOf(isSlow: () => boolean, waits: (() => void)[]) {
-  return async (text: string, { signal }: { signal: AbortSignal }): Promise<string> => {
-    if (text.includes('The call has ended. Nothing')) {
-      const undone = [...text.matchAll(asked)].filter(([, , task]) => !text.includes(`"Yes, ${task} it is.`));
-      const of = (name: string) => undone.flatMap(([, who, task]) => (who === name ? task : []));
-      const verdicts = ['Mara', 'Ben', 'Ida'].map(
-        (name) => `${name}: ${of(name).length > 0 ? `yes – does ${of(name).join(' ')}` : 'no'}`,
-      );
-      return [...verdicts, 'Summary: Things to do.'].join('\n');
-    }
-    if (isSlow()) {
-      await new Promise<void>((resolve) => {
-        waits.push(resolve);
-        signal.addEventListener('abort', () => resolve());
-      });
-    }
-    const said = text.slice(text.search(/^.* said: /m));
-    const parts = Array.from(
-      said.matchAll(asked),
-      ([, name, task]) => `<as name="${name}">Yes, ${task} it is. <main next>do ${task}</main>`,
-    );
-    return parts.join(' ') || '<silent/>';
-  };
-}
-
-/** Calls that move between two PCs while the person, a colleague and three agents take part, and links are cut. */
+/** Calls of the owner, who has two PCs, and a colleague at hers, with three agents that work. */
 async function movingCalls() {
   let upTo = randomNumbers(1);
+  let tasks = new CallTasks();
+  let count = 0;
   const waits: (() => void)[] = [];
-  const { pcs, home, meet, agents, ann, ask, cutLink } = await callingPcs(modelOf(() => upTo(3) === 0, waits));
-  const names = Object.keys(agents) as Name[];
-  let tasks = 0;
+  const { company, pcs, home, office, anns, ann, agents, meet } = await threePcs({
+    async answer(text, signal) {
+      if (upTo(3) === 0 && !text.includes('The call has ended. Nothing'))
+        await new Promise<void>((resolve) => {
+          waits.push(resolve);
+          signal.addEventListener('abort', () => resolve());
+        });
+      return voiceAnswer(text);
+    },
+    turnEnded: (turn, isDone) => tasks.turnEnded(turn, isDone),
+  });
+  const own = [home, office];
+  const other = (pc: CallingPc) => (pc === home ? office : home);
+  const nameOf = (agentId: string) => names.find((name) => agents[name] === agentId)!;
 
   /** The rules that the call broke, and its steps. */
   return async function play(seed: number): Promise<string[]> {
     upTo = randomNumbers(seed * 7919);
+    tasks = new CallTasks();
     const pick = <Item>(items: readonly Item[]) => items[upTo(items.length)]!;
     const faults = new Set<string>();
     const steps: string[] = [];
-    const all = new Map<string, Asked>();
-    const read = new Map(names.map((name) => [name, [] as string[]]));
     const played = new Set<string>();
-    const holders = new Set<TestPc>();
+    /** Of them, nobody expects anything any more. */
+    const gone = new Set<Name>();
     let costUsd = 0;
-    const chatId = home.chats.create({ title: `Call ${seed}`, agentIds: Object.values(agents), createdBy: humanId }).id;
-    home.chats.setMembers(chatId, { add: [ann] }, humanId);
-    await meet();
-    const callId = String((await ask(pick(pcs), 'calls.start', { conversationId: chatId })).callId);
-    await meet();
+    /** Killed, a PC ends the call before it hears that the other one went on with it: both see to what was asked. */
+    let wentOnTwice = false;
 
-    const holder = () => pcs.find((pc) => pc.calls.live.hub.get(callId));
-    const state = () => holder()?.calls.live.hub.need(callId).state;
-    const roles = () => state()?.agents.map(({ name, role }) => ({ name: name as Name, role })) ?? [];
-    const sentence = () => {
-      const there = roles().flatMap(({ name, role }) => (role === 'out' ? [] : name));
-      const by = there.length > 0 ? pick(there) : undefined;
-      if (!by) return undefined;
-      const task = String(++tasks);
-      all.set(task, { by, there });
-      return `${by}, do ${task}.`;
-    };
-    /** Agents whose work is not stopped read what waits for them. */
-    const work = (isOver = false) => {
-      const stopped = isOver ? [] : (state()?.stop?.agents ?? []);
-      for (const pc of pcs)
-        for (const name of names) {
-          const id = agents[name];
-          if (stopped.includes(id)) continue;
-          const wakes = pc.wakes.claim(id);
-          pc.wakes.done(wakes.map((wake) => wake.id));
-          read.get(name)?.push(...wakes.map(({ note = '' }) => note));
-        }
-    };
-    const moves: Record<string, (pc: TestPc) => unknown> = {
-      async says(pc) {
-        const body = sentence();
-        const speech = { source: 'endpoint', live: true };
-        if (body) await ask(pc, 'messages.send', { conversationId: chatId, body, speech });
-      },
-      'a colleague says'() {
-        const body = sentence();
-        const call = { id: callId, participant: 'device:pc', name: 'Ann', relay: true } as const;
-        if (body) home.chats.send({ conversationId: chatId, authorId: ann, body, silent: true, meta: { call } });
-      },
-      'the model answers'() {
+    for (const id of Object.values(agents)) if (home.services.org.get(id)?.archivedAt) home.services.org.restore(id);
+    const { chats } = home.services;
+    const chatId = chats.create({ title: 'Launch', agentIds: Object.values(agents), createdBy: humanId }).id;
+    chats.setMembers(chatId, { add: [ann] }, humanId);
+    await company.settle(300);
+    const callId = String(asObject(await pick(own).ask('calls.start', { conversationId: chatId })).callId);
+    await company.settle(300);
+
+    const enter = (pc: CallingPc, how = {}) => pc.ask('calls.start', { conversationId: chatId, callId, ...how });
+    const isIn = (pc: CallingPc) => pc.services.calls.log.isIn(callId, 'pc');
+    const holder = () => own.find((pc) => pc.services.calls.live.hub.get(callId));
+    const state = () => holder()?.services.calls.live.hub.need(callId).state;
+    const there = () =>
+      (state()?.agents ?? []).flatMap(({ agentId, role }) =>
+        role === 'in' || role === 'listening' ? nameOf(agentId) : [],
+      );
+    const look = () => tasks.look(there(), (id) => holder()?.services.chats.message(id) !== undefined);
+
+    async function says(pc: CallingPc): Promise<string> {
+      if (there().length === 0 || !isIn(pc)) return 'in vain';
+      const [by, task] = [pick(there()), String(++count)];
+      const body = `${by}, do ${task}.`;
+      const speech = { source: 'endpoint', live: true, call: callId };
+      const line = asObject(await pc.ask('messages.send', { conversationId: chatId, body, speech }));
+      tasks.add(task, by, String(line.id));
+      look();
+      // The call moves no sooner than all PCs have her words: else two of them answer.
+      if (pc === anns) await company.settle(1500);
+      return body;
+    }
+
+    async function reads(pc: CallingPc): Promise<string> {
+      const isToRead = ({ id, state: written, meta }: ReturnType<typeof chats.messages>[number]) =>
+        meta.call?.voice === 'talker' && !meta.call.spoken && written === 'final' && !played.has(id);
+      const line = pc.services.chats.messages(chatId).find(isToRead);
+      if (!line || !isIn(pc)) return 'in vain';
+      // What a colleague hears, the owner has not heard.
+      if (pc !== anns) played.add(line.id);
+      for (const on of [true, false]) {
+        await pc.ask('calls.reading', { callId, messageId: line.id, on });
+        await company.settle(100);
+      }
+      return line.body;
+    }
+
+    async function isKilled(pc: CallingPc): Promise<string> {
+      await pc.kill();
+      for (const one of pcs) if (one !== pc) pc.played.cut(one.played);
+      const goesOn = pc !== anns && upTo(2) === 0;
+      wentOnTwice ||= goesOn;
+      if (goesOn) await enter(other(pc), { takeover: true });
+      await company.settle(500);
+      pc.start();
+      await meet();
+      return `${pc.name}${goesOn ? ', and the other one goes on' : ''}`;
+    }
+
+    const moves: Record<string, (pc: CallingPc) => unknown> = {
+      says,
+      'says it at the other PC': (pc) => says(other(pc)),
+      'Ann says': () => says(anns),
+      'Ann comes': () => enter(anns, { join: true }),
+      'Ann goes': () => anns.ask('calls.end', { callId }),
+      'Ann is called': (pc) => pc.ask('calls.invite', { callId, people: [ann] }),
+      'comes at the other PC too': (pc) => enter(other(pc), { join: true }),
+      'goes there': (pc) => isIn(other(pc)) && other(pc).ask('calls.end', { callId }),
+      moves: (pc) => enter(other(pc), { takeover: true }),
+      'the model answers': () => {
         for (const go of waits.splice(0)) go();
       },
-      'has no link for a moment': async (pc) => {
-        await cutLink(pc, 5);
-        await ask(pc, 'calls.start', { conversationId: chatId, callId });
+      'has no window for a moment': async (pc) => {
+        pc.loseWindow();
+        await company.settle(5000);
+        await enter(pc);
       },
-      'an agent comes or goes': (pc) =>
-        ask(pc, 'calls.role', { callId, agentId: agents[pick(names)], role: pick(['in', 'listening', 'out']) }),
-      moves: (pc) =>
-        ask(pcs.find((other) => other !== pc)!, 'calls.start', { conversationId: chatId, callId, takeover: true }),
-      stops: (pc) => ask(pc, 'calls.stop', { callId }),
+      'an agent comes or goes': async (pc) => {
+        const [name, role] = [pick(names), pick(['in', 'listening', 'out'])];
+        await pc.ask('calls.role', { callId, agentId: agents[name], role });
+        return `${name} ${role}`;
+      },
+      'an agent leaves the chat or the company': ({ services }) => {
+        const name = pick(names);
+        gone.add(name);
+        if (upTo(2) === 0) services.org.archive(agents[name]);
+        else services.chats.setMembers(chatId, { remove: [agents[name]] }, humanId);
+        return name;
+      },
+      stops: (pc) => pc.ask('calls.stop', { callId }),
       async continues(pc) {
         const wasStopped = state()?.stop !== undefined;
-        const { resumed } = await ask(pc, 'calls.resume', { callId });
+        const { resumed } = asObject(await pc.ask('calls.resume', { callId }));
         if (wasStopped !== (resumed as string[]).length > 0) faults.add('what was stopped cannot be continued');
       },
-      'a voice is booked'() {
+      'a voice is booked': () => {
         const usd = upTo(100) / 1000;
         costUsd += usd;
-        pick([...holders]).calls.log.addToShare(callId, { costUsd: usd });
+        const { log } = pick(own.filter((pc) => pc.services.calls.log.openRow(callId))).services.calls;
+        log.addToShare(callId, { costUsd: usd });
       },
-      async 'an answer is read'(pc) {
-        const line = pc.chats
-          .messages(chatId)
-          .find(
-            ({ id, state: written, meta }) => meta.call?.voice === 'talker' && written === 'final' && !played.has(id),
-          );
-        if (!line || line.meta.call?.spoken) return;
-        played.add(line.id);
-        await ask(pc, 'calls.reading', { callId, messageId: line.id, on: true });
-        await ask(pc, 'calls.reading', { callId, messageId: line.id, on: false });
+      'reads an answer': reads,
+      'reads an answer at the other PC': (pc) => reads(other(pc)),
+      'Ann reads an answer': () => reads(anns),
+      'agents work': () => {
+        for (const pc of pcs) pc.work();
       },
-      'agents work': () => work(),
+      'two PCs lose each other': () => {
+        const [a, b] = pick([own, [home, anns], [office, anns]]) as [CallingPc, CallingPc];
+        a.played.cut(b.played);
+        return `${a.name} ${b.name}`;
+      },
+      'all PCs meet': meet,
+      sleeps: async (pc) => {
+        pc.power('suspend');
+        for (const one of pcs) if (one !== pc) pc.played.cut(one.played);
+        await company.settle(500);
+        pc.power('resume');
+        await meet();
+      },
+      'a PC is killed': () => isKilled(pick(pcs)),
     };
 
-    for (let step = 0; step < 14 && holder(); step++) {
-      const pc = holder()!;
-      holders.add(pc);
-      for (const { clock } of pcs) clock.advance(100);
-      const name = pick(Object.keys(moves));
-      steps.push(`${pc === home ? 'home' : 'laptop'} ${name}`);
+    if (upTo(2) === 0) await enter(anns, { join: true });
+    await company.settle(300);
+    for (let step = 0, pc = holder(); step < 16 && pc; step++, pc = holder()) {
+      const name = pick([...Object.keys(moves), ...often]);
+      steps.push(`${pc.name} ${name}`);
       try {
-        await moves[name]?.(pc);
+        const about = await moves[name]?.(pc);
+        if (typeof about === 'string') steps.push(`(${about})`);
       } catch (error) {
         if (!(error instanceof OstrelError)) throw error;
-        steps.push(error.message);
+        steps.push(`(${error.message})`);
       }
-      await settled();
-      await meet();
+      look();
+      await company.settle(pick([100, 300, 1500]));
+      look();
     }
-    const last = holder()!;
-    if (upTo(4) === 0) await cutLink(last, 11);
-    else await ask(last, 'calls.end', { callId });
-    for (const go of waits.splice(0)) go();
-    await settled();
     await meet();
-    work(true);
-    await settled();
-
-    const lines = home.chats.messages(chatId, { limit: 500 });
-    const staysStopped = lines.some(({ body }) => body.includes('stays stopped'));
-    const woken = [...read.values()].flat().join('\n');
-    const begun = [...woken.matchAll(order), ...woken.matchAll(verdict)].flatMap(([, some = '']) =>
-      some.trim().split(' '),
-    );
-    for (const [task, { by, there }] of all) {
-      const times = begun.filter((one) => one === task).length;
-      if (times > 1) faults.add(`${task} is done ${times} times`);
-      // Of an explanation, whoever was stopped reads it.
-      if (times === 0 && !woken.includes(`do ${task}`) && !staysStopped)
-        faults.add(`${task} is never done by ${by}, and nobody says so`);
-      for (const name of names) {
-        const notes = pcs.flatMap((pc) => repairNotesOf(pc, agents[name], 'main'));
-        const isRead = [...(read.get(name) ?? []), ...notes].some((text) => text.includes(`, do ${task}.`));
-        if (isRead && !there.includes(name)) faults.add(`${name} reads ${task} without being there`);
-      }
+    look();
+    for (const pc of [anns, ...own]) if (isIn(pc)) await pc.ask('calls.end', { callId });
+    for (let round = 0; round < 4; round++) {
+      for (const go of waits.splice(0)) go();
+      await company.settle(1500);
+      for (const pc of pcs) pc.work();
     }
-    for (const pc of pcs) for (const name of names) pc.kv.delete('repair_notes', `${agents[name]}:main`);
-    for (const pc of pcs) {
-      const { record } = pc.calls.log.row(chatId, callId);
+
+    const lines = chats.messages(chatId, { limit: 500 });
+    const staysStopped = lines.some(({ body }) => body.includes('stays stopped'));
+    for (const fault of tasks.faults(nameOf, (by) => staysStopped || gone.has(by), wentOnTwice)) faults.add(fault);
+    for (const { name, services } of own) {
+      const { record } = services.calls.log.row(chatId, callId);
+      if (record.endedAt === undefined) faults.add(`the call never ends at ${name}`);
       if (Math.abs((callCostUsd(record) ?? 0) - costUsd) > 1e-9) faults.add('the cost is not what was booked');
       for (const id of Object.values(agents))
-        if (pc.dispatcher.release(id, `call-stop:${callId}`)) faults.add('an agent is held after the call');
+        if (services.dispatcher.release(id, `call-stop:${callId}`)) faults.add('an agent is held after the call');
     }
     for (const { id, meta } of lines)
       if (meta.call?.voice === 'talker' && meta.call.spoken && !meta.call.unheard && !played.has(id))
@@ -200,15 +208,18 @@ async function movingCalls() {
 }
 
 const [runs, firstRun] = [Number(process.env.MOVING_CALLS ?? 8), Number(process.env.FIRST_RUN ?? 1)];
+const ofCompany = 20;
+const firsts = Array.from({ length: Math.ceil(runs / ofCompany) }, (_, at) => firstRun + at * ofCompany);
 
-test(
-  'calls that move between PCs keep the rules, whoever speaks and whatever link is cut',
-  async () => {
+/** What was asked for is done once or told as undone, and nobody reads, hears or pays for what was not there. */
+test.each(firsts)(
+  'calls that move between PCs keep the rules, whoever speaks, and whatever is cut off or killed: from %i',
+  async (first) => {
     const play = await movingCalls();
     const found: string[] = [];
-    for (let seed = firstRun; seed < firstRun + runs; seed++)
+    for (let seed = first; seed < Math.min(first + ofCompany, firstRun + runs); seed++)
       found.push(...(await play(seed)).map((fault) => `${seed}: ${fault}`));
     expect(found).toEqual([]);
   },
-  60_000 + runs * 10_000,
+  600_000,
 );

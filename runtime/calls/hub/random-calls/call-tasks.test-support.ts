@@ -1,0 +1,101 @@
+import type { AgentTurn } from './three-pcs.test-support.ts';
+
+export const names = ['Mara', 'Ben', 'Ida'] as const;
+export type Name = (typeof names)[number];
+
+/** Who is asked for what. */
+const asked = /(Mara|Ben|Ida), do (\d+)\./g;
+/** The same in what the call tells an agent; the lines of a chat are open to all its members. */
+const told = /: "(?:Mara|Ben|Ida), do (\d+)\./g;
+/** What an agent is told to do: by a voice, or at the end of a call. */
+const order = /read: do (\d+)|act on: does ([\d ]+)/g;
+
+interface Asked {
+  by: Name;
+  messageId: string;
+  /** The agents that were there to hear it. */
+  there: Set<Name>;
+  isHeard?: boolean;
+}
+
+/** The model of a call's voice: it answers whoever is asked, and hands the task on. After the call it says what is left. */
+export function voiceAnswer(text: string): string {
+  if (!text.includes('The call has ended. Nothing')) {
+    const said = text.slice(text.search(/^.* said: /m));
+    const parts = Array.from(
+      said.matchAll(asked),
+      ([, name, task]) => `<as name="${name}">Yes, ${task} it is. <main next>do ${task}</main>`,
+    );
+    return parts.join(' ') || '<silent/>';
+  }
+  const have = /Every line reached these .*: ([^:]*)\.$/m.exec(text)?.[1] ?? '';
+  const isLeft = (task?: string) => !text.includes(`"Yes, ${task} it is.`) && !text.includes(`Did ${task}.`);
+  const verdicts = names.map((name) => {
+    const left = [...text.matchAll(asked)].flatMap(([, who, task]) => (who === name && isLeft(task) ? task : []));
+    return `${name}: ${left.length > 0 && !have.includes(name) ? `yes – does ${[...new Set(left)].join(' ')}` : 'no'}`;
+  });
+  return [...verdicts, 'Summary: Things to do.'].join('\n');
+}
+
+/** What agents are asked for in one call, as in "Ben, do 7.", and what becomes of it. */
+export class CallTasks {
+  readonly #all = new Map<string, Asked>();
+  readonly #turns: { turn: AgentTurn; isDone: boolean }[] = [];
+
+  /** Gives what the agent says. */
+  turnEnded(turn: AgentTurn, isDone: boolean): string {
+    this.#turns.push({ turn, isDone });
+    return (
+      ordersIn(newsOf(turn))
+        .map((task) => `Did ${task}.`)
+        .join(' ') || 'All right.'
+    );
+  }
+
+  add(task: string, by: Name, messageId: string): void {
+    this.#all.set(task, { by, messageId, there: new Set() });
+  }
+
+  /** Whoever is there before the PC that holds the call has the line may hear it. */
+  look(there: readonly Name[], has: (messageId: string) => boolean): void {
+    for (const one of this.#all.values()) {
+      if (one.isHeard) continue;
+      for (const name of there) one.there.add(name);
+      one.isHeard = has(one.messageId);
+    }
+  }
+
+  faults(nameOf: (agentId: string) => Name, isExcused: (by: Name) => boolean, mayRepeat: boolean): string[] {
+    const done: string[] = [];
+    const read = new Set<string>();
+    const faults: string[] = [];
+    /** By agent: what it was at when it was stopped. */
+    const stopped = new Map<Name, string[]>();
+    for (const { turn, isDone } of this.#turns) {
+      const name = nameOf(turn.agentId);
+      const news = newsOf(turn);
+      const left = news.includes('My voice stopped me') ? (stopped.get(name) ?? []) : [];
+      const tasks = [...new Set([...left, ...ordersIn(news)])];
+      stopped.set(name, isDone ? [] : tasks);
+      if (isDone) done.push(...tasks);
+      for (const [, who, task = ''] of isDone ? news.matchAll(asked) : []) if (who === name) read.add(task);
+      for (const [, task = ''] of `${turn.prompt}\n${news}`.matchAll(told))
+        if (this.#all.get(task)?.there.has(name) === false) faults.push(`${name} reads ${task} without being there`);
+    }
+    for (const [task, { by }] of this.#all) {
+      const times = done.filter((one) => one === task).length;
+      if (times > 1 && !mayRepeat) faults.push(`${task} is done ${times} times`);
+      if (times === 0 && !read.has(task) && !isExcused(by)) faults.push(`${by} never does ${task}, and nobody says so`);
+    }
+    return faults;
+  }
+}
+
+/** What is new for the agent: its own record may stand before it. */
+function newsOf({ given }: AgentTurn): string {
+  return given.join('\n').replace(/^My context so far .*\nWhat is new:\n/s, '');
+}
+
+function ordersIn(news: string): string[] {
+  return [...new Set([...news.matchAll(order)].flatMap(([, one, many = '']) => one ?? many.trim().split(' ')))];
+}

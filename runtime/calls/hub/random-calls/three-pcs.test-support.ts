@@ -1,0 +1,145 @@
+import { onTestFinished } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
+import type { FakeHost } from '../../../../fakes/fake-host.ts';
+import { callMethod } from '../../../../tests/support/call-method.ts';
+import type { EngineRequest, EngineResult } from '../../../engines/contract/engine-request.ts';
+import { EngineRegistry } from '../../../engines/engine-registry.ts';
+import { FakeEngine } from '../../../engines/fake/fake-engine.ts';
+import { ensureDemoAccount } from '../../../models/accounts/start-accounts.ts';
+import type { Services } from '../../../services.ts';
+import { reconcile } from '../../../start/reconcile.ts';
+import { CompanyOfMembers, type PlayedPc } from '../../../sync/members/company-of-members.test-support.ts';
+import { Dispatcher } from '../../../turns/dispatcher.ts';
+import { RunningTurns } from '../../../turns/running-turns.ts';
+import { Calls } from '../../calls.ts';
+import { killCalls } from '../../log/calls.test-support.ts';
+
+/** A turn of an agent. It ends when the test says so, or when it is stopped. */
+export interface AgentTurn {
+  agentId: string;
+  runId: string;
+  prompt: string;
+  /** Its input, and what comes in while it runs. */
+  given: string[];
+  end(): void;
+}
+
+interface Minds {
+  /** Every model but those of the agents' turns. */
+  answer(text: string, signal: AbortSignal): Promise<string>;
+  /** Gives what the agent says. */
+  turnEnded(turn: AgentTurn, isDone: boolean): string;
+}
+
+/** A PC with all that works on it. Its runtime may be killed at any time. */
+export class CallingPc {
+  readonly turns = new Set<AgentTurn>();
+  /** Of its window to its runtime. */
+  #link = new AbortController();
+
+  constructor(
+    readonly played: PlayedPc,
+    private readonly company: CompanyOfMembers,
+    private readonly minds: Minds,
+  ) {}
+
+  get name(): string {
+    return this.played.name;
+  }
+
+  get services(): Services {
+    return this.played.services;
+  }
+
+  async open(): Promise<void> {
+    const { services } = this;
+    const steer = async (runId: string, text: string) => {
+      const turn = [...this.turns].find((one) => one.runId === runId);
+      return turn?.given.push(text) !== undefined;
+    };
+    const engine = Object.assign(new FakeEngine((request) => this.#run(request)), { steer });
+    services.engines = new EngineRegistry({ fake: () => engine });
+    await ensureDemoAccount(services);
+    await services.catalog.refresh();
+    services.calls.stop();
+    onTestFinished(services.sync.moves.start());
+    this.start();
+    onTestFinished(async () => {
+      this.#link.abort();
+      this.work();
+      await services.dispatcher.stop();
+      await services.scheduler.stop();
+    });
+  }
+
+  /** As its window. */
+  ask(method: string, params: object) {
+    return callMethod(this.services, method, params, undefined, { signal: this.#link.signal });
+  }
+
+  loseWindow(): void {
+    this.#link.abort();
+    this.#link = new AbortController();
+  }
+
+  /** All agents finish what they are at. */
+  work(): void {
+    for (const turn of this.turns) turn.end();
+  }
+
+  async kill(): Promise<void> {
+    const { services } = this;
+    killCalls(services);
+    this.loseWindow();
+    services.turns.runner.live.clear();
+    this.turns.clear();
+    await services.dispatcher.stop();
+    await services.scheduler.stop();
+  }
+
+  start(): void {
+    const { services, company } = this;
+    new Calls(services, company.timers);
+    const { runIds } = reconcile(services);
+    services.ownership.recover({ interruptedRuns: runIds });
+    services.turns = new RunningTurns(services, { ramGate: { acquire: async () => () => {} } });
+    services.dispatcher = new Dispatcher(services);
+    services.scheduler.start();
+    services.dispatcher.start();
+  }
+
+  power(event: 'suspend' | 'resume'): void {
+    (this.services.host as FakeHost).emitPower(event);
+  }
+
+  async #run({ agentId, runId, input, system, signal }: EngineRequest): Promise<EngineResult> {
+    const given = input.map((item) => ('text' in item ? (item.text ?? '') : ''));
+    // What was said before stands in front of it.
+    if (agentId === 'system') return { text: await this.minds.answer(given.at(-1) ?? '', signal), stop: 'done' };
+    return new Promise((resolve) => {
+      const end = (isDone: boolean) => {
+        if (!this.turns.delete(turn)) return;
+        const text = this.minds.turnEnded(turn, isDone);
+        resolve(isDone ? { text, stop: 'done' } : { text: '', stop: 'interrupted' });
+      };
+      const turn = { agentId, runId, given, prompt: system.volatile, end: () => end(true) };
+      this.turns.add(turn);
+      signal.addEventListener('abort', () => end(false));
+    });
+  }
+}
+
+/** The owner's two PCs and Ann's, who is a colleague. The agents work at home. */
+export async function threePcs(minds: Minds) {
+  const { company, ann, ...played } = await CompanyOfMembers.start();
+  const [home, office, anns] = [played.home, played.office, played.anns].map(
+    (pc) => new CallingPc(pc, company, minds),
+  ) as [CallingPc, CallingPc, CallingPc];
+  const pcs = [home, office, anns];
+  for (const pc of pcs) await pc.open();
+  const hire = (name: string) => home.services.org.create({ name, createdBy: humanId }).id;
+  const agents = { Mara: hire('Mara'), Ben: hire('Ben'), Ida: hire('Ida') };
+  const meet = () => company.meet(...pcs.map((pc) => pc.played));
+  await meet();
+  return { company, pcs, home, office, anns, ann, agents, meet };
+}
