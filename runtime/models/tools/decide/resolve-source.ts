@@ -1,7 +1,7 @@
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { worksHere, whyToolUnavailable } from '../../../tools/offer/availability.ts';
+import { whyToolUnavailable, worksHere } from '../../../tools/offer/availability.ts';
 import { checkArguments } from '../../../tools/pipeline/check-arguments.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { toolNameOf } from '../../../tools/wire-names.ts';
