@@ -209,7 +209,7 @@ test.each([
 });
 
 test('a question says in words what happens where, and its yes is for all steps in that program until the turn ends', async () => {
-  const { asked, state, helper } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
+  const { services, asked, state, helper } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
   helper.answers.focus_window = { focused: true };
   const steps = [
     { tool: 'act', args: { action: 'focus_window', window: 7 } },
@@ -217,8 +217,11 @@ test('a question says in words what happens where, and its yes is for all steps 
     { tool: 'click', args: { x: 5, y: 5, button: 'right', count: 2 } },
     { tool: 'key', args: { keys: 'ctrl+s' } },
   ];
-  const { question } = await asked('computer.batch', { steps }, () => {});
+  const { question } = await asked('computer.batch', { steps }, () =>
+    expect(services.tasks.todos()).toMatchObject([{ title: 'Mara wants to see and use "Letter"' }]),
+  );
   expect(question?.split('\n').slice(1)).toEqual([
+    expect.stringMatching(/^First step: Batch of 4: /),
     'In: Window "Letter" of gedit',
     '1. Bring forward Window "Letter" of gedit',
     '2. set value "Text"',

@@ -55,6 +55,7 @@ export function screenTool<F extends Fields>({
       return {
         summary: summary(args, context),
         given: given?.(args, context),
+        wish: wishOf(windows(args, context), args as JsonObject, context),
         resource: app ?? context.deviceId ?? 'this PC',
         reversible: typeof reversible === 'function' ? reversible(args) : reversible,
         external: false,
@@ -62,6 +63,13 @@ export function screenTool<F extends Fields>({
     },
   });
   return { ...defined, windows: windows as ScreenTool['windows'] };
+}
+
+/** One yes opens a program until the turn ends, so the question names its window and not the first look at it. */
+function wishOf(windows: readonly (number | undefined)[], args: JsonObject, context: ToolContext): string | undefined {
+  if (context.deviceId || secretHandleIds(JSON.stringify(args)).length > 0) return undefined;
+  const [window, another] = new Set(windows.map((hwnd) => knownWindow(context.services, hwnd)));
+  return window?.title && !another ? `see and use "${window.title}"` : undefined;
 }
 
 /** Sooner, nobody was asked. */
@@ -90,7 +98,9 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       if (lost) throwNoWindow(lost);
       noteAsked(context, { apps, front: knownWindow(context.services)?.hwnd, at: performance.now() });
       const touched = tool.windows(args, context).flatMap((hwnd) => knownWindow(context.services, hwnd) ?? []);
-      const given = touched.length > 0 ? `In: ${[...new Set(touched.map(windowName))].join(', ')}` : '';
+      const { wish, summary } = tool.describe(args, context);
+      const where = touched.length > 0 && `In: ${[...new Set(touched.map(windowName))].join(', ')}`;
+      const given = [wish && `First step: ${summary}`, where].filter(Boolean).join('\n');
       if (secretHandleIds(JSON.stringify(args)).length === 0) return { given };
       const { names, into } = placeOfSecret(tool.windows(args, context), context);
       return { given: [given, into].filter(Boolean).join('\n'), names };
