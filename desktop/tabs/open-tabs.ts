@@ -57,6 +57,8 @@ export class OpenTabs {
   readonly marks = new TabMarks();
   /** Shown by the app's page before they were heard of. */
   readonly #awaited = new Map<string, { at: WebPlace; isWriting: boolean }>();
+  /** Their pages have closed by themselves. Loaded again, one that was there for a file would save it twice. */
+  readonly #leaving = new Set<string>();
 
   constructor(private readonly parts: Parts) {
     const { rpc, history, zoom, downloads, workers, onChange, clock, timers } = parts;
@@ -77,7 +79,7 @@ export class OpenTabs {
   /** The page of a tab, loaded if need be. */
   page(id: string): OpenPage | undefined {
     const website = this.kept.get(id);
-    return website && this.pages.wake(website);
+    return website && this.#wake(website);
   }
 
   /** In the tab of that id, which is made when there is none. */
@@ -166,9 +168,13 @@ export class OpenTabs {
     };
   }
 
+  #wake(website: KeptWebsite): OpenPage | undefined {
+    return this.#leaving.has(website.id) ? undefined : this.pages.wake(website);
+  }
+
   #showAwaited(website: KeptWebsite): void {
     const awaited = this.#awaited.get(website.id);
-    if (!awaited || !this.pages.wake(website)) return;
+    if (!awaited || !this.#wake(website)) return;
     this.#awaited.delete(website.id);
     this.marks.seen(website.id);
     this.pages.show(website.space, website.id, awaited.at, awaited.isWriting);
@@ -187,13 +193,18 @@ export class OpenTabs {
     if (!opener) return;
     const { timers = unrefTimers } = this.parts;
     const wasShown = this.pages.isShown(id);
+    this.#leaving.add(id);
     this.pages.giveWay(id, opener);
     timers.set(() => {
-      if (this.pages.hasEnded) return;
+      this.#leaving.delete(id);
+      const website = this.kept.get(id);
+      if (this.pages.hasEnded) return void (website && this.#showAwaited(website));
       this.parts.downloads.passOn(id, opener);
+      // The app's page may have come to show it only when it was gone.
+      const isInFront = wasShown || this.#awaited.has(id);
       this.close(id);
       const from = this.kept.get(opener);
-      if (from && wasShown) this.kept.open(from, true);
+      if (from && isInFront) this.kept.open(from, true);
     }, endMs);
   }
 
