@@ -119,6 +119,11 @@ export class OpenTabs {
     this.#forget(website);
   }
 
+  /** Closes it as the person does, who may have written there what the site asks about. */
+  async leave(id: string): Promise<void> {
+    if ((await this.pages.get(id)?.tab.leave()) !== false) this.close(id);
+  }
+
   reopen(space: string): void {
     if (this.#isFull(space)) throw tooMany();
     const closed = this.parts.history.takeClosed(space);
@@ -190,7 +195,12 @@ export class OpenTabs {
    * browser has ended, and no tab is to be lost with it.
    */
   #closedItself({ id, opener }: OpenPage): void {
-    if (!opener) return;
+    // It tells of each change, and makes way by some.
+    if (this.#leaving.has(id)) return;
+    if (!opener) {
+      this.pages.giveWay(id);
+      return;
+    }
     const { timers = unrefTimers } = this.parts;
     const wasShown = this.pages.isShown(id);
     this.#leaving.add(id);
@@ -198,7 +208,8 @@ export class OpenTabs {
     timers.set(() => {
       this.#leaving.delete(id);
       const website = this.kept.get(id);
-      if (this.pages.hasEnded) return void (website && this.#showAwaited(website));
+      if (!website) return;
+      if (this.pages.hasEnded) return this.#showAwaited(website);
       this.parts.downloads.passOn(id, opener);
       // The app's page may have come to show it only when it was gone.
       const isInFront = wasShown || this.#awaited.has(id);

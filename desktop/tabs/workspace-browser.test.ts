@@ -144,6 +144,23 @@ test('a tab that opened for a file alone is not loaded again, and gives the keyb
   expect(opener?.state.focused).toBe(true);
 });
 
+test('a site may ask before it closes, and the next one gets the keyboard', async () => {
+  const mail = { id: 'web-mail', url: 'https://example.org/' };
+  const { tell, websites, runtime } = await openWindow({ global: { tabs: [news, mail] } });
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const [tab] = websites.tabs;
+  tab?.focus();
+  tab!.asksToStay = true;
+  expect(await tell({ action: 'leave', id: news.id })).toHaveLength(2);
+  expect(tab?.state.gone).toBeUndefined();
+  tab!.asksToStay = false;
+  expect(await tell({ action: 'leave', id: news.id })).toMatchObject([{ id: mail.id }]);
+  await rest();
+  expect(runtime.ids()).toEqual([mail.id]);
+  await tell({ action: 'show', id: mail.id, bounds: at });
+  expect(websites.tabs[1]?.state.focused).toBe(true);
+});
+
 test('a page that may open no more tabs says so, unless it only saves a file', async () => {
   const others = Array.from({ length: 29 }, (_, at) => ({ id: `web-${at}`, url: 'https://example.com/' }));
   const { tell, websites, sent, runtime } = await openWindow({ global: { tabs: [news, ...others] } });

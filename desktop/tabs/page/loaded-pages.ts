@@ -177,8 +177,8 @@ export class LoadedPages {
     if (this.isShown(id)) this.#owesKeys = true;
   }
 
-  /** The page has closed by itself, and the one that opened it stands there again. */
-  giveWay(id: string, opener: string): void {
+  /** The page has closed by itself. If another one opened it, that stands there again. */
+  giveWay(id: string, opener = ''): void {
     const page = this.#pages.get(id);
     this.#owesKeys ||= page !== undefined && (page === this.#heir || page.tab.state.focused);
     if (page === this.#heir) this.#heir = undefined;
