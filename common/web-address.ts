@@ -59,8 +59,3 @@ export function withWebScheme(text: string): string {
 function hasScheme(text: string): boolean {
   return /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[^/]+:\d+(\/|$)/.test(text);
 }
-
-/** Without its percent escapes; as it was where they are broken. */
-export function percentDecoded(text: string): string {
-  return attempt(() => decodeURIComponent(text)) ?? text;
-}

@@ -47,6 +47,8 @@ export interface SideAnswer {
   personActive?: true;
   /** The tab, or the part of its page that the step would reach, shows this site, which is not open to the agent. */
   closedSite?: string;
+  /** That site is only a part of the tab's page. */
+  closedFrame?: true;
   humanCheck?: true;
   /** How many steps ran to their end. */
   done?: number;

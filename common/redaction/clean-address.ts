@@ -1,4 +1,5 @@
-import { maxAddressLength, percentDecoded } from '../web-address.ts';
+import { percentDecoded } from '../percent-decoded.ts';
+import { maxAddressLength } from '../web-address.ts';
 import { tryParseUrl } from '../web-hosts.ts';
 import { isSensitiveName } from './sensitive-names.ts';
 

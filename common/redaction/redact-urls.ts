@@ -1,5 +1,5 @@
+import { percentDecoded } from '../percent-decoded.ts';
 import { splitWords } from '../text/fold-text.ts';
-import { percentDecoded } from '../web-address.ts';
 import { tryParseUrl } from '../web-hosts.ts';
 import { isSensitiveName, nameWords } from './sensitive-names.ts';
 

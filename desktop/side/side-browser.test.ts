@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { webSites } from '../../runtime/browser/browser.test-support.ts';
+import type { FakeWebTab } from '../platform/fake/fake-web-tabs.ts';
 import { playedTabs } from './played-tabs.test-support.ts';
 
 const shop = `<title>Shop</title><h1>Basket</h1><label>Note <input id="note"></label> <input type="password" value="hunter2!">
@@ -94,6 +95,24 @@ test('a page that hangs can be reloaded and left, by an agent and from another d
   side.dispose();
 }, 60_000);
 
+test('an agent hears why a page does not load: it asks, or its server does', async () => {
+  const { at } = await webSites((path) =>
+    path === '/next' ? 'Next' : '<input autofocus><script>onbeforeunload = (event) => event.preventDefault()</script>',
+  );
+  const { ask, show, side } = playedTabs();
+  const { web } = await show(at('1'));
+  await ask({ action: 'act', steps: [{ action: 'press', key: 'a' }] });
+  const left = await ask({ action: 'open', url: at('1', '/next'), newTab: false });
+  expect(left).toMatchObject({ ok: false, error: expect.stringContaining('beforeunload dialog') });
+  await ask({ action: 'act', steps: [{ action: 'press', key: 'Enter' }] });
+  await expect.poll(() => ask({ action: 'text' })).toMatchObject({ text: expect.stringContaining('Next') });
+
+  (web as FakeWebTab).move({ signIn: { site: 'router.lan', realm: '', isSecure: false, again: false } });
+  const asked = await ask({ action: 'open', url: at('1', '/next'), newTab: false });
+  expect(asked).toMatchObject({ ok: false, error: expect.stringContaining('router.lan asks for a name and password') });
+  side.dispose();
+});
+
 test('a tab shows an agent no site that is closed to it, however it came there', async () => {
   const { at } = await webSites((path, { host }) => {
     const own = path === '/own' && '<meta name="tamsel-hosted" content="1">';
@@ -164,7 +183,10 @@ test('of a closed site nothing is told or touched: not its tab, not what it left
   });
   const { ask, show, refOf, side } = playedTabs();
   const web = { sites: ['127.0.0.1'] };
-  const { id, web: page } = await show(at('2', '/account'));
+  const { id, web: page } = await show(at('1', '/forum'));
+  // From the agent's first look on, the logs are kept.
+  await ask({ action: 'snapshot', tab: id });
+  await page.load(at('2', '/account'));
   const closed = { ok: false, closedSite: '127.0.0.2' };
   expect(await ask({ action: 'open', url: at('1'), tab: id, newTab: false, web })).toMatchObject(closed);
   expect(await ask({ action: 'close', tab: id, web })).toMatchObject(closed);

@@ -34,6 +34,8 @@ interface Parts {
 
 /** These move the tab, or could. */
 const moving = ['act', 'eval'];
+/** As the browser says it. */
+const wentOn = /Cannot find context|Execution context was destroyed|navigated or closed/;
 const leaving: unknown[] = ['reload', 'back', 'forward'];
 
 /**
@@ -171,12 +173,15 @@ function withoutPage({ ok, tab, done }: SideAnswer, refused: SideError): SideAns
 function refusal(error: unknown): SideAnswer {
   if (!(error instanceof SideError)) {
     const text = firstChars(errorText(error), 200);
-    return { ok: false, error: retold(() => `The side browser could not do that (${text}).`) };
+    const told = wentOn.test(text)
+      ? 'The page went on to another one meanwhile – try again.'
+      : `The side browser could not do that (${text}).`;
+    return { ok: false, error: retold(() => told) };
   }
   return {
     ok: false,
     error: retold(() => error.message),
-    ...(error instanceof ClosedSiteError && { closedSite: error.site }),
+    ...(error instanceof ClosedSiteError && { closedSite: error.site, ...(error.isFrame && { closedFrame: true }) }),
     ...(error.personActive && { personActive: true }),
   };
 }

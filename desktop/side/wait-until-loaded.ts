@@ -9,7 +9,9 @@ const lookMs = 40;
 /** Gives whether the document is there in time. */
 export async function waitUntilLoaded(tab: SideTab, timeoutMs: number): Promise<boolean> {
   const isLoaded = () => tab.domReady && !tab.navigating;
-  if (isLoaded()) return true;
+  // A page or its server that asks something first loads nothing until it has its answer.
+  const isOver = () => isLoaded() || tab.dialog !== undefined || tab.cdp.tab.state.signIn !== undefined;
+  if (isOver()) return isLoaded();
   return new Promise((resolve) => {
     const end = () => {
       clearTimeout(timer);
@@ -18,8 +20,7 @@ export async function waitUntilLoaded(tab: SideTab, timeoutMs: number): Promise<
     };
     const timer = setTimeout(end, timeoutMs).unref();
     const stop = tab.onEvent(() => {
-      // A page or its server that asks something first loads nothing until it has its answer.
-      if (isLoaded() || tab.dialog || tab.cdp.tab.state.signIn) end();
+      if (isOver()) end();
     });
   });
 }

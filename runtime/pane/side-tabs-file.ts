@@ -29,7 +29,7 @@ import { keptWebsites, withWebsiteNews } from './window-websites.ts';
 
 const maxBytes = 4 * mebibyte;
 /** Nobody is still writing a file that has been as it is for so long. */
-const writtenMs = 10_000;
+const writtenMs = 30_000;
 const lastGood = { ns: 'sideTabs', key: 'lastGood' };
 
 /**

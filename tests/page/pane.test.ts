@@ -113,7 +113,7 @@ test("two windows and a reload share the layout without sending it back, and lea
   const handle = (await page.getByRole('separator', { name: 'Resize workspace' }).boundingBox())!;
   await page.mouse.move(handle.x + 3, 400);
   await page.mouse.down();
-  await page.mouse.move(handle.x - 97, 400);
+  await page.mouse.move(handle.x + 163, 400);
   await page.mouse.up();
   await expect.poll(async () => (await runtime.call('settings.get')).preferences.workspaceWidth).toBe(460);
   expect(await page.locator('.slots > .ghost').count()).toBe(0);
@@ -223,6 +223,7 @@ test("a member's tabs stay in their browser, and the owner's are not theirs to s
 test('in the desktop window the keys of a browser work the tabs, and the path field leads elsewhere', async () => {
   const pages = Array.from({ length: 9 }, (_, n) => ({ id: `page:${n}`, panel: 'page', name: `${n}` }));
   const { runtime, stored } = await openChat(desktopWindow, pages);
+  await runtime.call('settings.update', { preferences: { workspaceWidth: 361 } });
   const page = await (await newProfile()).newPage();
   await page.addInitScript(desktopProcess, runtime.token);
   await page.goto(runtime.url);

@@ -7,7 +7,7 @@ import { role, state } from './roles.ts';
 export interface Described {
   /** The window, and the menus that its program has open. */
   roots: Ref[];
-  /** Some programs give places within the window as places on the screen. */
+  /** From where the program takes its window to be, to where that is. */
   offset: [x: number, y: number];
 }
 
@@ -18,7 +18,7 @@ const nearPixels = 60;
 /** The window of the screen's server as its program describes it; nothing when it describes none. */
 export async function describedWindow(
   a11y: Accessibility,
-  { pid, title, place }: { pid: number; title: string; place: Box },
+  { pid, title, place, outline }: { pid: number; title: string; place: Box; outline: Box },
 ): Promise<Described | undefined> {
   const programs = await settled(await a11y.programs(), async (ref) => ({ ref, pid: await a11y.pidOf(ref) }));
   const own = programs.filter((program) => program.pid === pid);
@@ -40,9 +40,15 @@ export async function describedWindow(
   const menus = known.filter(
     ({ ref, basics, name }) => ref !== best.ref && !name && opened.has(basics.role) && basics.has(state.showing),
   );
-  const [x = 0, y = 0] = best.rect ?? [];
+  return { roots: [best.ref, ...menus.map(({ ref }) => ref)], offset: offsetOf(best.rect, place, outline) };
+}
+
+/** GTK 4 takes each window to be in the corner of the screen, and GTK 3 counts the frame of one there twice. */
+function offsetOf([x, y, width, height]: Box = [0, 0, 0, 0], place: Box, outline: Box): [x: number, y: number] {
+  const meant = [outline, place].find((real) => real[2] === width && real[3] === height);
+  if (meant) return [meant[0] - x, meant[1] - y];
   const isWithin = x === 0 && y === 0 && (place[0] > 0 || place[1] > nearPixels);
-  return { roots: [best.ref, ...menus.map(({ ref }) => ref)], offset: isWithin ? [place[0], place[1]] : [0, 0] };
+  return isWithin ? [place[0], place[1]] : [0, 0];
 }
 
 function likeness({ name, rect }: { name: string; rect?: Box }, title: string, place: Box): number {

@@ -17,6 +17,7 @@ import { entryOf } from '../../platform/linux/services/bus.ts';
 import { Desk } from '../../platform/x11/desk.ts';
 import { ownPage, Refusal } from '../refusal.ts';
 import { Doorman } from '../screen/doorman.ts';
+import { outlineOf } from '../screen/layer.ts';
 import { WindowFacts } from '../screen/window-facts.ts';
 import { WindowList } from '../screen/window-list.ts';
 import { Accessibility, type Ref, toRef } from './accessibility.ts';
@@ -25,6 +26,7 @@ import { type Described, describedWindow } from './described-window.ts';
 import { takePicture } from './picture.ts';
 import { type Element, readBasics, readElement } from './read-element.ts';
 import { readTree, type TreeLimits } from './read-tree.ts';
+import { role } from './roles.ts';
 
 /** A search looks at more than a reader would want to read. */
 const searched = { depth: 60, maxNodes: 5000, emptyCells: true };
@@ -184,7 +186,7 @@ export class Eyes {
     const a11y = await this.#accessibility();
     const described = window ? await this.#described(window) : undefined;
     const element = await readElement(a11y, await readBasics(a11y, refOf(rid)));
-    return described ? moved(element, described.offset) : element;
+    return described ? this.#moved(element, described.offset) : element;
   }
 
   async #outcome(rid: string, { hwnd = 0, expectName: name, expectRole: role }: ActArgs): Promise<Outcome> {
@@ -216,17 +218,31 @@ export class Eyes {
       throw new Refusal(handsRefusals.undescribed, why);
     }
     const { elements, truncated } = await readTree(await this.#accessibility(), described.roots, limits);
-    return { elements: elements.map((element) => moved(element, described.offset)), truncated };
+    return { elements: await Promise.all(elements.map((one) => this.#moved(one, described.offset))), truncated };
   }
 
   async #described(window: number): Promise<Described | undefined> {
-    const [a11y, pid, title, { x, y, width, height }] = await Promise.all([
+    const [a11y, pid, title, { x, y, width, height }, outline] = await Promise.all([
       this.#accessibility(),
       this.facts.pidOf(window),
       this.facts.titleOf(window),
       this.#windows.placeOf(window),
+      this.facts.outermost(window).then((outermost) => outlineOf(this.facts, outermost)),
     ]);
-    return describedWindow(a11y, { pid, title, place: [x, y, width, height] });
+    return describedWindow(a11y, { pid, title, place: [x, y, width, height], outline });
+  }
+
+  /** An open menu is a window of its own, and in its right place. */
+  async #moved(element: Element, [dx, dy]: [number, number]): Promise<Element> {
+    const { rect, role: kind } = element.node;
+    if (!rect || (!dx && !dy)) return element;
+    if (kind === 'menuitem') {
+      const a11y = await this.#accessibility();
+      const parent = toRef(await a11y.property(element.ref, 'Accessible', 'Parent').catch(() => undefined));
+      const above = await readBasics(a11y, parent).catch(() => undefined);
+      if (above && above.role !== role.menuBar) return element;
+    }
+    return { ...element, node: { ...element.node, rect: [rect[0] + dx, rect[1] + dy, rect[2], rect[3]] } };
   }
 
   async #window(hwnd?: number): Promise<number> {
@@ -266,12 +282,6 @@ function refOf(rid: string): Ref {
 
 function alone({ node }: Element): UiNode {
   return { ...node, d: 0, p: -1 };
-}
-
-function moved(element: Element, [dx, dy]: [number, number]): Element {
-  const { rect } = element.node;
-  if (!rect || (!dx && !dy)) return element;
-  return { ...element, node: { ...element.node, rect: [rect[0] + dx, rect[1] + dy, rect[2], rect[3]] } };
 }
 
 function isWanted(node: UiNode, { name, aid, role }: { name?: string; aid?: string; role?: string }): boolean {

@@ -100,7 +100,8 @@ async function shownWindows(
   const shown = await settled(listed, async ({ hwnd, pid, title, rect = [0, 0, 0, 0] }: WindowRecord) => {
     const layer = await layerOf(facts, hwnd);
     if (!layer) return [];
-    const described = a11y && (await describedWindow(a11y, { pid, title, place: rect }).catch(() => undefined));
+    const described =
+      a11y && (await describedWindow(a11y, { pid, title, place: rect, ...layer }).catch(() => undefined));
     const tree = described && (await readTree(a11y, described.roots, limits).catch(() => undefined));
     const [dx, dy] = described?.offset ?? [0, 0];
     const nodes = tree?.elements.map(({ node }): UiNode => {

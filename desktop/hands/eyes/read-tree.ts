@@ -42,6 +42,7 @@ export async function readTree(
   let count = 0;
   const top: Branch[] = [];
   let level: Found[] = roots.map((ref) => ({ ref }));
+  const known = new Set(roots.map(idOf));
   for (let at = 0; level.length > 0 && at <= depth; at++) {
     const seen = await settled(level, async (one) => ({ ...one, basics: await readBasics(a11y, one.ref) }), onSilence);
     const shown = seen.filter(({ basics, parent }) => !parent || basics.has(state.showing));
@@ -66,11 +67,17 @@ export async function readTree(
       return refs.map((ref) => ({ ref, parent, isCell: areCells }));
     };
     const below = await settled(read, lookBelow, onSilence);
-    level = below.flat();
+    // The menu of a drop-down stands in its window, and beside it once it is open.
+    level = below.flat().filter(({ ref }) => !known.has(idOf(ref)));
+    for (const { ref } of level) known.add(idOf(ref));
     if (count >= maxNodes && level.length > 0) truncated = true;
     if (count >= maxNodes) break;
   }
   return { elements: inOrder(top), truncated };
+}
+
+function idOf({ name, path }: Ref): string {
+  return name + path;
 }
 
 async function childrenOf(
@@ -79,6 +86,8 @@ async function childrenOf(
 ): Promise<{ refs: Ref[]; cut?: boolean; areCells?: boolean }> {
   const { ref, childCount, has } = element;
   if (element.role === role.passwordText) return { refs: [] };
+  // An office program tells of its menu twice: of the one in sight, and of one that it draws nowhere.
+  if (element.role === role.menuBar && !element.node.rect) return { refs: [] };
   // A sheet has billions of cells.
   if (has(state.managesDescendants)) return { refs: await visibleCells(a11y, ref), areCells: true };
   if (childCount === 0) return { refs: [] };

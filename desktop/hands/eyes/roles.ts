@@ -13,6 +13,7 @@ export const role = {
   checkBox: 7,
   checkMenuItem: 8,
   label: 29,
+  menuBar: 34,
   popupMenu: 41,
   passwordText: 40,
   radioMenuItem: 45,

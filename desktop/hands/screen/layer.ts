@@ -32,10 +32,14 @@ export async function layerOf(facts: WindowFacts, window: number): Promise<Layer
     desk.ask<number>('GetSelectionOwner', await desk.atom('_NET_WM_CM_S0')),
   ]);
   if (mapState !== isViewable || !outermost) return undefined;
-  const frame = await desk.ask<Geometry>('GetGeometry', outermost);
-  const border = 2 * frame.borderWidth;
-  const outline: Box = [frame.xPos, frame.yPos, frame.width + border, frame.height + border];
+  const outline = await outlineOf(facts, outermost);
   return { outline, hides: compositor ? await solidParts(facts, window, outermost) : [outline] };
+}
+
+/** Of a child of the root. */
+export async function outlineOf({ desk }: WindowFacts, outermost: number): Promise<Box> {
+  const { xPos, yPos, width, height, borderWidth } = await desk.ask<Geometry>('GetGeometry', outermost);
+  return [xPos, yPos, width + 2 * borderWidth, height + 2 * borderWidth];
 }
 
 /** Frames and shadows may be clear, and programs say what of a window is not. */

@@ -11,7 +11,7 @@ import type { SideTab } from '../session/side-tab.ts';
 export class ClosedSiteError extends SideError {
   constructor(
     readonly site: string,
-    isFrame = false,
+    readonly isFrame = false,
   ) {
     super(isFrame ? heldFrameText(site) : `This tab shows ${site}, a site that is not open to me in Secure mode.`);
   }

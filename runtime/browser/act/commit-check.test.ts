@@ -76,13 +76,20 @@ async function atWork(path: string, security: Partial<SecuritySettings>, where: 
 everywhere(
   '%s: a yes to one piece orders no more, whatever another part of the agent types meanwhile',
   async (where) => {
-    const { call, question, effects, address: shop } = await atWork('/shop', { mode: 'trust', money: 'ask' }, where);
+    const {
+      services,
+      call,
+      question,
+      effects,
+      address: shop,
+    } = await atWork('/shop', { mode: 'trust', money: 'ask' }, where);
     expect((await call('browser.act', { action: 'click', text: 'Details' })).text).toContain('"Shown"');
     const order = () => call('browser.act', { action: 'click', role: 'button', name: 'Order' });
     const changed = order();
     const shown = await question();
     expect(shown.summary).toMatch(/^Browser on 127\.0\.0\.1: click "Order" would pay or order – Total 16\.50 €$/);
     expect(shown.text).toContain('\n  Shipping 4.00 €\n  Blue cup 1 12.50 €\n  Total 16.50 €');
+    expect(services.tasks.todos()[0]?.title).toBe('Mara wants to pay 16.50 € at 127.0.0.1');
     await call('browser.act', { action: 'fill', label: 'Pieces', value: '999' });
     shown.answer('once');
     expect((await changed).text).toContain('their answer does not cover it');

@@ -35,7 +35,7 @@ export class WindowLine {
     if (closedSite === undefined || done !== undefined || this.#passed.includes(closedSite)) {
       return checked(answer, lenient);
     }
-    await passSite(this.context, closedSite);
+    await passSite(this.context, closedSite, answer.closedFrame);
     this.#passed.push(closedSite);
     return checked(await this.#send(request), lenient);
   }
@@ -79,13 +79,14 @@ function checked(answer: SideAnswer, lenient?: Lenient): SideAnswer {
 }
 
 /** The person opened this site, not the agent. Where they are asked before each look at a tab, they have said yes to it. */
-async function passSite(context: ToolContext, site: string): Promise<void> {
+async function passSite(context: ToolContext, site: string, isFrame = false): Promise<void> {
   if (verdictFor(context, { capability: 'web', web: 'tab' }) !== 'open') return;
+  const what = isFrame ? `what ${site} shows as a part of another page` : `the tab in which you have ${site} open`;
   const step = {
     name: 'browser.tab',
     args: { site },
     series: true,
-    effect: { summary: `Read and use the tab in which you have ${site} open, with your sign-in there` },
+    effect: { summary: `Read and use ${what}, with your sign-in there` },
   };
   await passGate(step, [{ capability: 'web', site }], context);
 }

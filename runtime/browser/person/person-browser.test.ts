@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { SideAnswer } from '../../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../../common/browser/side-request.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { webSites } from '../browser.test-support.ts';
@@ -134,6 +135,23 @@ test('in Secure mode the person is asked before the agent sees what they have op
     expect((await call('browser.extract', { where: 'global' })).text.includes('Balance')).toBe(isAllowed);
   }
   expect(asked.every(({ web }) => web?.sites.includes('shop.test'))).toBe(true);
+});
+
+test('in Secure mode an agent learns no more of tabs on other PCs than of those here', async () => {
+  const { services, mara } = await companyWithWindow(() => ({ tabs: [] }));
+  services.pcs.store.upsert(testDevice('attic'));
+  const there = { panel: 'remote', device: 'attic' };
+  services.sideTabs.putTab('global', {
+    ...there,
+    id: 'web-a',
+    url: 'https://bank.test/account/4711',
+    title: 'Balance',
+  });
+  services.sideTabs.putTab('global', { ...there, id: 'web-b', url: 'https://shop.test/cups', title: 'Cups' });
+  const listed = async () => (await toolsOf(services, mara)('browser.tabs', { where: 'global' })).text;
+  expect(await listed()).toMatch(/bank\.test\/account.*"Balance"[\s\S]*shop\.test\/cups.*"Cups"/);
+  services.settings.update({ security: { mode: 'secure', web: 'chosen', webDomains: ['shop.test'] } });
+  expect(await listed()).toMatch(/on attic · bank\.test\n.*on attic · https:\/\/shop\.test\/cups · "Cups"$/);
 });
 
 test('a stored password reaches the fields of its own site alone, and no agent', async () => {

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { AgentBrowserFrame } from '../../../common/records/live-view.ts';
@@ -291,7 +291,7 @@ test('of a closed site in a frame an agent reads nothing, by no way, and presses
       : `<style>body { background: red; margin: 0 }</style> <h1>Balance 4711</h1> <script>console.log('balance 4711'); fetch('/statement')</script>
          <button style="position: fixed; inset: 50px 0 0 0" onclick="fetch('/pressed')">Transfer</button>`,
   );
-  const { services, call } = await browsingAgent();
+  const { services, mara, call } = await browsingAgent();
   services.settings.update({ security: { mode: 'secure', web: 'chosen', webDomains: ['127.0.0.1', '127.0.0.2'] } });
   const opened = await call('browser.open', { url: at('1') });
   expect(opened.text).toContain('Balance 4711');
@@ -314,4 +314,14 @@ test('of a closed site in a frame an agent reads nothing, by no way, and presses
     expect(pressed.text, JSON.stringify(way)).toContain('shows 127.0.0.2, a site that is not open to me');
   }
   expect(hits).not.toContain('127.0.0.2/pressed');
+
+  // One yes to the site opens it wherever it shows, until the turn ends.
+  const { runId } = call.turn;
+  vi.spyOn(services.turns, 'activity').mockReturnValue([{ agentId: mara, runId }] as never);
+  const opening = call('browser.open', { url: at('2'), newTab: true });
+  await expect.poll(() => services.security.requests(), { timeout: 20_000 }).toHaveLength(1);
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
+  await opening;
+  expect((await call('browser.snapshot', { tab: 't1' })).text).toContain('Balance 4711');
+  expect(services.security.requests()).toEqual([]);
 }, 90_000);

@@ -1,7 +1,7 @@
 import { extensionOfType } from '../../../common/media/mime-type.ts';
+import { percentDecoded } from '../../../common/percent-decoded.ts';
 import { lastChars } from '../../../common/text/cut-text.ts';
 import { slugOf } from '../../../common/text/slug.ts';
-import { percentDecoded } from '../../../common/web-address.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 
 export function hasMediaExtension(path: string): boolean {

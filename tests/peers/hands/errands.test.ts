@@ -51,6 +51,29 @@ test('an agent fills in a form and hands it in', async () => {
   await expect.poll(() => said).toBe('Jörg Müßig|Grüner Weg 5 😀|Familie\n');
 });
 
+test('an agent presses what it means in a window in the corner of the screen', async () => {
+  const { start, run, windowOf, quiet, does } = await agentAtDesk();
+  const form = start(
+    'zenity',
+    '--forms',
+    '--title=Order',
+    '--text=Order',
+    '--add-entry=Name',
+    '--add-combo=Size',
+    '--combo-values=S|M',
+  );
+  let said = '';
+  form.stdout?.on('data', (chunk) => (said += chunk));
+  await run('xdotool', 'windowmove', String(await windowOf('Order')), '0', '0');
+  await quiet();
+  await does('act', { role: 'edit', action: 'click' });
+  await does('type', { text: 'Ben' });
+  await does('act', { role: 'combobox', action: 'click' });
+  await does('act', { name: 'M', role: 'menuitem', action: 'click' });
+  await does('act', { name: 'OK', role: 'button', action: 'click', expect: { gone: true } });
+  await expect.poll(() => said).toBe('Ben|M\n');
+});
+
 test('an agent makes a table, saves it as a PDF, and is not told that it has closed while it still asks', async () => {
   const { start, windowOf, quiet, call, does } = await agentAtDesk();
   const file = join(tempFolder(), 'Umsätze.pdf');

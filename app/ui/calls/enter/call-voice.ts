@@ -32,7 +32,7 @@ import {
   voiceConversations,
   voiceMissLine,
 } from '../../voice/talk/talk-state.ts';
-import { hideCallIn, liveCallIn } from '../state/call-store.ts';
+import { leaveCallIn, liveCallIn } from '../state/call-store.ts';
 import { isDemoCall } from '../state/demo-mark.ts';
 import { enterOnce } from './enter-once.ts';
 
@@ -112,7 +112,7 @@ export function endCallVoice(conversationId: string): void {
   stopShare(conversationId);
   if (liveConversation.value === conversationId) stopVoiceSession();
   hangUpVoiceConversation(conversationId);
-  void hideCallIn(conversationId, hungUp);
+  void leaveCallIn(conversationId, hungUp);
 }
 
 async function openMeans(): Promise<VoiceMeans> {

@@ -17,7 +17,7 @@ import { followMeshes } from '../../voice/talk/mesh/follow-meshes.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { moveCallHere, takeCall } from '../enter/call-voice.ts';
 import { ringsHere } from '../layers/answer-ring.ts';
-import { liveCalls } from '../state/call-store.ts';
+import { offeredCalls } from '../state/call-store.ts';
 import { startRingTone, stopRingTone } from './ring-tone.ts';
 
 /** Sounds an agent's ring, tells of calls on other devices, and joins the windows of those who talk in one. */
@@ -34,9 +34,7 @@ function canTake(): boolean {
 }
 
 function callsElsewhere(): ListedCall[] {
-  return liveCalls.items.value.filter(
-    ({ state, conversationId }) => state === 'running' && !isVoiceActive(conversationId),
-  );
+  return offeredCalls().filter(({ state, conversationId }) => state === 'running' && !isVoiceActive(conversationId));
 }
 
 function soundRing(): void {

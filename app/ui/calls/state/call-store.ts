@@ -1,14 +1,11 @@
 import { computed, signal } from '@preact/signals';
-import type { LiveCallState } from '../../../../common/records/call.ts';
+import type { ListedCall, LiveCallState } from '../../../../common/records/call.ts';
 import { liveList } from '../../data/live-list.ts';
-
-/** This window has left them, and they only wait for what the person said last. */
-const leaving = new Set<string>();
 
 /** The calls that ring or run for this person. */
 export const liveCalls = liveList({
   method: 'calls.live',
-  read: ({ calls }) => calls.filter(({ callId }) => !leaving.has(callId)).map((call) => ({ id: call.callId, ...call })),
+  read: ({ calls }) => calls.map((call) => ({ id: call.callId, ...call })),
   replace: ['calls.live'],
 });
 
@@ -20,19 +17,25 @@ export const openCallView = signal<string | undefined>(undefined);
 /** The chat that is to be called as soon as it is shown. */
 export const callRequest = signal<string | undefined>(undefined);
 
-export function liveCallIn(chatId: string) {
-  return liveCalls.items.value.find(({ conversationId }) => conversationId === chatId);
+/** The person has hung up here, and these calls only wait for their last words. */
+const leaving = signal<readonly string[]>([]);
+
+/** Those that the person may take up. */
+export function offeredCalls(): ListedCall[] {
+  return liveCalls.items.value.filter(({ callId }) => !leaving.value.includes(callId));
 }
 
-/** Until then the call is not offered anew. Others may go on in it. */
-export async function hideCallIn(chatId: string, until: Promise<unknown>): Promise<void> {
-  const call = liveCallIn(chatId);
-  if (!call) return;
-  leaving.add(call.callId);
-  liveCalls.drop(call.callId);
+export function liveCallIn(chatId: string): ListedCall | undefined {
+  return offeredCalls().find(({ conversationId }) => conversationId === chatId);
+}
+
+/** Until then the chat's call is not offered anew. Others may go on in it. */
+export async function leaveCallIn(chatId: string, until: Promise<unknown>): Promise<void> {
+  const { callId } = liveCallIn(chatId) ?? {};
+  if (!callId) return;
+  leaving.value = [...leaving.peek(), callId];
   await until;
-  leaving.delete(call.callId);
-  await liveCalls.reload();
+  leaving.value = leaving.peek().filter((id) => id !== callId);
 }
 
 export function callInChat(chatId: string): LiveCallState | undefined {

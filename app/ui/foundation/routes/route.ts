@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isId } from '../../../../common/ids.ts';
+import { percentDecoded } from '../../../../common/percent-decoded.ts';
 import { isStamp } from '../../../../common/stamps.ts';
-import { percentDecoded } from '../../../../common/web-address.ts';
 
 interface TasksRoute {
   view: 'tasks';

@@ -25,6 +25,8 @@ export interface TaskEntry {
 const days = new OrderedGroups();
 const dayOf = (at: number) => Math.floor(at / dayMs);
 
+const answeredInWords: unknown[] = ['choice', 'approve', 'form', 'review'];
+
 taskRecords.watch((id) => {
   const entry = entryOf(taskRecords.peek(id));
   const group = entry && (entry.endAt - entry.startAt > dayMs ? 'long' : String(dayOf(entry.startAt)));
@@ -45,8 +47,6 @@ function entryOf(task: TaskRecord | undefined): TaskEntry | undefined {
   if (task?.at === undefined || !isOpenTask(task) || !isPersonTask(task)) return undefined;
   return { task, startAt: task.at, endAt: task.at + (task.minutes ?? slotMinutes) * minuteMs };
 }
-
-const answeredInWords: unknown[] = ['choice', 'approve', 'form', 'review'];
 
 /** What somebody else asked the person, as against a thing that they were to do. */
 function isQuestion(task: TaskRecord): boolean {

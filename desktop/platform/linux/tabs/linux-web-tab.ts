@@ -247,6 +247,9 @@ export class LinuxWebTab implements WebTab {
     const [session] = await Promise.all([Tab.attach(browser.pipe, opened.target), attached]);
     const view = new TabView(browser, opened.window, window(), (focused) => this.#tell({ focused }));
     await followPage(session, (change, what) => {
+      // What had the keyboard before it had a page gives the page none of it.
+      const isLate = what !== undefined && !this.#hasLoaded && this.state.focused && window().state.focused;
+      if (isLate) void session.call('Page.bringToFront').catch(() => {});
       this.#hasLoaded ||= what !== undefined;
       this.#tell(change, what);
       // Each site has a size of its own to the browser.

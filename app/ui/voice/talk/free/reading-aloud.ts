@@ -27,6 +27,8 @@ interface ReadingNeeds {
 
 /** Reads replies aloud, one after another, and tells which of them is being heard. */
 export class ReadingAloud {
+  /** What is being read, or was last: a microphone may hear it again. */
+  lastText = '';
   #waiting: ReadLine[] = [];
   #now?: ReadLine & { opening: string };
   /** The reply under way, which may still be written, and how much of it was read. */
@@ -99,6 +101,7 @@ export class ReadingAloud {
     if (!line) return;
     const now = { ...line, opening: this.needs.opening(line) };
     this.#now = now;
+    this.lastText = now.opening + line.text;
     this.#beginReply(line);
     this.needs.voice.speak(now.opening + line.text, () => this.#done(now));
     this.#announce();

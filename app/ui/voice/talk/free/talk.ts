@@ -25,6 +25,8 @@ export class Talk {
   sending = 0;
   /** Settles when all that was said so far has been sent. */
   sent: Promise<unknown> = Promise.resolve();
+  /** Settles when the runtime has taken this device out of the call. */
+  left?: Promise<unknown>;
   /** Stands for the line whose answer is expected. */
   awaited?: object;
   /** The person spoke over an answer, which their next line tells. */

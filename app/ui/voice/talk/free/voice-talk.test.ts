@@ -168,6 +168,7 @@ test.each<[what: string, text: string | undefined, stops: boolean]>([
   await line('ann', 'No, not today.', { id: 'earlier' });
   await read();
   await line('ann', 'It comes on Thursday.');
+  await line('cleo', 'Stop!', { authorKind: 'human', silent: true });
   await hears(text, true);
   await vi.advanceTimersByTimeAsync(3000);
   expect([talk.isReading, asked('messages.send').length, status()]).toEqual(

@@ -164,6 +164,7 @@ export class VoiceTalk {
       this.#taken.then(() => talk.sent),
     );
     this.#end(talk);
+    await talk.left;
   }
 
   stopAll(why?: string): void {
@@ -198,7 +199,7 @@ export class VoiceTalk {
   /** Takes what was said, in the order in which it was said. Fails when it cannot be sent. */
   async said({ heard, isDoubtful }: Utterance): Promise<void> {
     const listeners = this.#talks;
-    const read = this.#reading.now?.text;
+    const echoOf = isDoubtful && this.#reading.lastText;
     this.#unheard++;
     this.#awaited++;
     this.#hint = undefined;
@@ -209,8 +210,7 @@ export class VoiceTalk {
         const said = await heard;
         // Never a conversation that began since.
         const talk = listeners.find(({ isEnded }) => !isEnded);
-        // What is being read comes back as an echo, and no other words.
-        if (talk) this.#take(talk, said, isDoubtful && (read === undefined ? talk.lately : [read]));
+        if (talk) this.#take(talk, said, echoOf);
       } catch (error) {
         if (!isPassingFailure(error)) throw error;
         this.#hint = notCaught;
@@ -242,10 +242,10 @@ export class VoiceTalk {
     return true;
   }
 
-  /** `echoOf`: the sound may be these lines, or a cough. */
-  #take(talk: Talk, { fileId, text }: Heard, echoOf?: string[]): void {
-    if (echoOf) {
-      if (!text || isEcho(text, echoOf)) return;
+  /** `echoOf`: the sound may come from that line, or be a cough. */
+  #take(talk: Talk, { fileId, text }: Heard, echoOf?: string): void {
+    if (echoOf !== undefined) {
+      if (!text || isEcho(text, [echoOf])) return;
       this.interrupt();
     }
     if (text === undefined) this.#lines.sendRecording(talk, fileId);
@@ -307,8 +307,9 @@ export class VoiceTalk {
     this.#changed(why);
   }
 
-  #leaveCall({ callId }: Talk): void {
-    if (callId) this.needs.rpc.call('calls.end', { callId }).catch(() => {});
+  #leaveCall(talk: Talk): void {
+    const { callId } = talk;
+    if (callId) talk.left = this.needs.rpc.call('calls.end', { callId }).catch(() => {});
   }
 
   #hold(): void {
