@@ -14,6 +14,8 @@ export interface NamedFacts extends AgreedFacts {
   window?: number;
   /** The program, or the app on a phone, that gets what is entered. */
   app?: string;
+  /** The programs in whose windows a step on another PC works. That PC refuses others. */
+  apps?: readonly string[];
   /** The site that gets it, without subdomains. */
   site?: string;
   /** The ids of the stored secrets that it uses. */
