@@ -36,9 +36,11 @@ export async function openPage(request: SideRequest, work: SideWork): Promise<Si
     const here = request.newTab === false ? await tabToLeave(request, work) : undefined;
     const tab = await (here ? openHere(here, url, prepare, work) : openTab(url, prepare, request, work));
     const isLoaded = await waitUntilLoaded(tab, loadMs);
+    const signIn = signInText(tab);
+    if (signIn) return { ok: false, tab: tab.id, error: signIn };
     const arrived = await OpenTab.enter(tab, request, work.memory);
     const asks = dialogError(arrived);
-    const failure = work.guard.takeHeld(tab) || signInText(tab) || (asks && arrived.failure(asks.message));
+    const failure = work.guard.takeHeld(tab) || (asks && arrived.failure(asks.message));
     if (failure) return { ok: false, ...tabFacts(arrived), error: failure };
     await comeToRest(tab);
     const read = await readAnew(await OpenTab.enter(tab, request, work.memory), request, work);

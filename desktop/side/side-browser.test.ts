@@ -105,6 +105,7 @@ test('an agent hears why a page does not load: it asks, or its server does', asy
   const left = await ask({ action: 'open', url: at('1', '/next'), newTab: false });
   expect(left).toMatchObject({ ok: false, error: expect.stringContaining('beforeunload dialog') });
   await ask({ action: 'act', steps: [{ action: 'press', key: 'Enter' }] });
+  await expect.poll(() => ask({ action: 'text' })).toMatchObject({ text: expect.stringContaining('Next') });
 
   (web as FakeWebTab).move({ signIn: { site: 'router.lan', realm: '', isSecure: false, again: false } });
   const asked = await ask({ action: 'open', url: at('1', '/next'), newTab: false });

@@ -87,8 +87,8 @@ test('an agent’s tools use the desktop, whose channel no program of theirs get
   const window = await desktop.window();
   const pdf = join(desktop.data, 'workspace', 'report.pdf');
   await useTool(window, 'files.write', { path: pdf, content: '# Figures' });
-  await expect.poll(() => existsSync(pdf)).toBe(true);
-  expect([readFileSync(pdf, 'utf8'), html[0]]).toEqual(['%PDF-1.7', expect.stringContaining('Figures</h1>')]);
+  await expect.poll(() => existsSync(pdf) && readFileSync(pdf, 'utf8')).toBe('%PDF-1.7');
+  expect(html[0]).toContain('Figures</h1>');
   await window.call('files.openPath', { path: pdf, reveal: true });
   expect(desktop.asked).toContainEqual(['path', pdf, true]);
 

@@ -223,7 +223,7 @@ test("a member's tabs stay in their browser, and the owner's are not theirs to s
 test('in the desktop window the keys of a browser work the tabs, and the path field leads elsewhere', async () => {
   const pages = Array.from({ length: 9 }, (_, n) => ({ id: `page:${n}`, panel: 'page', name: `${n}` }));
   const { runtime, stored } = await openChat(desktopWindow, pages);
-  await runtime.call('settings.update', { preferences: { workspaceWidth: 400 } });
+  await runtime.call('settings.update', { preferences: { workspaceWidth: 361 } });
   const page = await (await newProfile()).newPage();
   await page.addInitScript(desktopProcess, runtime.token);
   await page.goto(runtime.url);

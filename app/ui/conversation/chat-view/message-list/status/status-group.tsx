@@ -1,18 +1,18 @@
 import { countOf } from '../../../../../../common/text/cut-text.ts';
 import { lazyView } from '../../../../controls/lazy.tsx';
 import { memo } from '../../../../controls/memo.ts';
-import { fullTime, timeOfDay } from '../../../../controls/time-texts.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { authorName } from '../../../../data/organisation.ts';
-import { chatPanel } from '../../../../foundation/page-signals.ts';
 import { openTask } from '../../../../tasks/open-task.ts';
 import { asksForOtherModel, OtherModelOffer } from './other-model-offer.tsx';
-import { cutOffText, nextRunOf, scheduledLineText, statusTaskId } from './status-texts.ts';
+import { cutOffText, statusTaskId } from './status-texts.ts';
+import { StatusWords } from './status-words.tsx';
 import './status-group.css';
 import { Fragment } from 'preact';
 import { useState } from 'preact/hooks';
 
 const TaskOutcome = lazyView(async () => (await import('./task-outcome.tsx')).TaskOutcome);
+const ScheduledRow = lazyView(async () => (await import('./scheduled-row.tsx')).ScheduledRow, PlainRow);
 
 /** A run of status lines, folded to its last one and what still asks something. One from another PC may have come late. */
 export function StatusGroup({ lines: asTheyCame }: { lines: readonly Line[] }) {
@@ -40,25 +40,15 @@ export function StatusGroup({ lines: asTheyCame }: { lines: readonly Line[] }) {
 }
 
 const StatusRow = memo(function StatusRow({ line }: { line: Line }) {
-  const { text, title, onClick } =
-    line.meta.status?.type === 'schedule_created' ? scheduledLook(line) : plainLook(line);
-  const words = (
-    <>
-      {text} · <time title={fullTime(line.createdAt)}>{timeOfDay(line.createdAt)}</time>
-    </>
-  );
-  if (!onClick) return <p>{words}</p>;
-  return (
-    <button type="button" class="touch-target" title={title} onClick={onClick}>
-      {words}
-    </button>
-  );
+  return line.meta.status?.type === 'schedule_created' ? <ScheduledRow line={line} /> : <PlainRow line={line} />;
 });
 
-function plainLook(line: Line) {
+function PlainRow({ line }: { line: Line }) {
   const taskId = statusTaskId(line);
   const text = (byAgentInItsRoom(line) ? `${authorName(line.authorId)} · ` : '') + cutOffText(line);
-  return { text, title: 'Open the task', onClick: taskId ? () => openTask(taskId) : undefined };
+  return (
+    <StatusWords line={line} text={text} title="Open the task" onClick={taskId ? () => openTask(taskId) : undefined} />
+  );
 }
 
 function byAgentInItsRoom({ authorKind, taskId, conversationId }: Line): boolean {
@@ -67,18 +57,4 @@ function byAgentInItsRoom({ authorKind, taskId, conversationId }: Line): boolean
 
 function isEndOfRoom(line: Line): boolean {
   return line.meta.status?.type === 'task_done' && byAgentInItsRoom(line);
-}
-
-function scheduledLook(line: Line) {
-  const nextAt = nextRunOf(line);
-  const title = nextAt === undefined ? undefined : fullTime(nextAt);
-  return { text: scheduledLineText(line, Date.now()), title, onClick: openScheduledSection };
-}
-
-/** Looks a second time, when the details have come and have their height. */
-function openScheduledSection(): void {
-  chatPanel.value = 'details';
-  const show = () => document.querySelector('section[aria-label="Scheduled"]')?.scrollIntoView();
-  requestAnimationFrame(show);
-  setTimeout(show, 250);
 }

@@ -1,36 +1,21 @@
 import { humanId } from '../../../../../../common/ids.ts';
 import { isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
 import { brief } from '../../../../../../common/text/cut-text.ts';
-import { runTimeLabel } from '../../../../controls/time-texts.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { authorName } from '../../../../data/organisation.ts';
 import { toolStepPhrase } from '../../../../runs/tool-step-phrase.ts';
 
 /** The runtime's words, in which an owner without a name is "the person", as agents call them. */
-const namelessOwner = /^the person(?= → )|(?<=^[^→]* → )the person(?= · |$)|(?<=\(by )the person(?=\)$)/g;
+const namelessOwner = /(^|→ |\(by )the person(?= →| ·|\)|$)/g;
 
 export function statusText({ meta, body }: Line): string {
-  return (meta.status?.text ?? body).replace(namelessOwner, () => authorName(humanId));
+  return (meta.status?.text ?? body).replace(namelessOwner, (_, before) => before + authorName(humanId));
 }
 
 export function statusTaskId({ meta: { status }, taskId }: Line): string | undefined {
   if (!status?.type.startsWith('task_')) return undefined;
   const named = status.details?.taskId;
   return typeof named === 'string' && named ? named : taskId;
-}
-
-export function nextRunOf({ meta }: Line): number | undefined {
-  const nextAt = meta.status?.details?.nextAt;
-  return typeof nextAt === 'number' && Number.isFinite(nextAt) ? nextAt : undefined;
-}
-
-export function scheduledLineText(line: Line, now: number): string {
-  const nextAt = nextRunOf(line);
-  if (nextAt === undefined) return statusText(line);
-  const rest = statusText(line)
-    .replace(/^\s*Scheduled\s*[:·]/, '')
-    .trim();
-  return ['Scheduled', runTimeLabel(nextAt, now), rest].filter(Boolean).join(' · ');
 }
 
 /** A step that was cut off is named by what it was doing, instead of by its arguments' JSON. */
