@@ -127,10 +127,13 @@ test('a page that may open no more tabs says so, unless it only saves a file', a
   const asked = () => sent.filter(({ channel }) => channel === 'workspace-browser:key').map(({ value }) => value);
   websites.popUp(websites.tabs[0]!, 'https://example.com/report.pdf').close();
   expect(asked()).toEqual([]);
-  const signIn = websites.popUp(websites.tabs[0]!, 'https://id.example/', 'window');
-  signIn.move({}, 'navigated');
-  expect(asked()).toEqual([{ id: news.id, action: 'full' }]);
-  expect([signIn.state.gone, runtime.ids().length]).toEqual(['closed', 30]);
+  const question = { site: 'router.lan', realm: '', isSecure: false, again: false };
+  const [shown, asking] = [1, 2].map(() => websites.popUp(websites.tabs[0]!, 'https://id.example/', 'window'));
+  shown?.move({}, 'navigated');
+  asking?.move({ signIn: question });
+  const full = { id: news.id, action: 'full' };
+  expect(asked()).toEqual([full, full]);
+  expect([shown?.state.gone, asking?.state.gone, runtime.ids().length]).toEqual(['closed', 'closed', 30]);
 });
 
 test('an agent’s page is as large as on a desk, and leaves no empty tab where it cannot open', async () => {
