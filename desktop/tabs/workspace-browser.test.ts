@@ -48,7 +48,10 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
   return { data, runtime, clock, timers, sent, revealed, written, start, ...(await start()) };
 }
 
-const rest = () => new Promise((resolve) => setTimeout(resolve, 20));
+/** On a busy machine a single pause may be over before anything has moved. */
+async function rest(): Promise<void> {
+  for (let rounds = 0; rounds < 20; rounds++) await new Promise((resolve) => setTimeout(resolve, 1));
+}
 
 test('a tab is an address until somebody looks, and comes back after the end of the app', async () => {
   const { tell, websites, runtime, timers, start, browser } = await openWindow();
@@ -169,10 +172,12 @@ test('the end of the browser closes no tab, and the next look loads it again', a
   await tell({ action: 'show', id: news.id, bounds: at });
   websites.popUp(websites.tabs[0]!, 'https://example.com/more');
   await rest();
+  websites.tabs[0]?.move({ signIn: { site: 'example.com', realm: '', isSecure: true, again: false } });
   for (const tab of websites.tabs) tab.close();
   await timers.pass(1000);
   expect(runtime.ids()).toHaveLength(3);
-  expect(await tell({ action: 'list' })).toMatchObject([{ error: expect.stringContaining('Reload') }, {}]);
+  const [ended] = await tell({ action: 'list' });
+  expect([ended?.error, ended?.signIn]).toEqual([expect.stringContaining('Reload'), undefined]);
   await tell({ action: 'reload', id: news.id });
   expect(websites.tabs.at(-1)).toMatchObject({ at, loaded: [news.url] });
 });
