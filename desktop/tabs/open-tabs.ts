@@ -145,10 +145,10 @@ export class OpenTabs {
     this.parts.onChange();
   };
 
-  /** Once it has loaded: it may do no more than save a file, which needs no tab. */
+  /** Once it has loaded, or asks for a sign-in first: it may do no more than save a file, which needs no tab. */
   #refuse(tab: WebTab, opener: string): void {
     const stop = tab.onChange((what) => {
-      if (what === 'state') return;
+      if (what === 'state' && !tab.state.signIn) return;
       stop();
       if (what === 'gone') return;
       tab.close();

@@ -48,7 +48,10 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
   return { data, runtime, clock, timers, sent, revealed, written, start, ...(await start()) };
 }
 
-const rest = () => new Promise((resolve) => setTimeout(resolve, 20));
+/** On a busy machine a single pause may be over before anything has moved. */
+async function rest(): Promise<void> {
+  for (let rounds = 0; rounds < 20; rounds++) await new Promise((resolve) => setTimeout(resolve, 1));
+}
 
 test('a tab is an address until somebody looks, and comes back after the end of the app', async () => {
   const { tell, websites, runtime, timers, start, browser } = await openWindow();
@@ -168,10 +171,13 @@ test('a page that may open no more tabs says so, unless it only saves a file', a
   const asked = () => sent.filter(({ channel }) => channel === 'workspace-browser:key').map(({ value }) => value);
   websites.popUp(websites.tabs[0]!, 'https://example.com/report.pdf').close();
   expect(asked()).toEqual([]);
-  const signIn = websites.popUp(websites.tabs[0]!, 'https://id.example/', 'window');
-  signIn.move({}, 'navigated');
-  expect(asked()).toEqual([{ id: news.id, action: 'full' }]);
-  expect([signIn.state.gone, runtime.ids().length]).toEqual(['closed', 30]);
+  const question = { site: 'router.lan', realm: '', isSecure: false, again: false };
+  const [shown, asking] = [1, 2].map(() => websites.popUp(websites.tabs[0]!, 'https://id.example/', 'window'));
+  shown?.move({}, 'navigated');
+  asking?.move({ signIn: question });
+  const full = { id: news.id, action: 'full' };
+  expect(asked()).toEqual([full, full]);
+  expect([shown?.state.gone, asking?.state.gone, runtime.ids().length]).toEqual(['closed', 'closed', 30]);
 });
 
 test('an agent’s page is as large as on a desk, and leaves no empty tab where it cannot open', async () => {
@@ -207,10 +213,12 @@ test('the end of the browser closes no tab, and the next look loads it again', a
   await tell({ action: 'show', id: news.id, bounds: at });
   websites.popUp(websites.tabs[0]!, 'https://example.com/more');
   await rest();
+  websites.tabs[0]?.move({ signIn: { site: 'example.com', realm: '', isSecure: true, again: false } });
   for (const tab of websites.tabs) tab.close();
   await timers.pass(1000);
   expect(runtime.ids()).toHaveLength(3);
-  expect(await tell({ action: 'list' })).toMatchObject([{ error: expect.stringContaining('Reload') }, {}]);
+  const [ended] = await tell({ action: 'list' });
+  expect([ended?.error, ended?.signIn]).toEqual([expect.stringContaining('Reload'), undefined]);
   await tell({ action: 'reload', id: news.id });
   expect(websites.tabs.at(-1)).toMatchObject({ at, loaded: [news.url] });
 });
