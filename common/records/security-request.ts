@@ -77,9 +77,9 @@ export function requestQuestion(
 ): string {
   const { summary, wish, text, place, more, again } = request;
   const asker = askerOf(request);
+  if (wish) return `${asker} wants to ${wish}`;
   if (place?.kind === 'site' && !text && !more)
     return `${asker} wants to open ${place.value} ${again ? 'again' : 'for the first time'}. Allow this site?`;
-  if (wish) return `${asker} wants to ${wish}`;
   const [verb] = wishVerb.exec(summary) ?? [];
   return verb
     ? `${asker} wants to ${verb.toLowerCase()}${summary.slice(verb.length).replace(/^:/, '')}`

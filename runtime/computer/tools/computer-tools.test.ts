@@ -126,6 +126,14 @@ test('text for an element of a window that lies behind goes there, not into the 
   expect(helper.calls.findLast(({ op }) => op === 'type')?.args).toMatchObject({ target: 7 });
 });
 
+test('who changes a long document can read all of it, and is not told to write it anew', async () => {
+  const value = `${'Dear members,\n\n'.repeat(40)}Anna`;
+  const { call } = await screen('gedit', elements({ ...letter, value, focused: true }));
+  expect((await call('computer.ui_tree')).text).toContain('[goes on');
+  expect((await call('computer.ui_tree', { name: 'Text' })).text).toContain(JSON.stringify(value));
+  expect((await call('computer.type', { text: 'Anna' })).text).not.toContain('set_value');
+});
+
 test('a mouse that may paste a command into a terminal is asked for, too', async () => {
   const security = { mode: 'secure', computer: 'yes', message: 'yes', publish: 'yes' } as const;
   const { asked, did } = await screen('xterm', [], security);

@@ -14,7 +14,7 @@ import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 
-const usualPathArgs = ['path', 'paths', 'cwd', 'folder', 'dir', 'files'];
+export const usualPathArgs = ['path', 'paths', 'cwd', 'folder', 'dir', 'files'];
 const writingCategories: ToolCategory[] = ['write_local', 'write_system', 'delete'];
 const categoryGates: Partial<Record<ToolCategory, GateCapability>> = {
   write_system: 'setup',
