@@ -60,9 +60,10 @@ function totalOf({ cart = [] }: StepFacts): string | undefined {
 
 /** The whole of what goes out, and to whom. Only our own words begin a line at its edge. */
 export function questionText(facts: StepFacts, capability: CommitCapability, typed: string): string {
-  const { where, title, nearbyText, asks, files = [], cart = [] } = facts;
+  const { where, title, nearbyText, asks, files = [], cart = [], frames = [] } = facts;
   const surface = where ? 'screen' : 'page';
   const isMoney = capability === 'money';
+  const isWhole = frames.every(({ text }) => text !== null);
   const parts: [head: string, text: string | undefined][] = [
     [where ? 'Where' : 'Page', placeOf(facts)],
     ['Its title', title],
@@ -70,7 +71,12 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
     ['There', isMoney ? undefined : nearbyText],
     ['The page asks', asks],
     [`To pay, as the ${surface} shows it`, isMoney ? cart.join('\n') : undefined],
-    ['To pay', isMoney && !moneySigns(facts).amount ? `the ${surface} shows no amount here` : undefined],
+    [
+      'To pay',
+      isMoney && !moneySigns(facts).amount
+        ? `the ${surface} ${isWhole ? 'shows no amount here' : 'has not loaded all that may say how much'}`
+        : undefined,
+    ],
     ...shownFields(facts).map(({ label, value }): [string, string] => [
       `In "${label || 'a field without a name'}"`,
       value,

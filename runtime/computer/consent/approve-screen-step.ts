@@ -2,7 +2,7 @@ import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
-import { showsPayment } from '../../consent/shown-payment.ts';
+import { paymentSight } from '../../consent/shown-payment.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
@@ -51,7 +51,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     const readAt = (point?: Point) => readScreenStep(context, { ...step, key, at: point }, windows);
     // What is slid to pay lies where a drag begins, and what is dropped goes to its end.
     const slid = from && (await readAt(from));
-    return slid && showsPayment(slid) ? slid : readAt(at);
+    return slid && paymentSight(slid) === 'shown' ? slid : readAt(at);
   };
   return approveStep(
     context,
