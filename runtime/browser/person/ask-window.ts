@@ -86,7 +86,10 @@ async function passSite(context: ToolContext, site: string, isFrame = false): Pr
     name: 'browser.tab',
     args: { site },
     series: true,
-    effect: { summary: `Read and use ${what}, with your sign-in there` },
+    effect: {
+      summary: `Read and use ${what}, with your sign-in there`,
+      wish: `read and use ${what}, with your sign-in there`,
+    },
   };
   await passGate(step, [{ capability: 'web', site }], context);
 }

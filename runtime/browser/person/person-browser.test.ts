@@ -128,6 +128,7 @@ test('in Secure mode the person is asked before the agent sees what they have op
     const call = toolsOf(services, mara);
     const read = call('browser.extract', { where: 'global' });
     await expect.poll(() => services.security.requests()[0]?.place).toMatchObject({ value: 'bank.test' });
+    expect(services.tasks.todos()[0]?.title).toMatch(/the tab in which you have bank\.test open, with your sign-in/);
     services.security.answer(services.security.requests()[0]?.id ?? '', answer);
     const isAllowed = answer === 'once';
     expect((await read).text.includes('Balance')).toBe(isAllowed);
