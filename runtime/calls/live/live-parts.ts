@@ -56,8 +56,8 @@ export class LiveParts {
     this.#unseen = new UnseenLines(services);
     const resume = (call: { id: string }, text: string) => void this.stops.resume(calls.need(call.id), 'voice', text);
     this.bridge = new CallBridge(services, { calls, timers, resume }, this.#unseen);
-    const talkerEnds = (callId: string) => services.calls.talker.isIn(callId);
-    this.ends = new CallEnds(services, { verdicts: this.verdicts, talkerEnds }, this.#unseen);
+    const takeTalker = (callId: string) => services.calls.talker.leave(callId);
+    this.ends = new CallEnds(services, { verdicts: this.verdicts, takeTalker }, this.#unseen);
     const rules = (call: { id: string }, key: string) => this.rules(calls.need(call.id), key);
     this.stops = new CallStops(services, { calls, bridge: this.bridge, timers, digest: this.digest, rules });
     this.#join();

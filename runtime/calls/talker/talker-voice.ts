@@ -1,13 +1,12 @@
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import type { ConversationOpener, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../services.ts';
 import { momentText } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import { workLinesFor } from '../words/work-lines.ts';
-import { askAfterCall } from './ask-after-call.ts';
 import { followAgents } from './follow-agents.ts';
 import { keepHeard, keepUnheard } from './keep-heard.ts';
 import { excuseWait } from './say-in-call.ts';
@@ -86,14 +85,18 @@ export class TalkerVoice {
     if (speaker) this.#callIn(chatId, callId, speaker);
   }
 
-  /** Not `ended`: the call goes on on another PC. */
-  ended(chatId: string, callId: string, ended = true): void {
-    const call = this.#calls.get(chatId);
-    if (call?.needs.callId !== callId) return;
-    this.#calls.delete(chatId);
+  /** It speaks in the call no more. */
+  ended(callId: string): void {
+    this.leave(callId)?.model.close();
+  }
+
+  /** The same, but its model stays open for whoever takes it. */
+  leave(callId: string): TalkerCall | undefined {
+    const call = [...this.#calls.values()].find(({ needs }) => needs.callId === callId);
+    if (!call) return undefined;
+    this.#calls.delete(call.needs.chatId);
     call.close();
-    const handOver = async () => (ended ? askAfterCall(this.services, call) : undefined);
-    void guardedAsync(this.services.log, 'call hand-over failed', handOver, { callId }).then(() => call.model.close());
+    return call;
   }
 
   note(chatId: string, callId: string, text: string, options: { key?: string; say?: boolean } = {}): boolean {
@@ -136,7 +139,7 @@ export class TalkerVoice {
       }
       return known;
     }
-    if (known) this.ended(chatId, known.needs.callId, false);
+    if (known) this.ended(known.needs.callId);
     let wasExcused = false;
     const call = new TalkerCall(
       this.services,

@@ -4,15 +4,27 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { asObject } from '../../../../common/json.ts';
 import { randomNumbers } from '../../../../tests/support/random-numbers.ts';
-import { CallTasks, type Name, names, voiceAnswer } from './call-tasks.test-support.ts';
+import { type Asked, CallTasks, type Name, names, voiceAnswer } from './call-tasks.test-support.ts';
 import { type CallingPc, threePcs } from './three-pcs.test-support.ts';
 
-const often = ['says', 'says', 'says', 'Ann says', 'Ann says', 'reads an answer', 'reads an answer', 'agents work'];
+const often = [
+  'says',
+  'says',
+  'says',
+  'Ann says',
+  'Ann says',
+  'reads an answer',
+  'reads an answer',
+  'agents work',
+  'an agent comes or goes',
+  'an agent comes or goes',
+];
 
 /** Calls of the owner, who has two PCs, and a colleague at hers, with three agents that work. */
 async function movingCalls() {
   let upTo = randomNumbers(1);
-  let tasks = new CallTasks();
+  const known = new Map<string, Asked>();
+  let tasks = new CallTasks(known);
   let count = 0;
   const waits: (() => void)[] = [];
   const { company, pcs, home, office, anns, ann, agents, meet } = await threePcs({
@@ -33,7 +45,7 @@ async function movingCalls() {
   /** The rules that the call broke, and its steps. */
   return async function play(seed: number): Promise<string[]> {
     upTo = randomNumbers(seed * 7919);
-    tasks = new CallTasks();
+    tasks = new CallTasks(known);
     const pick = <Item>(items: readonly Item[]) => items[upTo(items.length)]!;
     const faults = new Set<string>();
     const steps: string[] = [];
