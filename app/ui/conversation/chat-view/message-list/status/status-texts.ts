@@ -3,8 +3,8 @@ import { isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
 import { brief } from '../../../../../../common/text/cut-text.ts';
 import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
-import { seesAsColleague } from '../../../../data/may-change.ts';
 import { authorName } from '../../../../data/organisation.ts';
+import { seesAsColleague } from '../../../../data/owned.ts';
 import { toolStepPhrase } from '../../../../runs/tool-step-phrase.ts';
 
 /** The runtime's words, in which an owner without a name is "the person", as agents call them. */
