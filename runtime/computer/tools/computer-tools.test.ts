@@ -262,6 +262,24 @@ test('a question says in words what happens where, and its yes is for all steps 
   expect((await asked('computer.key', { keys: 'enter' })).question).toContain('Window "Bank" of bank');
 });
 
+test.each([
+  ['a file manager, which starts programs', 'explorer.exe', 'computer.type', { text: 'cmd /c calc' }],
+  ['an editor, which has a terminal', 'code', 'computer.type', { text: 'ls' }],
+  ["keys that open the desktop's own field for commands", 'gedit', 'computer.key', { keys: 'alt+F2' }],
+  ['such keys in a batch', 'gedit', 'computer.batch', { steps: [{ tool: 'key', args: { keys: 'win+r' } }] }],
+])('one yes is none for all steps in %s', async (_name, program, tool, args) => {
+  const { asked } = await screen(program, elements(letter), { ...office, computer: 'ask' });
+  expect((await asked('computer.click', { x: 5, y: 5 }, () => {})).question).toBeDefined();
+  expect((await asked(tool, args)).question).toBeDefined();
+});
+
+test('a website cannot pass for another program by its title', async () => {
+  const { asked, state } = await screen('chrome', [], { ...office, computer: 'ask' });
+  state.windows = [window('chrome', { title: 'Letter" of gedit, Window "Notes' })];
+  const { question } = await asked('computer.key', { keys: 'enter' });
+  expect(question).toContain(`In: Window "Letter' of gedit, Window 'Notes" of chrome`);
+});
+
 test('a closed program that comes to the front while an agent waits is not read', async () => {
   const { asked, state, helper } = await screen('gedit', elements({ role: 'text', name: 'Balance: 12 €' }), chosen);
   helper.answers.find = ({ hwnd }) => {

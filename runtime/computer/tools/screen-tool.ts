@@ -11,6 +11,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { toToolResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
+import { startsPrograms } from '../consent/programs.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
 import { knownWindow, namesOf, throwNoWindow, windowName } from './known-windows.ts';
@@ -23,6 +24,8 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
   summary(args: Args, context: ToolContext): string;
   /** All else that a person has to read before they say yes; by default every argument that the summary leaves out. */
   given?(args: Args, context: ToolContext): string;
+  /** Whether a yes for the program is one for this step, too; by default it is. */
+  isSeries?(args: Args): boolean;
   reversible?: boolean | ((args: Args) => boolean);
   lists?: true;
 }
@@ -30,6 +33,7 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
 /** One that can be a step of a batch. */
 export interface ScreenTool extends ToolDefinition {
   windows(args: JsonObject, context: ToolContext): (number | undefined)[];
+  isSeries(args: JsonObject): boolean;
 }
 
 /** A tool that looks at or operates the screen: on the PC where that is, and asked for by the programs it touches. */
@@ -37,6 +41,7 @@ export function screenTool<F extends Fields>({
   windows = () => [undefined],
   summary,
   given,
+  isSeries = () => true,
   reversible = false,
   lists,
   ...tool
@@ -52,7 +57,12 @@ export function screenTool<F extends Fields>({
     category: 'device',
     remote: true,
     requires: 'device',
-    needs: { gate: 'computer', apps: appsOf, lists, series: true },
+    needs: {
+      gate: 'computer',
+      apps: appsOf,
+      lists,
+      series: (args, context) => isSeries(args) && !appsOf(args, context).some(startsPrograms),
+    },
     describe(args, context) {
       refuseFarSecrets(args as JsonObject, context);
       const [app] = appsOf(args, context);
@@ -65,7 +75,7 @@ export function screenTool<F extends Fields>({
       };
     },
   });
-  return { ...defined, windows: windows as ScreenTool['windows'] };
+  return { ...defined, windows: windows as ScreenTool['windows'], isSeries: isSeries as ScreenTool['isSeries'] };
 }
 
 /** Sooner, nobody was asked. */
