@@ -1,3 +1,4 @@
+import { appendFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { callCostUsd } from '../../../../common/calls/call-cost.ts';
 import { OstrelError } from '../../../../common/errors.ts';
@@ -219,7 +220,10 @@ async function movingCalls() {
   };
 }
 
-const [runs, firstRun] = [Number(process.env.MOVING_CALLS ?? 8), Number(process.env.FIRST_RUN ?? 1)];
+// A long run: `MOVING_CALLS=1000 FIRST_CALL=4001 MOVING_LOG=/tmp/4001.log`. Several may run side by side, each from its own call on.
+const { MOVING_CALLS = '8', FIRST_CALL = '1', MOVING_LOG } = process.env;
+const [runs, firstRun] = [Number(MOVING_CALLS), Number(FIRST_CALL)];
+const tell = (text: string) => MOVING_LOG && appendFileSync(MOVING_LOG, `${new Date().toISOString()} ${text}\n`);
 const ofCompany = 20;
 const firsts = Array.from({ length: Math.ceil(runs / ofCompany) }, (_, at) => firstRun + at * ofCompany);
 
@@ -229,8 +233,12 @@ test.each(firsts)(
   async (first) => {
     const play = await movingCalls();
     const found: string[] = [];
-    for (let seed = first; seed < Math.min(first + ofCompany, firstRun + runs); seed++)
-      found.push(...(await play(seed)).map((fault) => `${seed}: ${fault}`));
+    for (let seed = first; seed < Math.min(first + ofCompany, firstRun + runs); seed++) {
+      const faults = (await play(seed)).map((fault) => `${seed}: ${fault}`);
+      for (const fault of faults) tell(fault);
+      found.push(...faults);
+      if ((seed - firstRun + 1) % 50 === 0) tell(`played up to ${seed}`);
+    }
     expect(found).toEqual([]);
   },
   600_000,
