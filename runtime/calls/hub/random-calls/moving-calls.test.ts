@@ -54,8 +54,6 @@ async function movingCalls() {
     /** Of them, nobody expects anything any more. */
     const gone = new Set<Name>();
     let costUsd = 0;
-    /** Killed, a PC ends the call before it hears that the other one went on with it: both see to what was asked. */
-    let wentOnTwice = false;
 
     for (const id of Object.values(agents)) if (home.services.org.get(id)?.archivedAt) home.services.org.restore(id);
     const { chats } = home.services;
@@ -83,8 +81,6 @@ async function movingCalls() {
       const line = asObject(await pc.ask('messages.send', { conversationId: chatId, body, speech }));
       tasks.add(task, by, String(line.id));
       look();
-      // The call moves no sooner than all PCs have her words: else two of them answer.
-      if (pc === anns) await company.settle(1500);
       return body;
     }
 
@@ -93,8 +89,8 @@ async function movingCalls() {
         meta.call?.voice === 'talker' && !meta.call.spoken && written === 'final' && !played.has(id);
       const line = pc.services.chats.messages(chatId).find(isToRead);
       if (!line || !isIn(pc)) return 'in vain';
-      // What a colleague hears, the owner has not heard.
-      if (pc !== anns) played.add(line.id);
+      // What a colleague hears, the owner has not heard, unless they have left.
+      if (pc !== anns || !own.some(isIn)) played.add(line.id);
       for (const on of [true, false]) {
         await pc.ask('calls.reading', { callId, messageId: line.id, on });
         await company.settle(100);
@@ -106,7 +102,6 @@ async function movingCalls() {
       await pc.kill();
       for (const one of pcs) if (one !== pc) pc.played.cut(one.played);
       const goesOn = pc !== anns && upTo(2) === 0;
-      wentOnTwice ||= goesOn;
       if (goesOn) await enter(other(pc), { takeover: true });
       await company.settle(500);
       pc.start();
@@ -205,10 +200,14 @@ async function movingCalls() {
 
     const lines = chats.messages(chatId, { limit: 500 });
     const staysStopped = lines.some(({ body }) => body.includes('stays stopped'));
-    for (const fault of tasks.faults(nameOf, (by) => staysStopped || gone.has(by), wentOnTwice)) faults.add(fault);
+    for (const fault of tasks.faults(nameOf, (by) => staysStopped || gone.has(by))) faults.add(fault);
     for (const { name, services } of own) {
       const { record } = services.calls.log.row(chatId, callId);
       if (record.endedAt === undefined) faults.add(`the call never ends at ${name}`);
+      const written = record.lines.map(({ messageId }) => messageId);
+      for (const { id, body, kind, meta } of lines)
+        if (kind === 'text' && meta.call?.id === callId && !written.includes(id))
+          faults.add(`the transcript at ${name} lacks "${body}"`);
       if (Math.abs((callCostUsd(record) ?? 0) - costUsd) > 1e-9) faults.add('the cost is not what was booked');
       for (const id of Object.values(agents))
         if (services.dispatcher.release(id, `call-stop:${callId}`)) faults.add('an agent is held after the call');
