@@ -3,7 +3,7 @@ import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import { knownMemberName, personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -174,9 +174,11 @@ export class LiveParts {
         bridge.voiceRead(call.id, agentId, asked);
         return whyIdle(services, agentId);
       },
-      stop: (call, by) =>
-        void guardedAsync(services.log, 'call live: stop failed', () => stops.stop(call, by), { callId: call.id }),
-      resume: (call, how, text) => void stops.resume(call, how, text),
+      stop: (call, by, whose) =>
+        guarded(services.log, 'call live: stop failed', () => stops.stop(call, by, whose).stopped, {
+          callId: call.id,
+        }) ?? [],
+      resume: (call, how, text, by) => void stops.resume(call, how, text, by),
       roles: (call) => this.#instruct(call),
       ended: (call, ended) => {
         const decided = stops.ended(call, ended);
