@@ -76,10 +76,10 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   if (pc) {
     context.deviceId = pc.id;
     const effect = describeStep(tool, args, context);
-    const { said } = await ask(effect, pc.name);
+    const passed = await ask(effect, pc.name);
     journal.start({ ...effect, external: true });
     call.onRun();
-    return callOnOtherPc(pc, name, { ...args, waitFor }, said, context);
+    return callOnOtherPc(pc, name, { ...args, waitFor }, passed, context);
   }
 
   if (!worksHere(services, tool, mode)) refuse(whyToolUnavailable(services, tool));

@@ -72,7 +72,7 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext)
   if (gate === 'web') return [webNeed(needs, trimmed(args.url), textsIn(args.headers)), ...paths];
   const apps = new Set(needs.apps?.(args, context));
   if (apps.size > 0) return [...[...apps].map((app): Need => ({ capability: gate, app })), ...paths];
-  return [{ capability: gate }, ...paths];
+  return [{ capability: gate, ...(needs.lists && { lists: true }) }, ...paths];
 }
 
 function webNeed({ web }: ToolNeeds, url: string, headers: string[]): Need {
