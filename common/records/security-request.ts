@@ -196,8 +196,8 @@ function needText({ capability, place }: RequestNeed): string {
 }
 
 function moreOfNeed({ capability, place, below }: RequestNeed): string {
+  if (capability === 'computer') return place ? `further steps in ${place.value}` : 'listing them again';
   if (place?.kind === 'site') return `further pages of ${place.value}`;
-  if (place?.kind === 'app') return `further steps in ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
   const files = `${capability === 'write' ? 'changing' : 'reading'} more files in`;
   return below ? `${files} ${below} and its folders` : `${files} ${place?.value} itself`;

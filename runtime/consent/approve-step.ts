@@ -8,7 +8,7 @@ import { colleagueView } from '../visibility/colleague-turn.ts';
 import { isInCheckout, noteCheckout } from './checkouts.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
-import type { CommitCapability, StepFacts } from './step-facts.ts';
+import type { CommitCapability, OutOfSight, StepFacts } from './step-facts.ts';
 import { agreedFacts, fingerprintOf } from './step-identity.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText, stepWish } from './step-question.ts';
@@ -30,6 +30,8 @@ export interface CommitStep {
 export interface StepReading {
   /** What the step acts on; nothing when there is nothing. */
   target(): Promise<Omit<StepFacts, 'action'> | null>;
+  /** Read once the step turns out to be one that the person is asked about: they have to know all that it sends. */
+  outOfSight?(): Promise<OutOfSight>;
   /** A text of the page without what stands in its secret fields: the agent reads the question too, when it is refused. */
   shown(text: string): string;
   /** What the page asks in a window of its own, and gets a yes to. */
@@ -68,7 +70,7 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, shown, asks, isOutdated }: StepReading,
+  { target, outOfSight, shown, asks, isOutdated }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
   if (!mayCommit(step) && !asks) return free;
@@ -77,7 +79,7 @@ export async function approveStep(
   const typed = step.action === 'type' ? (step.value ?? '') : '';
   const judge = async () => {
     const found = await target();
-    const facts: StepFacts = {
+    const judged: StepFacts = {
       ...found,
       action: step.action,
       key: step.key,
@@ -88,8 +90,9 @@ export async function approveStep(
       files: step.files?.map((path) => basename(path)),
       careful: found?.careful || isCareful(context),
     };
-    const verdict = classifyStep(facts, step.submit);
-    const capability = commitCapability(verdict, facts.url);
+    const verdict = classifyStep(judged, step.submit);
+    const capability = commitCapability(verdict, judged.url);
+    const facts = capability ? { ...judged, ...(await outOfSight?.()) } : judged;
     const isOld = capability === 'money' && isOutdated(facts.loadedAt ?? 0);
     const fingerprint = capability && fingerprintOf(facts, verdict, capability, step);
     return fingerprint && { facts, verdict, capability, isOld, fingerprint };

@@ -71,10 +71,12 @@ function classifyByAction(facts: StepFacts): StepVerdict {
   // What is dragged goes to where it is dropped.
   if (clickActions.includes(action) || action === 'drag') return classifyClick(facts);
   if (action === 'select') return classifyChoice(facts);
-  if (action === 'type') return facts.singleLine ? classifySpace(facts) : classifyEnter(facts);
+  const isLine = facts.breaksLines && !facts.typedElsewhere;
+  if (action === 'type') return facts.singleLine || isLine ? classifySpace(facts) : classifyEnter(facts);
   switch (action === 'press' && pressKind(key)) {
     case 'enter':
-      return classifyEnter(facts);
+      // With Control, it sends a letter.
+      return facts.breaksLines && !key.includes('+') ? none('Enter begins a new line') : classifyEnter(facts);
     case 'shift enter':
       return facts.focusEditable ? none('Shift+Enter makes a new line') : classifyEnter(facts);
     case 'space':

@@ -9,8 +9,15 @@ export interface StepVerdict {
   reason: string;
 }
 
+/** What goes out with a step although nobody sees it: it is scrolled away, or stands behind another tab. */
+export interface OutOfSight {
+  unseen?: FilledField[];
+  /** There is more than could be read. */
+  isCut?: true;
+}
+
 /** A step, with what it acts on where there is something. It may be one on a web page, in a window or on a phone. */
-export interface StepFacts extends Partial<ElementFacts> {
+export interface StepFacts extends Partial<ElementFacts>, OutOfSight {
   action: string;
   /** Where it is taken, in words, when that is no web page: "Phone Pixel 7, com.shop". */
   where?: string;
@@ -21,6 +28,10 @@ export interface StepFacts extends Partial<ElementFacts> {
   /** Nobody could read what is there. */
   unread?: true;
   key?: string;
+  /** A field says whom it goes to, as against the head of a chat. */
+  isLetter?: boolean;
+  /** Enter begins a new line there, and nothing else. */
+  breaksLines?: true;
   /** What is typed has no line break. */
   singleLine?: boolean;
   /** What is typed after a Tab: by then something else has the keyboard, which Space or Enter may press. */

@@ -58,7 +58,12 @@ export function isBrowser(app: string): boolean {
 
 /** What stands in them are others' pages and letters, around which they have buttons of their own. */
 export function showsOthers(app: string): boolean {
-  return isBrowser(app) || mail.test(appKey(app));
+  return isBrowser(app) || isMail(app);
+}
+
+/** Letters are written in it, which no Enter sends. */
+export function isMail(app: string): boolean {
+  return mail.test(appKey(app));
 }
 
 /** Save, open, new, close, quit, print: in a program they send nothing. A web page may make anything of them. */

@@ -9,15 +9,17 @@ import { realPathReadings, realPathWithin, resolveRealPath } from '../real-path.
 
 /** What "Always: <place>" would open; never a whole drive. */
 export function requestPlace(step: GateStep, workspace: string): RequestPlace | undefined {
-  const { capability, site = '', app = '', login, connector } = step;
+  const { capability, site = '', app = '', login, connector, elsewhere } = step;
   const placeOf = (kind: RequestPlace['kind'], value: string) => (value ? { kind, value } : undefined);
   if (login) return placeOf('login', `${login.label} on ${login.site}`);
   if (connector) return placeOf('connector', connector.name);
   if (capability === 'web') return placeOf('site', normalizeHost(site));
-  if (capability === 'computer') return placeOf('app', appKey(app));
+  if (capability === 'computer') {
+    return app && elsewhere ? placeOf('elsewhere', `${appKey(app)} (${elsewhere})`) : placeOf('app', appKey(app));
+  }
   const { folder, top } = fileAt(step, workspace) ?? {};
   if (!folder || folder === top) return undefined;
-  return step.elsewhere ? placeOf('elsewhere', `${folder} (${step.elsewhere})`) : placeOf('folder', folder);
+  return elsewhere ? placeOf('elsewhere', `${folder} (${step.elsewhere})`) : placeOf('folder', folder);
 }
 
 export interface Series {
@@ -58,6 +60,10 @@ export function seriesOf(
   isAllowed: (key: string) => boolean,
 ): Series {
   const { capability, connector, elsewhere } = step;
+  if (step.lists) {
+    const key = seriesKey(capability, '', 'windows', elsewhere);
+    return { settles: [key], settledBy: [key] };
+  }
   const place = requestPlace(step, workspace);
   if (!place || !['read', 'write', 'web', 'computer'].includes(capability)) return noSeries;
   const file = fileAt(step, workspace);
