@@ -63,9 +63,22 @@ function totalOf({ cart = [] }: StepFacts): string | undefined {
 
 /** The whole of what goes out, and to whom. Only our own words begin a line at its edge. */
 export function questionText(facts: StepFacts, capability: CommitCapability, typed: string): string {
-  const { where, title, nearbyText, asks, files = [], cart = [], unseen = [], isCut, isLetter, unread } = facts;
+  const {
+    where,
+    title,
+    nearbyText,
+    asks,
+    files = [],
+    cart = [],
+    frames = [],
+    unseen = [],
+    isCut,
+    isLetter,
+    unread,
+  } = facts;
   const surface = where ? 'screen' : 'page';
   const isMoney = capability === 'money';
+  const isWhole = frames.every(({ text }) => text !== null);
   const isUnaddressed = capability === 'message' && (isLetter || unread) && receiversIn(facts).length === 0;
   const parts: [head: string, text: string | undefined][] = [
     [where ? 'Where' : 'Page', placeOf(facts)],
@@ -74,7 +87,12 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
     ['There', isMoney ? undefined : nearbyText],
     ['The page asks', asks],
     [`To pay, as the ${surface} shows it`, isMoney ? cart.join('\n') : undefined],
-    ['To pay', isMoney && !moneySigns(facts).amount ? `the ${surface} shows no amount here` : undefined],
+    [
+      'To pay',
+      isMoney && !moneySigns(facts).amount
+        ? `the ${surface} ${isWhole ? 'shows no amount here' : 'has not loaded all that may say how much'}`
+        : undefined,
+    ],
     ['To whom', isUnaddressed ? 'could not be read here: look at the screen itself' : undefined],
     ...shownFields(facts).map(fieldPart),
     ...unseen.map(fieldPart).map(([head, text]): [string, string] => [`Out of sight, ${head}`, text]),

@@ -2,7 +2,7 @@ import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
-import { showsPayment } from '../../consent/shown-payment.ts';
+import { paymentSight } from '../../consent/shown-payment.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
@@ -54,7 +54,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     const readAt = (point?: Point) => readScreenStep(context, { ...step, key, at: point }, windows);
     // What is slid to pay lies where a drag begins, and what is dropped goes to its end.
     const slid = from && (await readAt(from));
-    const facts = slid && showsPayment(slid) ? slid : await readAt(at);
+    const facts = slid && paymentSight(slid) === 'shown' ? slid : await readAt(at);
     window = facts.window;
     return facts;
   };

@@ -2,7 +2,7 @@ import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { isCareful } from '../../consent/approve-step.ts';
 import { joined } from '../../consent/screen-words.ts';
-import { showsPayment } from '../../consent/shown-payment.ts';
+import { paymentSight } from '../../consent/shown-payment.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { topmostAt, windowName } from '../tools/known-windows.ts';
@@ -45,7 +45,8 @@ export async function readScreenStep(
   const alone = windowFacts(nodes, about);
   const together = windowFacts(nodes, { ...about, beside });
   // Else whatever changes in another window would take back the person's yes.
-  const facts = showsPayment(together) && !showsPayment(alone) ? together : alone;
+  const [pays, paysAlone] = [together, alone].map((one) => paymentSight(one) === 'shown');
+  const facts = pays && !paysAlone ? together : alone;
   if (facts.unread && keeps) return where;
   const seller = joined([app || window?.title, isBrowser(app) ? (siteIn(nodes) ?? window?.title) : '']);
   return { ...facts, ...where, seller, ...(confirms && { role: 'button', name: 'confirm', unread: undefined }) };
