@@ -11,7 +11,6 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { toToolResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
-import { startsPrograms } from '../consent/programs.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
 import { knownWindow, namesOf, throwNoWindow, windowName } from './known-windows.ts';
@@ -52,21 +51,21 @@ export function screenTool<F extends Fields>({
     const touched = windows(args, context);
     return touched.flatMap((hwnd) => knownWindow(context.services, hwnd)?.process || []);
   };
-  const series = (args: NoInfer<ReadOf<F>>, context: ToolContext) =>
+  const opensProgram = (args: NoInfer<ReadOf<F>>, context: ToolContext) =>
     isSeries(args) && !appsOf(args, context).some(startsPrograms);
   const defined = defineTool<F>({
     ...tool,
     category: 'device',
     remote: true,
     requires: 'device',
-    needs: { gate: 'computer', apps: appsOf, lists, series },
+    needs: { gate: 'computer', apps: appsOf, lists, series: isSeries },
     describe(args, context) {
       refuseFarSecrets(args as JsonObject, context);
       const [app] = appsOf(args, context);
       return {
         summary: summary(args, context),
         given: given?.(args, context),
-        wish: series(args, context) ? wishOf(windows(args, context), args as JsonObject, context) : undefined,
+        wish: opensProgram(args, context) ? wishOf(windows(args, context), args as JsonObject, context) : undefined,
         resource: app ?? context.deviceId ?? 'this PC',
         reversible: typeof reversible === 'function' ? reversible(args) : reversible,
         external: false,

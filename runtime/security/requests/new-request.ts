@@ -9,6 +9,7 @@ import { permissionLabels } from '../../../common/security/security-settings.ts'
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
+import { startsPrograms } from '../../computer/consent/programs.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import { colleaguesBehind, colleagueView } from '../../visibility/colleague-turn.ts';
@@ -68,9 +69,12 @@ function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
   return { ...one, need: { ...need, fingerprint: fingerprintOf(settles[0]) }, late };
 }
 
-/** Whether one answer may settle more such steps: never what these people are asked about each time. */
-function mayFollow(services: Services, { series, about, runId, capability }: GateRequest): boolean {
-  if (!series || about || !runId) return false;
+/**
+ * Whether one answer may settle more such steps: never what these people are asked about each time, nor those in a program
+ * that runs what is entered there.
+ */
+function mayFollow(services: Services, { series, about, runId, capability, app = '' }: GateRequest): boolean {
+  if (!series || about || !runId || startsPrograms(app)) return false;
   const people = colleagueView(services, runId)?.people;
   return !people || !isAskedEachTime(capability, people);
 }

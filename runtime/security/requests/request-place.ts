@@ -61,7 +61,7 @@ export function seriesOf(
 ): Series {
   const { capability, connector, elsewhere } = step;
   if (step.lists) {
-    const key = `list windows ${elsewhere ?? ''}`;
+    const key = seriesKey(capability, '', 'windows', elsewhere);
     return { settles: [key], settledBy: [key] };
   }
   const place = requestPlace(step, workspace);
