@@ -195,7 +195,8 @@ export class TalkerVoice {
     const record = relay && isPersonTextLine(line) && calls.log.record(line.conversationId, callId);
     if (!record || !pcs.isThisPc(record.pc)) return;
     if (this.serves(callId)) this.heard(line);
-    else letWorkAnswer(this.services, line);
+    // The call has done as they said.
+    else if (!calls.live.hub.isCommand(line.body)) letWorkAnswer(this.services, line);
   }
 }
 
