@@ -57,6 +57,8 @@ export class OpenTabs {
   readonly marks = new TabMarks();
   /** Shown by the app's page before they were heard of. */
   readonly #awaited = new Map<string, { at: WebPlace; isWriting: boolean }>();
+  /** Their pages have closed by themselves. Loaded again, one that was there for a file would save it twice. */
+  readonly #leaving = new Set<string>();
 
   constructor(private readonly parts: Parts) {
     const { rpc, history, zoom, downloads, workers, onChange, clock, timers } = parts;
@@ -77,7 +79,7 @@ export class OpenTabs {
   /** The page of a tab, loaded if need be. */
   page(id: string): OpenPage | undefined {
     const website = this.kept.get(id);
-    return website && this.pages.wake(website);
+    return website && this.#wake(website);
   }
 
   /** In the tab of that id, which is made when there is none. */
@@ -117,6 +119,11 @@ export class OpenTabs {
     this.#forget(website);
   }
 
+  /** Closes it as the person does, who may have written there what the site asks about. */
+  async leave(id: string): Promise<void> {
+    if ((await this.pages.get(id)?.tab.leave()) !== false) this.close(id);
+  }
+
   reopen(space: string): void {
     if (this.#isFull(space)) throw tooMany();
     const closed = this.parts.history.takeClosed(space);
@@ -138,10 +145,10 @@ export class OpenTabs {
     this.parts.onChange();
   };
 
-  /** Once it has loaded: it may do no more than save a file, which needs no tab. */
+  /** Once it has loaded, or asks for a sign-in first: it may do no more than save a file, which needs no tab. */
   #refuse(tab: WebTab, opener: string): void {
     const stop = tab.onChange((what) => {
-      if (what === 'state') return;
+      if (what === 'state' && !tab.state.signIn) return;
       stop();
       if (what === 'gone') return;
       tab.close();
@@ -166,9 +173,13 @@ export class OpenTabs {
     };
   }
 
+  #wake(website: KeptWebsite): OpenPage | undefined {
+    return this.#leaving.has(website.id) ? undefined : this.pages.wake(website);
+  }
+
   #showAwaited(website: KeptWebsite): void {
     const awaited = this.#awaited.get(website.id);
-    if (!awaited || !this.pages.wake(website)) return;
+    if (!awaited || !this.#wake(website)) return;
     this.#awaited.delete(website.id);
     this.marks.seen(website.id);
     this.pages.show(website.space, website.id, awaited.at, awaited.isWriting);
@@ -184,16 +195,27 @@ export class OpenTabs {
    * browser has ended, and no tab is to be lost with it.
    */
   #closedItself({ id, opener }: OpenPage): void {
-    if (!opener) return;
+    // It tells of each change, and makes way by some.
+    if (this.#leaving.has(id)) return;
+    if (!opener) {
+      this.pages.giveWay(id);
+      return;
+    }
     const { timers = unrefTimers } = this.parts;
     const wasShown = this.pages.isShown(id);
+    this.#leaving.add(id);
     this.pages.giveWay(id, opener);
     timers.set(() => {
-      if (this.pages.hasEnded) return;
+      this.#leaving.delete(id);
+      const website = this.kept.get(id);
+      if (!website) return;
+      if (this.pages.hasEnded) return this.#showAwaited(website);
       this.parts.downloads.passOn(id, opener);
+      // The app's page may have come to show it only when it was gone.
+      const isInFront = wasShown || this.#awaited.has(id);
       this.close(id);
       const from = this.kept.get(opener);
-      if (from && wasShown) this.kept.open(from, true);
+      if (from && isInFront) this.kept.open(from, true);
     }, endMs);
   }
 

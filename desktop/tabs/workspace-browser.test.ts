@@ -48,7 +48,10 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
   return { data, runtime, clock, timers, sent, revealed, written, start, ...(await start()) };
 }
 
-const rest = () => new Promise((resolve) => setTimeout(resolve, 20));
+/** On a busy machine a single pause may be over before anything has moved. */
+async function rest(): Promise<void> {
+  for (let rounds = 0; rounds < 20; rounds++) await new Promise((resolve) => setTimeout(resolve, 1));
+}
 
 test('a tab is an address until somebody looks, and comes back after the end of the app', async () => {
   const { tell, websites, runtime, timers, start, browser } = await openWindow();
@@ -114,10 +117,51 @@ test('a sign-in window keeps its opener, and gives way to it when it has done', 
   expect(signIn).toMatchObject({ url: 'https://id.example/' });
   expect(runtime.layout.global?.shown).toBe(signIn?.id);
   expect(popUp.loaded).toEqual([]);
+  websites.tabs[0]?.focus();
+  // It takes a while to reach a page, which may be gone by then.
+  popUp.focus = () => {};
   await tell({ action: 'show', id: signIn!.id, bounds: at });
+  websites.tabs[0]!.state.focused = false;
+  await tell({ action: 'hide', id: news.id });
   popUp.close();
   await timers.pass(1000);
   expect(runtime.layout.global).toEqual({ shown: news.id, tabs: [news, tasks] });
+  expect(websites.tabs[0]?.state.focused).toBe(true);
+});
+
+test('a tab that opened for a file alone is not loaded again, and gives the keyboard back', async () => {
+  const { tell, websites, runtime, timers } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const [opener] = websites.tabs;
+  opener?.focus();
+  websites.popUp(opener!, 'https://example.com/report.pdf').close();
+  await rest();
+  // The app's page follows what it was told before.
+  await tell({ action: 'show', id: runtime.layout.global?.shown ?? '', bounds: at });
+  await tell({ action: 'hide', id: news.id });
+  await timers.pass(1000);
+  expect(websites.tabs).toHaveLength(2);
+  expect(runtime.layout.global).toEqual({ shown: news.id, tabs: [news, tasks] });
+  opener!.state.focused = false;
+  await tell({ action: 'show', id: news.id, bounds: at });
+  expect(opener?.state.focused).toBe(true);
+});
+
+test('a site may ask before it closes, and the next one gets the keyboard', async () => {
+  const mail = { id: 'web-mail', url: 'https://example.org/' };
+  const { tell, websites, runtime } = await openWindow({ global: { tabs: [news, mail] } });
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const [tab] = websites.tabs;
+  tab?.focus();
+  tab!.asksToStay = true;
+  expect(await tell({ action: 'leave', id: news.id })).toHaveLength(2);
+  expect(tab?.state.gone).toBeUndefined();
+  tab!.asksToStay = false;
+  expect(await tell({ action: 'leave', id: news.id })).toMatchObject([{ id: mail.id }]);
+  await rest();
+  expect(runtime.ids()).toEqual([mail.id]);
+  await tell({ action: 'show', id: mail.id, bounds: at });
+  expect(websites.tabs[1]?.state.focused).toBe(true);
 });
 
 test('a page that may open no more tabs says so, unless it only saves a file', async () => {
@@ -127,10 +171,13 @@ test('a page that may open no more tabs says so, unless it only saves a file', a
   const asked = () => sent.filter(({ channel }) => channel === 'workspace-browser:key').map(({ value }) => value);
   websites.popUp(websites.tabs[0]!, 'https://example.com/report.pdf').close();
   expect(asked()).toEqual([]);
-  const signIn = websites.popUp(websites.tabs[0]!, 'https://id.example/', 'window');
-  signIn.move({}, 'navigated');
-  expect(asked()).toEqual([{ id: news.id, action: 'full' }]);
-  expect([signIn.state.gone, runtime.ids().length]).toEqual(['closed', 30]);
+  const question = { site: 'router.lan', realm: '', isSecure: false, again: false };
+  const [shown, asking] = [1, 2].map(() => websites.popUp(websites.tabs[0]!, 'https://id.example/', 'window'));
+  shown?.move({}, 'navigated');
+  asking?.move({ signIn: question });
+  const full = { id: news.id, action: 'full' };
+  expect(asked()).toEqual([full, full]);
+  expect([shown?.state.gone, asking?.state.gone, runtime.ids().length]).toEqual(['closed', 'closed', 30]);
 });
 
 test('an agent’s page is as large as on a desk, and leaves no empty tab where it cannot open', async () => {
@@ -166,10 +213,12 @@ test('the end of the browser closes no tab, and the next look loads it again', a
   await tell({ action: 'show', id: news.id, bounds: at });
   websites.popUp(websites.tabs[0]!, 'https://example.com/more');
   await rest();
+  websites.tabs[0]?.move({ signIn: { site: 'example.com', realm: '', isSecure: true, again: false } });
   for (const tab of websites.tabs) tab.close();
   await timers.pass(1000);
   expect(runtime.ids()).toHaveLength(3);
-  expect(await tell({ action: 'list' })).toMatchObject([{ error: expect.stringContaining('Reload') }, {}]);
+  const [ended] = await tell({ action: 'list' });
+  expect([ended?.error, ended?.signIn]).toEqual([expect.stringContaining('Reload'), undefined]);
   await tell({ action: 'reload', id: news.id });
   expect(websites.tabs.at(-1)).toMatchObject({ at, loaded: [news.url] });
 });

@@ -87,7 +87,7 @@ export class OpenPage {
       ...(this.error !== undefined && { error: this.error }),
       ...(this.#icon?.data && { favicon: this.#icon.data }),
       ...(audible && { audible }),
-      ...(signIn && { signIn }),
+      ...(signIn && this.isAlive && { signIn }),
       ...this.controls.record(),
     };
   }

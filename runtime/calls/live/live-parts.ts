@@ -14,6 +14,7 @@ import { CallHub } from '../hub/call-hub.ts';
 import { ChatRows } from '../hub/chat-rows.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
+import { withLines } from '../log/call-lines.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
@@ -74,7 +75,10 @@ export class LiveParts {
     calls.listen({
       opening: (call) => {
         // It ran before, on another PC.
-        if (call.record.present) rows.readAgain(call, this.#linesSince(call));
+        if (!call.record.present) return;
+        const lines = this.#linesSince(call);
+        rows.readAgain(call, lines);
+        call.write((record) => withLines(services, record, lines));
       },
       opened: (call) => this.stops.takeUp(call),
     });
