@@ -235,7 +235,7 @@ export class TalkerVoice {
   #answer(callId: string, line: Message): void {
     if (this.serves(callId)) this.heard(line);
     // The call has done as they said.
-    else if (!calls.live.hub.isCommand(line.body)) letWorkAnswer(this.services, line);
+    else if (!this.services.calls.live.hub.isCommand(line.body)) letWorkAnswer(this.services, line);
   }
 }
 
