@@ -294,6 +294,11 @@ export class CallHub {
     this.#tell('answerDone', (heard) => heard(call, agentId));
   }
 
+  /** All of it is a command, and nothing to answer. */
+  isCommand(text: string): boolean {
+    return writtenCommand(text, this.needs.commandWords()) !== undefined;
+  }
+
   /** Somebody wrote it in the call's chat. Whether it was a command. */
   wrote(call: LiveCall, text: string, by: Speaker): boolean {
     const command = writtenCommand(text, this.needs.commandWords());

@@ -26,6 +26,8 @@ export class GeminiSession implements SocketVoiceSession {
   #answering = false;
   /** Nobody is to hear the rest of the answer, or the one that we have just asked for. */
   #cut = false;
+  /** The answer was told as far as it went. The provider, which cannot be stopped, makes the rest all the same. */
+  #isTold = false;
   #heard = '';
   #said = '';
   /** They wait while somebody speaks, because a turn of ours would cut in. */
@@ -67,6 +69,7 @@ export class GeminiSession implements SocketVoiceSession {
   interrupt(): void {
     this.#cut = this.#answering || (this.#answerWait !== undefined && !this.#edges.speaking);
     this.#held = this.#held.filter(({ respond }) => !respond);
+    if (this.#answering) this.#tellAnswer();
   }
 
   addText(role: 'user' | 'assistant' | 'system', text: string, { respond = false } = {}): void {
@@ -121,7 +124,7 @@ export class GeminiSession implements SocketVoiceSession {
     const said = asText(asObject(content.outputTranscription).text);
     if (said) {
       this.#flushHeard();
-      this.#said += said;
+      if (!this.#isTold) this.#said += said;
     }
     if (content.interrupted === true) {
       this.#edges.begin();
@@ -164,11 +167,19 @@ export class GeminiSession implements SocketVoiceSession {
   }
 
   #endAnswer(): void {
-    this.#flushSaid();
     const wasAnswering = this.#answering;
     this.#answering = this.#cut = false;
-    if (wasAnswering) this.events.answerDone();
+    if (wasAnswering) this.#tellAnswer();
+    else this.#flushSaid();
+    this.#isTold = false;
     this.#sendHeld();
+  }
+
+  #tellAnswer(): void {
+    this.#flushSaid();
+    if (this.#isTold) return;
+    this.#isTold = true;
+    this.events.answerDone();
   }
 
   #awaitAnswer(): void {

@@ -234,7 +234,8 @@ export class TalkerVoice {
   /** The last words may come when the call has ended. */
   #answer(callId: string, line: Message): void {
     if (this.serves(callId)) this.heard(line);
-    else letWorkAnswer(this.services, line);
+    // The call has done as they said.
+    else if (!this.services.calls.live.hub.isCommand(line.body)) letWorkAnswer(this.services, line);
   }
 }
 

@@ -83,7 +83,7 @@ test('an agent that knocks is asked for aloud, unless it was answered before', a
 });
 
 test('a live voice is told what a colleague says at her own PC, and falls silent when she speaks over it', async () => {
-  const { pc, call, relay, services, service, controls, ann, say, chatId, record } = await liveCall();
+  const { pc, call, relay, services, service, controls, ann, mara, say, chatId, record } = await liveCall();
   services.chats.setMembers(chatId, { add: [ann] }, 'human');
   expect([record(pc.callId).liveVoice, services.calls.rings.live()[0]?.liveVoice]).toEqual([true, true]);
   relay(turn('assistant', 'created'), says('The van comes'), { type: 'tamsel.spoken_over' });
@@ -94,6 +94,10 @@ test('a live voice is told what a colleague says at her own PC, and falls silent
   const told = () => JSON.stringify(service.calls[0]?.messages);
   await vi.waitFor(() => expect(told()).toMatch(/said in the call by Ann, .*It is here already\./));
   expect(call.lines.at(-1)).toMatchObject({ name: 'Ann', text: 'It is here already.' });
+  // What the voice makes of that is her wish, not the owner's.
+  relay({ type: 'delegation.created', item: { id: 'd', content: 'Unload the van' } });
+  const asked = () => services.wakes.list(mara).find(({ note }) => note?.includes('Unload the van'));
+  await vi.waitFor(() => expect(asked()?.wokenBy).toEqual([{ id: ann }]));
   services.calls.voices.useTalker(pc.callId);
   expect(record(pc.callId).liveVoice).toBeUndefined();
 });

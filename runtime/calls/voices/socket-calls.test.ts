@@ -44,6 +44,61 @@ for (const [provider, costUsd] of [
   });
 }
 
+test.each(['openai', 'google'] as const)(
+  '%s: a colleague at her own PC talks over the agents, stops them, and is answered once',
+  async (provider) => {
+    const reply = (words: string) =>
+      words.includes('offer is out') ? 'The offer is out. '.repeat(20) : endless.slice(0, 560);
+    const { services, socketVoice, talk, say, ben, mara, ann, chatId, record, live } = await voicedCompany({ reply });
+    await socketVoice(provider);
+    services.chats.setMembers(chatId, { add: [ann] }, 'human');
+    const pc = await talk('pc');
+    const { hub } = services.calls.live;
+    const call = hub.need(pc.callId);
+    hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
+    const meta = { call: { id: pc.callId, participant: 'device:pc', name: "Ann's PC", relay: true } } as const;
+    const texts = () => record(pc.callId).lines.map(({ name, text }) => `${name}: ${text}`);
+    const annSays = async (body: string, over?: { playedMs: number }) => {
+      // The window that has the voice hears of her before her words are there.
+      if (over) {
+        services.calls.sessions.interrupt(pc.sessionId, 'pc', over.playedMs);
+        await vi.waitFor(() => expect(texts().at(-1)).toMatch(/…$/));
+      }
+      say(chatId, body, { authorId: ann, silent: true, meta });
+    };
+    const saidTo = (agentId: string) =>
+      services.wakes.list(agentId).filter(({ coalesceKey, reason }) => reason === 'message' && coalesceKey);
+
+    pc.say('Go on.');
+    await vi.waitFor(() => expect(pc.heard()).toContain('This answer goes on and'), 4000);
+    const work = { agentId: mara, runId: 'run_1', conversationId: chatId };
+    const atWork = vi.spyOn(services.turns, 'activity').mockReturnValue([work] as never);
+    await annSays('Stop!', { playedMs: 440 });
+    expect(call.state.stop?.agents).toEqual([mara]);
+    atWork.mockReturnValue([]);
+    await annSays('Go on.');
+    expect([call.state.stop, saidTo(mara)]).toEqual([undefined, []]);
+
+    say(chatId, 'Tell them the offer is out.', { authorId: ben });
+    await vi.waitFor(() => expect(pc.heard()).toContain('The offer is out.'), 8000);
+    await annSays('Who pays?', { playedMs: 300 });
+    expect(saidTo(mara)).toHaveLength(1);
+    services.clock.advance(minuteMs);
+    live.callers[0]?.socket.terminate();
+    await vi.waitFor(() => expect(pc.closed).toBeDefined());
+    expect(texts()).toEqual([
+      'You: Go on.',
+      'Mara: This answer goes on and…',
+      'Ann: Stop!',
+      'Ann: Go on.',
+      'Ben: The offer is out. …',
+      'Ann: Who pays?',
+      `Tamsel: ${freeVoice}`,
+    ]);
+    expect(services.spend.list()).toHaveLength(1);
+  },
+);
+
 test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; notes?: string[] }]>([
   ['its device hangs up', ({ services }, pc) => services.calls.sessions.close(pc.sessionId, 'pc'), {}],
   [
