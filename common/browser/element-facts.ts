@@ -47,8 +47,6 @@ export interface ElementFacts {
   pageFields?: FilledField[];
   /** What a person reads on the whole page, but for its footer and for fields of several lines. */
   page?: string;
-  /** The same of each of its frames that are of its own site: a shop's bill, or a mail that is open there. */
-  frames?: string[];
   /** It shows or hides a part of the page. */
   folds?: true;
   /** The address that a link leads to. */
@@ -59,6 +57,19 @@ export interface ElementFacts {
   code?: 'own' | 'near';
   /** What is to be paid for, line by line with its price, and the total. */
   cart: string[];
+}
+
+/** What a person reads in a frame: a shop's bill, the card, or a mail that is open there. */
+export interface FrameWords {
+  /** Of its page; empty while it has none. */
+  address: string;
+  /** Null when nobody could read it: it is still loading, or hangs. */
+  text: string | null;
+}
+
+/** The facts of a web page. Only with those of its frames they say what is not there, such as a total. */
+export interface WebFacts extends ElementFacts {
+  frames: FrameWords[];
 }
 
 /** Names the page that an element is in: a frame or a tab may get another one at any moment. */

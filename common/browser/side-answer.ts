@@ -1,4 +1,4 @@
-import type { ElementFacts } from './element-facts.ts';
+import type { WebFacts } from './element-facts.ts';
 import type { ToldText } from './told-text.ts';
 
 /** What the browser connected to for a page. */
@@ -21,7 +21,7 @@ export interface SideTabLine {
 /** What a step would touch, and what the person must know before they say yes to it. */
 export interface DescribedStep {
   /** Nothing, too, while the page asks something in a window of its own. */
-  target: ElementFacts | null;
+  target: WebFacts | null;
   dialog?: { type: string; message: string };
   /** What stands in secret fields. The person, and the agent that is refused, read the page without it. */
   hidden: string[];

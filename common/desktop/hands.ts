@@ -144,7 +144,8 @@ export interface HandsArgs {
     cover?: Box[];
   };
   ocr: PictureOf;
-  tree: { hwnd?: number; depth?: number; maxNodes?: number };
+  /** `unseen`: what is scrolled away or stands behind another tab, too. */
+  tree: { hwnd?: number; depth?: number; maxNodes?: number; unseen?: boolean };
   find: { hwnd?: number; name?: string; aid?: string; role?: string; max?: number };
   focused: Nothing;
   cursor: Nothing;

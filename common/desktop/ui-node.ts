@@ -23,13 +23,15 @@ export interface UiNode {
   value?: string | number;
   /** It holds more than `value` says. */
   cut?: true;
+  /** It takes several lines. */
+  multiline?: true;
   /** It takes a password: its value stays with its program. */
   secret?: true;
   toggle?: string;
   expand?: string;
 }
 
-const flags = ['disabled', 'offscreen', 'focused', 'selected', 'secret', 'cut'] as const;
+const flags = ['disabled', 'offscreen', 'focused', 'selected', 'secret', 'cut', 'multiline'] as const;
 const texts = ['name', 'aid', 'cls', 'toggle', 'expand'] as const;
 
 /** From another program: what is of the wrong kind counts as absent. */

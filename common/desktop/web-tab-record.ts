@@ -69,6 +69,8 @@ export type SimpleWebTabAction =
   | 'reveal'
   | 'allow-downloads'
   | 'close'
+  /** Closes it too, unless the site asks the person first and they stay: then it is still in the list. */
+  | 'leave'
   | 'back'
   | 'forward'
   | 'reload'

@@ -36,9 +36,9 @@ export interface SecurityRequestView extends RequestNeed {
   summary: string;
   /** What the agent wants in a few words, where `text` says the rest: "pay 16.50 € at shop.example". */
   wish?: string;
-  /** The person has allowed this site before, for that time. */
+  /** The person has allowed this agent the site before, for the same people. */
   again?: true;
-  /** What begins the agent's turn by itself, again and again: "Morning mail". */
+  /** When the agent's turn begins by itself, again and again: "daily at 08:00". */
   schedule?: string;
   /** The whole command, or all that the step hands over. */
   text?: string;
@@ -77,9 +77,9 @@ export function requestQuestion(
 ): string {
   const { summary, wish, text, place, more, again } = request;
   const asker = askerOf(request);
+  if (wish) return `${asker} wants to ${wish}`;
   if (place?.kind === 'site' && !text && !more)
     return `${asker} wants to open ${place.value} ${again ? 'again' : 'for the first time'}. Allow this site?`;
-  if (wish) return `${asker} wants to ${wish}`;
   const [verb] = wishVerb.exec(summary) ?? [];
   return verb
     ? `${asker} wants to ${verb.toLowerCase()}${summary.slice(verb.length).replace(/^:/, '')}`
@@ -196,8 +196,8 @@ function needText({ capability, place }: RequestNeed): string {
 }
 
 function moreOfNeed({ capability, place, below }: RequestNeed): string {
+  if (capability === 'computer') return place ? `further steps in ${place.value}` : 'listing them again';
   if (place?.kind === 'site') return `further pages of ${place.value}`;
-  if (place?.kind === 'app') return `further steps in ${place.value}`;
   if (place?.kind === 'connector') return `further questions to ${place.value}`;
   const files = `${capability === 'write' ? 'changing' : 'reading'} more files in`;
   return below ? `${files} ${below} and its folders` : `${files} ${place?.value} itself`;

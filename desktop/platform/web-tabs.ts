@@ -156,5 +156,7 @@ export interface WebTab {
   /** What the person sees of it, as a JPEG. */
   capture(): Promise<{ jpeg: Uint8Array; width: number; height: number }>;
   toggleDeveloperTools(): void;
+  /** Closes the page, which may ask the person before. False when they stay. */
+  leave(): Promise<boolean>;
   close(): void;
 }

@@ -57,6 +57,8 @@ export class OpenTabs {
   readonly marks = new TabMarks();
   /** Shown by the app's page before they were heard of. */
   readonly #awaited = new Map<string, { at: WebPlace; isWriting: boolean }>();
+  /** Their pages have closed by themselves. Loaded again, one that was there for a file would save it twice. */
+  readonly #leaving = new Set<string>();
 
   constructor(private readonly parts: Parts) {
     const { rpc, history, zoom, downloads, workers, onChange, clock, timers } = parts;
@@ -77,7 +79,7 @@ export class OpenTabs {
   /** The page of a tab, loaded if need be. */
   page(id: string): OpenPage | undefined {
     const website = this.kept.get(id);
-    return website && this.pages.wake(website);
+    return website && this.#wake(website);
   }
 
   /** In the tab of that id, which is made when there is none. */
@@ -115,6 +117,11 @@ export class OpenTabs {
     if (!website) return;
     this.kept.close(id);
     this.#forget(website);
+  }
+
+  /** Closes it as the person does, who may have written there what the site asks about. */
+  async leave(id: string): Promise<void> {
+    if ((await this.pages.get(id)?.tab.leave()) !== false) this.close(id);
   }
 
   reopen(space: string): void {
@@ -166,9 +173,13 @@ export class OpenTabs {
     };
   }
 
+  #wake(website: KeptWebsite): OpenPage | undefined {
+    return this.#leaving.has(website.id) ? undefined : this.pages.wake(website);
+  }
+
   #showAwaited(website: KeptWebsite): void {
     const awaited = this.#awaited.get(website.id);
-    if (!awaited || !this.pages.wake(website)) return;
+    if (!awaited || !this.#wake(website)) return;
     this.#awaited.delete(website.id);
     this.marks.seen(website.id);
     this.pages.show(website.space, website.id, awaited.at, awaited.isWriting);
@@ -184,16 +195,27 @@ export class OpenTabs {
    * browser has ended, and no tab is to be lost with it.
    */
   #closedItself({ id, opener }: OpenPage): void {
-    if (!opener) return;
+    // It tells of each change, and makes way by some.
+    if (this.#leaving.has(id)) return;
+    if (!opener) {
+      this.pages.giveWay(id);
+      return;
+    }
     const { timers = unrefTimers } = this.parts;
     const wasShown = this.pages.isShown(id);
+    this.#leaving.add(id);
     this.pages.giveWay(id, opener);
     timers.set(() => {
-      if (this.pages.hasEnded) return;
+      this.#leaving.delete(id);
+      const website = this.kept.get(id);
+      if (!website) return;
+      if (this.pages.hasEnded) return this.#showAwaited(website);
       this.parts.downloads.passOn(id, opener);
+      // The app's page may have come to show it only when it was gone.
+      const isInFront = wasShown || this.#awaited.has(id);
       this.close(id);
       const from = this.kept.get(opener);
-      if (from && wasShown) this.kept.open(from, true);
+      if (from && isInFront) this.kept.open(from, true);
     }, endMs);
   }
 

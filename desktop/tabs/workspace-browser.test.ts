@@ -117,10 +117,51 @@ test('a sign-in window keeps its opener, and gives way to it when it has done', 
   expect(signIn).toMatchObject({ url: 'https://id.example/' });
   expect(runtime.layout.global?.shown).toBe(signIn?.id);
   expect(popUp.loaded).toEqual([]);
+  websites.tabs[0]?.focus();
+  // It takes a while to reach a page, which may be gone by then.
+  popUp.focus = () => {};
   await tell({ action: 'show', id: signIn!.id, bounds: at });
+  websites.tabs[0]!.state.focused = false;
+  await tell({ action: 'hide', id: news.id });
   popUp.close();
   await timers.pass(1000);
   expect(runtime.layout.global).toEqual({ shown: news.id, tabs: [news, tasks] });
+  expect(websites.tabs[0]?.state.focused).toBe(true);
+});
+
+test('a tab that opened for a file alone is not loaded again, and gives the keyboard back', async () => {
+  const { tell, websites, runtime, timers } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const [opener] = websites.tabs;
+  opener?.focus();
+  websites.popUp(opener!, 'https://example.com/report.pdf').close();
+  await rest();
+  // The app's page follows what it was told before.
+  await tell({ action: 'show', id: runtime.layout.global?.shown ?? '', bounds: at });
+  await tell({ action: 'hide', id: news.id });
+  await timers.pass(1000);
+  expect(websites.tabs).toHaveLength(2);
+  expect(runtime.layout.global).toEqual({ shown: news.id, tabs: [news, tasks] });
+  opener!.state.focused = false;
+  await tell({ action: 'show', id: news.id, bounds: at });
+  expect(opener?.state.focused).toBe(true);
+});
+
+test('a site may ask before it closes, and the next one gets the keyboard', async () => {
+  const mail = { id: 'web-mail', url: 'https://example.org/' };
+  const { tell, websites, runtime } = await openWindow({ global: { tabs: [news, mail] } });
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const [tab] = websites.tabs;
+  tab?.focus();
+  tab!.asksToStay = true;
+  expect(await tell({ action: 'leave', id: news.id })).toHaveLength(2);
+  expect(tab?.state.gone).toBeUndefined();
+  tab!.asksToStay = false;
+  expect(await tell({ action: 'leave', id: news.id })).toMatchObject([{ id: mail.id }]);
+  await rest();
+  expect(runtime.ids()).toEqual([mail.id]);
+  await tell({ action: 'show', id: mail.id, bounds: at });
+  expect(websites.tabs[1]?.state.focused).toBe(true);
 });
 
 test('a page that may open no more tabs says so, unless it only saves a file', async () => {

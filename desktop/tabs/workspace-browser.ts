@@ -223,6 +223,8 @@ export class WorkspaceBrowser {
         return tabs.hide(command.id);
       case 'close':
         return tabs.close(command.id);
+      case 'leave':
+        return tabs.leave(command.id);
       case 'keep':
         return tabs.marks.keep(command.id);
       case 'reveal':

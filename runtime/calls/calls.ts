@@ -34,7 +34,7 @@ export class Calls {
     this.sessions = new RealtimeSessions(services, timers);
     this.looks = new LookRequests(services.bus, timers);
     this.audioPort = new AudioPort(services);
-    this.log.onEnd((chatId, callId, ended) => this.talker.ended(chatId, callId, ended));
+    this.log.onEnd((_, callId) => this.talker.ended(callId));
   }
 
   /** Closes what a killed runtime left open, and counts it. */

@@ -29,6 +29,9 @@ import { systemName } from './system-name.ts';
 import { DesktopBroker } from './windows/broker/desktop-broker.ts';
 import { SignInAfterRestart } from './windows/sign-in/sign-in-after-restart.ts';
 
+/** Characters of values that a search shows, shared by what it finds. */
+const longestFound = 20_000;
+
 /** Elements as lines, each with a ref that holds for this caller. */
 export interface ElementLines {
   text: string;
@@ -194,16 +197,17 @@ export class ComputerUse {
     if (!name && !automationId && !role) throwBadRequest('Give a name, automationId or role to search for.');
     const wanted = { hwnd: window, name, aid: automationId, role: role?.toLowerCase(), max: Math.min(100, max) };
     const { hwnd = window ?? 0, nodes, truncated } = await this.helper.call('find', wanted, { signal });
-    const lines = nodes.map((node) => this.lineOf(node, hwnd, caller));
+    const longest = Math.floor(longestFound / Math.max(1, nodes.length));
+    const lines = nodes.map((node) => this.lineOf(node, hwnd, caller, longest));
     return { text: lines.join('\n'), count: lines.length, truncated };
   }
 
   /** The element that takes the keys. */
-  async focused({ caller, signal }: Asking): Promise<{ text: string; hwnd: number } | undefined> {
+  async focused({ caller, signal }: Asking): Promise<{ text: string; hwnd: number; node: UiNode } | undefined> {
     if (!this.canControl() || this.recording) return undefined;
     const found = await this.helper.call('focused', {}, { signal }).catch(() => undefined);
     const { hwnd = 0, nodes: [node] = [] } = found ?? {};
-    return node && { text: this.lineOf(node, hwnd, caller), hwnd };
+    return node && { text: this.lineOf(node, hwnd, caller), hwnd, node };
   }
 
   /** What the caller saw under this ref. */
@@ -212,8 +216,8 @@ export class ComputerUse {
   }
 
   /** One element, with a ref for the caller. */
-  lineOf(node: UiNode, window: number, caller: ComputerActor | undefined): string {
-    return nodeLine(node, this.#refs.of(caller).refOf(window, node));
+  lineOf(node: UiNode, window: number, caller: ComputerActor | undefined, longestValue?: number): string {
+    return nodeLine(node, this.#refs.of(caller).refOf(window, node), longestValue);
   }
 
   async focusWindow(window: number, asking: Asking): Promise<{ focused: boolean; shared?: string }> {

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { Yes } from '../security/gate/yes.ts';
@@ -8,7 +9,7 @@ import { colleagueView } from '../visibility/colleague-turn.ts';
 import { isInCheckout, noteCheckout } from './checkouts.ts';
 import { classifyStep, commitCapability } from './classify-step.ts';
 import { notePayingLink } from './paying-links.ts';
-import type { CommitCapability, StepFacts } from './step-facts.ts';
+import type { CommitCapability, OutOfSight, StepFacts } from './step-facts.ts';
 import { agreedFacts, fingerprintOf } from './step-identity.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 import { questionSummary, questionText, stepWish } from './step-question.ts';
@@ -30,6 +31,8 @@ export interface CommitStep {
 export interface StepReading {
   /** What the step acts on; nothing when there is nothing. */
   target(): Promise<Omit<StepFacts, 'action'> | null>;
+  /** Read once the step turns out to be one that the person is asked about: they have to know all that it sends. */
+  outOfSight?(): Promise<OutOfSight>;
   /** A text of the page without what stands in its secret fields: the agent reads the question too, when it is refused. */
   shown(text: string): string;
   /** What the page asks in a window of its own, and gets a yes to. */
@@ -40,6 +43,9 @@ export interface StepReading {
 
 const outdatedText =
   'Another tab of mine used this site since this page was loaded, so what it says of the basket and the amount may be old. Nothing was done. I reload the page, read it, and take the step again.';
+/** How long a press waits for what its page still loads, where that may say what is to be paid. */
+const patienceMs = 4000;
+const lookMs = 200;
 const capabilities: CommitCapability[] = ['message', 'publish', 'money'];
 
 /** Only these can send what a page holds. Filling a field with a text sends nothing, or every site would ask at each letter. */
@@ -68,17 +74,18 @@ export function commitsFreely({ security }: Pick<Services, 'security'>, agentId 
 export async function approveStep(
   context: ToolContext,
   step: CommitStep,
-  { target, shown, asks, isOutdated }: StepReading,
+  { target, outOfSight, shown, asks, isOutdated }: StepReading,
 ): Promise<Yes> {
   const free = Yes.to(context.agent.id);
   if (!mayCommit(step) && !asks) return free;
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
-  const judge = async () => {
+  const look = async (frames?: StepFacts['frames']) => {
     const found = await target();
-    const facts: StepFacts = {
+    const judged: StepFacts = {
       ...found,
+      ...(frames && { frames }),
       action: step.action,
       key: step.key,
       singleLine: !/[\r\n]/.test(typed),
@@ -88,14 +95,26 @@ export async function approveStep(
       files: step.files?.map((path) => basename(path)),
       careful: found?.careful || isCareful(context),
     };
-    const verdict = classifyStep(facts, step.submit);
-    const capability = commitCapability(verdict, facts.url);
+    return { facts: judged, verdict: classifyStep(judged, step.submit) };
+  };
+  const lookWhole = async () => {
+    const until = performance.now() + patienceMs;
+    let seen = await look();
+    while (seen.verdict.unread && performance.now() < until) {
+      await setTimeout(lookMs, undefined, { signal });
+      seen = await look();
+    }
+    return seen;
+  };
+  const judge = async ({ facts: inSight, verdict }: Awaited<ReturnType<typeof look>>) => {
+    const capability = commitCapability(verdict, inSight.url);
+    const facts = capability ? { ...inSight, ...(await outOfSight?.()) } : inSight;
     const isOld = capability === 'money' && isOutdated(facts.loadedAt ?? 0);
     const fingerprint = capability && fingerprintOf(facts, verdict, capability, step);
     return fingerprint && { facts, verdict, capability, isOld, fingerprint };
   };
 
-  const judged = await judge();
+  const judged = await judge(await lookWhole());
   const level = judged && services.security.check({ agentId: agent.id, capability: judged.capability, runId });
   if (!judged || level === 'open') return free;
   const { facts, verdict, capability, isOld, fingerprint } = judged;
@@ -117,7 +136,10 @@ export async function approveStep(
     fingerprint,
     names: agreed,
     async readAgain() {
-      const now = await judge().catch(() => undefined);
+      // A frame that loads only now takes nothing from a yes that was given without it.
+      const now = await look(verdict.unread && facts.frames)
+        .then(judge)
+        .catch(() => undefined);
       const isSame = now && !now.isOld && JSON.stringify(agreedFacts(now.facts, capability)) === JSON.stringify(agreed);
       return isSame ? now.fingerprint : undefined;
     },

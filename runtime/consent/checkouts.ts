@@ -2,7 +2,7 @@ import { priceRules } from '../../common/browser/price-words.ts';
 import { siteOf } from '../security/secrets/sites.ts';
 import { navigationWords, normalizeLabel } from './label-words.ts';
 import { amountField } from './money-signs.ts';
-import { type StepFacts, shownFields } from './step-facts.ts';
+import { pageWords, type StepFacts, shownFields } from './step-facts.ts';
 
 // A checkout is one question: the person's yes to an amount for a payee holds for the steps after it, until one has paid.
 
@@ -69,11 +69,13 @@ function leadsOn({ name = '', shown = '', code, defaultSubmitName, action }: Ste
 
 /** Nothing where no total can be told. */
 function billOf(facts: StepFacts): Bill | undefined {
-  const { seller, where, url = '', address = '', name = '', cart = [], page = '', around = '' } = facts;
+  const { seller, where, url = '', address = '', name = '', cart = [], around = '' } = facts;
   const fields = shownFields(facts);
   const total = new RegExp(`${priceRules.total}[^\\d€$£¥]{0,40}`, 'iu');
   const sums = cart.filter((line) => total.test(line));
-  const said = page.split(new RegExp(`(?=${priceRules.total})`, 'iu')).filter((part) => total.test(part));
+  const said = pageWords(facts)
+    .split(new RegExp(`(?=${priceRules.total})`, 'iu'))
+    .filter((part) => total.test(part));
   const typed = fields.filter(({ label, value }) => amountField.test(label) && /\d/.test(value));
   const found =
     [

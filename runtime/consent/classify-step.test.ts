@@ -8,6 +8,8 @@ const social = { url: 'https://www.reddit.com/r/a' };
 const button = (name: string, facts: Partial<StepFacts> = {}) => ({ action: 'click', role: 'button', name, ...facts });
 const enter = (facts: Partial<StepFacts>) => ({ action: 'press', key: 'Enter', role: 'textbox', ...facts });
 
+/** Of the page's own site. */
+const frame = (text: string | null, address = '') => ({ address, text });
 const priced = { around: 'Blue cup 12.50 € Total 12.50 €' };
 const savedCard = { around: 'Visa •••• 4242 Total 12.50 €' };
 const transfer = {
@@ -139,8 +141,24 @@ const money: [name: string, facts: Partial<StepFacts>, pays: boolean][] = [
       ['Mark as unread', false],
       ['Tom Baker: please confirm your booking, 14:05', false],
     ] as const
-  ).map(([name, pays]): [string, object, boolean] => [name, { page: 'Inbox', frames: [savedCard.around] }, pays]),
-  ['Looks good', { page: 'Visa •••• 4242', frames: ['Total 12.50 €'] }, true],
+  ).map(([name, pays]): [string, object, boolean] => [
+    name,
+    { page: 'Inbox', frames: [frame(savedCard.around)] },
+    pays,
+  ]),
+  ['Looks good', { page: 'Visa •••• 4242', frames: [frame('Total 12.50 €')] }, true],
+  // No total that was found, and none that is there, are two things.
+  ...(
+    [
+      ['Looks good', { page: 'Visa •••• 4242' }, true],
+      ['Looks good', { page: 'Blue cup 12.50 € Total 12.50 €' }, true],
+      ['Finish', { page: '', nearbyText: 'Checkout' }, true],
+      ['Finish', { page: '', url: 'https://shop.example/zahlung/2' }, true],
+      ['Change', { page: 'Visa •••• 4242' }, false],
+      ['Send', { ...text, page: 'Visa •••• 4242' }, false],
+      ['Finish', { page: 'Blue cup 12.50 €' }, false],
+    ] as const
+  ).map(([name, facts, pays]): [string, object, boolean] => [name, { ...facts, frames: [frame(null)] }, pays]),
   ['', { ...text, page: savedCard.around, focusEditable: true, action: 'type', typedElsewhere: ' ' }, true],
 ];
 

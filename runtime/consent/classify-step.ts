@@ -43,13 +43,15 @@ function classifyNamed(facts: StepFacts, submit: boolean): StepVerdict {
   const byAction = classifyByAction(facts);
   const known = byAction.kind === 'none' ? (questionVerdict(facts.asks) ?? byAction) : byAction;
   const { kind, reason } = known.kind === 'none' ? (filesVerdict(facts) ?? known) : known;
-  const pays = kind === 'money' ? undefined : mayPay(facts);
-  if (pays) return { kind: 'money', reason: `${reason}; ${pays}` };
+  const { why, ...rest } = kind === 'money' ? {} : mayPay(facts);
+  if (why) return { kind: 'money', reason: `${reason}; ${why}`, ...rest };
   const { means, amount } = moneySigns(facts);
   const paysNearby = facts.formHasPayment || pricePattern.test(facts.nearbyText ?? '') || (means && amount);
   if (kind === 'unclear' && paysNearby) return { kind: 'money', reason: `${reason}; payment nearby` };
-  if (kind === 'none' && submit && !isSignIn(facts)) return unclear(`the agent marks it as submit; ${reason}`);
-  return { kind, reason };
+  if (kind === 'none' && submit && !isSignIn(facts)) {
+    return { ...unclear(`the agent marks it as submit; ${reason}`), ...rest };
+  }
+  return { kind, reason, ...rest };
 }
 
 export function commitCapability({ kind }: StepVerdict, url = ''): CommitCapability | undefined {
@@ -71,10 +73,12 @@ function classifyByAction(facts: StepFacts): StepVerdict {
   // What is dragged goes to where it is dropped.
   if (clickActions.includes(action) || action === 'drag') return classifyClick(facts);
   if (action === 'select') return classifyChoice(facts);
-  if (action === 'type') return facts.singleLine ? classifySpace(facts) : classifyEnter(facts);
+  const isLine = facts.breaksLines && !facts.typedElsewhere;
+  if (action === 'type') return facts.singleLine || isLine ? classifySpace(facts) : classifyEnter(facts);
   switch (action === 'press' && pressKind(key)) {
     case 'enter':
-      return classifyEnter(facts);
+      // With Control, it sends a letter.
+      return facts.breaksLines && !key.includes('+') ? none('Enter begins a new line') : classifyEnter(facts);
     case 'shift enter':
       return facts.focusEditable ? none('Shift+Enter makes a new line') : classifyEnter(facts);
     case 'space':

@@ -4,8 +4,8 @@
 import { isPressed } from './classify-keys.ts';
 import { isCommand } from './committing-words.ts';
 import { normalizeLabel, wholeWords } from './label-words.ts';
-import { isPlainLabel } from './plain-labels.ts';
-import { showsPayment } from './shown-payment.ts';
+import { commitWords, isPlainLabel } from './plain-labels.ts';
+import { paymentSight } from './shown-payment.ts';
 import type { StepFacts } from './step-facts.ts';
 import { clickActions, pressKind } from './step-kinds.ts';
 
@@ -17,10 +17,15 @@ const payingLink = wholeWords(
   `^(?:pay|zahlen|bezahlen|buy now|book now|jetzt (?:be)?zahlen|jetzt kaufen|jetzt buchen), confirm, complete, renew, invest, place, submit, finish, bestätigen, abschließen, freigeben, verlängern, investieren`,
 );
 
-/** Why the step may pay; nothing when it clearly does not. */
-export function mayPay(facts: StepFacts): string | undefined {
-  if (!showsPayment(facts) || !commits(facts)) return undefined;
-  return 'the page shows an amount and a means of payment';
+/** `why`: the step may pay. `unread`: what has not been read of the page decides that. */
+export function mayPay(facts: StepFacts): { why?: string; unread?: true } {
+  const sight = paymentSight(facts);
+  if (sight === 'absent' || !commits(facts)) return {};
+  if (sight === 'shown') return { why: 'the page shows an amount and a means of payment' };
+  // Many pages wait long for an advertisement, so not every press waits with them.
+  const label = normalizeLabel(facts.defaultSubmitName ?? facts.name ?? '');
+  if (sight === 'unread') return commitWords.test(label) ? { unread: true } : {};
+  return { why: 'a part of the page has not loaded, which may say what is to be paid', unread: true };
 }
 
 function commits(facts: StepFacts): boolean {

@@ -1,5 +1,6 @@
 import type { FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
+import { tryParseUrl } from '../../common/web-hosts.ts';
 import {
   commentLabels,
   normalizeLabel,
@@ -12,7 +13,7 @@ import {
 import { accountField, amountField, iban, savedCard } from './money-signs.ts';
 import { methodAbroad } from './pay-words-abroad.ts';
 import { commitWords } from './plain-labels.ts';
-import { type StepFacts, shownFields } from './step-facts.ts';
+import { isOwnFrame, pageWords, type StepFacts, shownFields } from './step-facts.ts';
 
 const methods =
   `paypal|klarna|apple ?pay|google ?pay|amazon ?pay|giropay|ideal|bancontact|twint|wero|sofort\\p{L}*|sepa\\p{L}*|lastschrift|
@@ -42,20 +43,37 @@ const mostInCommand = 4;
 const ownAccount = /(?<!\p{L})(?:\p{L}*saldo|kontostand|balance|guthaben)(?!\p{L})/iu;
 const signed = /(?<![\d\p{L}])[-−–+]\s?(?:[€$£]\s?)?\d[\d.,]*/gu;
 
-/** Whether the page shows both an amount and a means of payment that is saved, typed or chosen there. */
-export function showsPayment(facts: Partial<StepFacts>): boolean {
-  const { page, frames = [], formHasPayment = false, name = '' } = facts;
-  if (page === undefined) return false;
+/** "Total 12 €", as against any price in a shop. */
+const billed = new RegExp(`${priceRules.total}[^\\d\\p{Sc}]{0,20}[\\d.,’' ]{0,12}(?:${priceRules.price})`, 'iu');
+/** What a page is called on which people pay. */
+const checkout =
+  /(?<!\p{L})(?:check-?out|kasse|payments?|zahlung|bezahl\p{L}*|paiement|pago|pagamento|betaling|betalning|płatność|platba)(?!\p{L})/iu;
+
+/**
+ * Whether both an amount and a means of payment stand there that is saved, typed or chosen. `hinted`: not as far as the page
+ * could be read, but that is about paying; `unread`: nor is anything else known of the rest.
+ */
+export type PaymentSight = 'shown' | 'hinted' | 'unread' | 'absent';
+
+export function paymentSight(facts: Partial<StepFacts>): PaymentSight {
+  const { page, frames = [], formHasPayment = false, name = '', title, nearbyText, url } = facts;
+  if (page === undefined) return 'absent';
   const all = shownFields(facts);
   const fields = all.filter(({ long }) => !long);
   // Around a letter that somebody writes may stand the invoice that it answers. It fills in no fields.
   const isLetter = all.some(({ label, long }) => long && !orderNote.test(label)) && isOfLetter(facts);
   const isCommand = commitWords.test(normalizeLabel(name)) && normalizeLabel(name).split(' ').length <= mostInCommand;
   // An invoice that is read in a frame says all by itself, and most of what is pressed around it is about mails.
-  const shown = frames.filter((text) => isCommand || !isBill(text));
-  const said = isLetter ? '' : [page, ...shown].join(' ');
+  const inOwn = frames.flatMap(({ address, text }) => (text !== null && isOwnFrame(address, url) ? text : []));
+  const shown = inOwn.filter((text) => isCommand || !isBill(text));
+  const said = isLetter ? '' : [pageWords(facts), ...shown].join(' ');
   const hasAmount = amountIn(said) || fields.some(({ label, value }) => amountField.test(label) && /\d/.test(value));
-  return hasAmount && (formHasPayment || showsMeans(said) || fields.some(isMeans));
+  const hasMeans = formHasPayment || showsMeans(said) || fields.some(isMeans);
+  if (hasAmount && hasMeans) return 'shown';
+  if (isLetter || frames.every(({ text }) => text !== null)) return 'absent';
+  const path = tryParseUrl(url ?? '')?.pathname.replace(/[/_]/g, ' ');
+  const isAboutPaying = hasMeans || billed.test(said) || checkout.test([title, nearbyText, path].join(' '));
+  return isAboutPaying ? 'hinted' : 'unread';
 }
 
 function isBill(text: string): boolean {

@@ -1,5 +1,6 @@
-import type { ElementFacts, FilledField } from '../../common/browser/element-facts.ts';
+import type { FilledField, WebFacts } from '../../common/browser/element-facts.ts';
 import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
+import { siteOf } from '../security/secrets/sites.ts';
 
 export type CommitCapability = 'message' | 'publish' | 'money';
 
@@ -7,10 +8,19 @@ export type CommitCapability = 'message' | 'publish' | 'money';
 export interface StepVerdict {
   kind: 'none' | 'unclear' | CommitCapability;
   reason: string;
+  /** It may be graver: a part of the page that could say so has not been read. */
+  unread?: true;
+}
+
+/** What goes out with a step although nobody sees it: it is scrolled away, or stands behind another tab. */
+export interface OutOfSight {
+  unseen?: FilledField[];
+  /** There is more than could be read. */
+  isCut?: true;
 }
 
 /** A step, with what it acts on where there is something. It may be one on a web page, in a window or on a phone. */
-export interface StepFacts extends Partial<ElementFacts> {
+export interface StepFacts extends Partial<WebFacts>, OutOfSight {
   action: string;
   /** Where it is taken, in words, when that is no web page: "Phone Pixel 7, com.shop". */
   where?: string;
@@ -21,6 +31,10 @@ export interface StepFacts extends Partial<ElementFacts> {
   /** Nobody could read what is there. */
   unread?: true;
   key?: string;
+  /** A field says whom it goes to, as against the head of a chat. */
+  isLetter?: boolean;
+  /** Enter begins a new line there, and nothing else. */
+  breaksLines?: true;
   /** What is typed has no line break. */
   singleLine?: boolean;
   /** What is typed after a Tab: by then something else has the keyboard, which Space or Enter may press. */
@@ -59,6 +73,16 @@ export function hasText({ fields = [] }: Pick<StepFacts, 'fields'>): boolean {
 /** What goes out may stand far from the button. */
 export function shownFields({ fields = [], pageFields }: Pick<StepFacts, 'fields' | 'pageFields'>): FilledField[] {
   return pageFields ?? fields;
+}
+
+/** All that the page says, with its frames of other sites: many shops have the bill, or the card, in one. */
+export function pageWords({ page = '', frames = [], url }: Pick<StepFacts, 'page' | 'frames' | 'url'>): string {
+  return [page, ...frames.map(({ address, text }) => (isOwnFrame(address, url) ? '' : (text ?? '')))].join(' ').trim();
+}
+
+/** Of the site whose page the step is on. */
+export function isOwnFrame(address: string, url = ''): boolean {
+  return ['', siteOf(url)].includes(siteOf(address));
 }
 
 export function hasFiles({ fields = [] }: Pick<StepFacts, 'fields'>): boolean {

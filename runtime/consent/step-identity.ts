@@ -19,14 +19,21 @@ export function fingerprintOf(
     return [path, file?.size, file?.ctimeMs];
   });
   const { role = '', name = '', shown, nearbyText, asks, cart } = facts;
-  const text = JSON.stringify([shownFields(facts), entered, asks, handedOver, capability === 'money' && cart]);
+  const text = JSON.stringify([
+    shownFields(facts),
+    facts.unseen,
+    entered,
+    asks,
+    handedOver,
+    capability === 'money' && cart,
+  ]);
   const place = [placeOf(facts), nearbyText, shown];
   return `${stepFingerprint('browser.commit', { place, kind, role, name, text })}:${capability}`;
 }
 
 /** What the person read, and where it stood. */
 export function agreedFacts(
-  { where, window, role, name, shown, address, nearbyText, fields, pageFields, cart }: StepFacts,
+  { where, window, role, name, shown, address, nearbyText, fields, pageFields, unseen, cart }: StepFacts,
   capability: CommitCapability,
 ): NamedFacts {
   return {
@@ -39,6 +46,7 @@ export function agreedFacts(
     nearbyText,
     fields,
     pageFields,
+    unseen,
     ...(capability === 'money' && { cart }),
   };
 }

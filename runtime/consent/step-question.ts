@@ -1,9 +1,11 @@
 // What a person reads before a step that sends, publishes or pays.
+import type { FilledField } from '../../common/browser/element-facts.ts';
 import { priceRules } from '../../common/browser/price-words.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { normalizeLabel } from './label-words.ts';
 import { moneySigns } from './money-signs.ts';
+import { receiversIn } from './receivers.ts';
 import { type CommitCapability, type StepFacts, type StepVerdict, shownFields } from './step-facts.ts';
 
 const verbs: Record<CommitCapability, string> = {
@@ -35,7 +37,8 @@ export function stepWish(facts: StepFacts, verdict: StepVerdict, capability: Com
   const at = where ? `in ${place}` : `at ${place}`;
   if (verdict.kind === 'unclear' || facts.asks)
     return `${pressOf(facts)} ${at}, which may ${verbs[capability]} (${verdict.reason})`;
-  if (capability !== 'money') return `${verbs[capability]} ${at}`;
+  const receivers = where && capability === 'message' ? receiversIn(facts).join(', ') : '';
+  if (capability !== 'money') return `${verbs[capability]}${receivers && ` to ${firstChars(receivers, 200)}`} ${at}`;
   const total = totalOf(facts);
   const [amount, other] = total?.match(amounts) ?? [];
   // Which of two amounts is to be paid, the person reads for themselves.
@@ -60,9 +63,23 @@ function totalOf({ cart = [] }: StepFacts): string | undefined {
 
 /** The whole of what goes out, and to whom. Only our own words begin a line at its edge. */
 export function questionText(facts: StepFacts, capability: CommitCapability, typed: string): string {
-  const { where, title, nearbyText, asks, files = [], cart = [] } = facts;
+  const {
+    where,
+    title,
+    nearbyText,
+    asks,
+    files = [],
+    cart = [],
+    frames = [],
+    unseen = [],
+    isCut,
+    isLetter,
+    unread,
+  } = facts;
   const surface = where ? 'screen' : 'page';
   const isMoney = capability === 'money';
+  const isWhole = frames.every(({ text }) => text !== null);
+  const isUnaddressed = capability === 'message' && (isLetter || unread) && receiversIn(facts).length === 0;
   const parts: [head: string, text: string | undefined][] = [
     [where ? 'Where' : 'Page', placeOf(facts)],
     ['Its title', title],
@@ -70,15 +87,24 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
     ['There', isMoney ? undefined : nearbyText],
     ['The page asks', asks],
     [`To pay, as the ${surface} shows it`, isMoney ? cart.join('\n') : undefined],
-    ['To pay', isMoney && !moneySigns(facts).amount ? `the ${surface} shows no amount here` : undefined],
-    ...shownFields(facts).map(({ label, value }): [string, string] => [
-      `In "${label || 'a field without a name'}"`,
-      value,
-    ]),
+    [
+      'To pay',
+      isMoney && !moneySigns(facts).amount
+        ? `the ${surface} ${isWhole ? 'shows no amount here' : 'has not loaded all that may say how much'}`
+        : undefined,
+    ],
+    ['To whom', isUnaddressed ? 'could not be read here: look at the screen itself' : undefined],
+    ...shownFields(facts).map(fieldPart),
+    ...unseen.map(fieldPart).map(([head, text]): [string, string] => [`Out of sight, ${head}`, text]),
+    ['Out of sight', isCut && 'there is more, which could not be read: look at the screen itself'],
     ['Typed now', typed.trim()],
     ['Files', files.join('\n')],
   ];
   return parts.flatMap(([head, text]) => (text ? `${head}:${indented(text)}` : [])).join('\n');
+}
+
+function fieldPart({ label, value }: FilledField): [head: string, text: string] {
+  return [`In "${label || 'a field without a name'}"`, value];
 }
 
 /** Many chats say only behind the "#" who is spoken to. */

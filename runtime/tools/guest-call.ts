@@ -26,7 +26,7 @@ export interface GuestRequest {
   forPeople?: string[];
 }
 
-export interface GuestRights extends Pick<ToolCaller, 'alsoNeeds' | 'said'> {
+export interface GuestRights extends Pick<ToolCaller, 'alsoNeeds' | 'said' | 'apps'> {
   /** What the gate where the call began holds back. */
   held?: HeldThere;
 }
@@ -53,12 +53,11 @@ export async function callAsGuest(
   signal: AbortSignal,
   { held = {}, ...rights }: GuestRights = {},
 ): Promise<ToolCallResult> {
-  const { tools, runs, modes, log, bus, workStop } = services;
+  const { tools, runs, log, bus, workStop } = services;
   if (workStop.holds('guests')) throw workStopped();
   const { args, callId = newId('call') } = request;
   const name = toolNameOf(tools, request.name);
-  const isModeHere = modes.list().some(({ key }) => key === request.mode);
-  const agent = guestAgent(request, caller, (isModeHere && request.mode) || guestMode);
+  const agent = guestAgent(services, request, caller);
   const run = runs.start({ agentId: agent.id, trigger: 'guest' });
   noteColleagues(services, run.id, request.forPeople ?? []);
   log.info('guest tool call', { tool: cutText(name, 100), from: caller.name, agent: agent.name });
@@ -78,7 +77,12 @@ export async function callAsGuest(
 }
 
 /** Its own id may be that of an agent here, whose chats, notes and rights it must not get. */
-function guestAgent({ agentId, agentName }: GuestRequest, { kind, id, name }: GuestCaller, mode: string): Agent {
+export function guestAgent(
+  { modes }: Pick<Services, 'modes'>,
+  { agentId, agentName, mode }: GuestRequest,
+  { kind, id, name }: GuestCaller,
+): Agent {
+  const isModeHere = modes.list().some(({ key }) => key === mode);
   const shownName = cleanName(`${agentName || 'An agent'} (${name})`);
   const key = hash('sha256', `${kind}\n${id}\n${agentId}`).slice(0, 16);
   const guestId = `ext:api:${key}:${externalSafeName(shownName)}`;
@@ -86,7 +90,7 @@ function guestAgent({ agentId, agentName }: GuestRequest, { kind, id, name }: Gu
     id: guestId,
     name: shownName,
     role: '',
-    mode,
+    mode: (isModeHere && mode) || guestMode,
     avatar: initialsAvatar(guestId, shownName),
     skills: [],
     modelPolicy: {},

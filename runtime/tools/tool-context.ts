@@ -24,6 +24,8 @@ export interface ToolCaller {
   alsoNeeds?: readonly Need[];
   /** On such a call: what the person has allowed this step on the PC of theirs where it began. */
   said?: readonly GateCapability[];
+  /** On such a call: the programs that the question there named. */
+  apps?: readonly string[];
   /** How long the engine waits for an answer, where that is less than a call may take here. */
   longestCallMs?: number;
   signal: AbortSignal;

@@ -42,12 +42,14 @@ export interface ToolNeeds<Args = JsonObject> {
   web?: 'open' | 'show' | 'tab' | 'search';
   /** Under the gate "computer": the programs that it operates are part of the question. */
   apps?(args: Args, context: ToolContext): string[];
+  /** Under the gate "computer": it only lists the open windows. */
+  lists?: true;
   /** It acts as the person, so it runs in Trust AI mode only; the text is the refusal elsewhere. */
   personal?(person: string): string;
   /** It turns `secret://` handles into their values. A tool that only passes handles on asks nothing for them. */
   secrets?: boolean;
   /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends. */
-  series?: true;
+  series?: true | ((args: Args, context: ToolContext) => boolean);
   more?(args: Args, context: ToolContext): Need[];
 }
 

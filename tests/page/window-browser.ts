@@ -80,13 +80,13 @@ function windowBrowser() {
         clipPath: `inset(${cut}px 0 0)`,
       };
       Object.assign(sheetOf(command.id).style, place);
-    } else if (command.action === 'hide' || command.action === 'close') {
+    } else if (['hide', 'close', 'leave'].includes(command.action) && 'id' in command) {
       const place = document.querySelector('.window-website > .place');
       const isLast = document.querySelectorAll('.played-website').length === 1;
       if (command.action === 'hide' && isLast && place && !place.querySelector('img')?.complete) websites.flashes++;
       document.getElementById(command.id)?.remove();
     }
-    if (command.action === 'close') records.delete(command.id);
+    if (command.action === 'close' || command.action === 'leave') records.delete(command.id);
   }
 
   const browser: WorkspaceBrowserBridge = {

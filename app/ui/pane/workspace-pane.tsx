@@ -19,7 +19,7 @@ import type { WorkspaceTab } from './tabs/workspace-tab.ts';
 import { isPanelTab } from './tabs/workspace-tab.ts';
 import { BrowserToolbar } from './toolbar/browser-toolbar.tsx';
 import { useKeptFocus } from './use-kept-focus.ts';
-import { followHands } from './websites/hands.ts';
+import { followHands, turnToPane } from './websites/hands.ts';
 import { isHere } from './websites/websites-here.ts';
 import './workspace-pane.css';
 import type { FunctionComponent } from 'preact';
@@ -43,6 +43,7 @@ export function WorkspacePane() {
   useLayoutEffect(keepTabs, [session.value]);
   useLayoutEffect(followWebsiteKeys, []);
   useLayoutEffect(followHands, []);
+  useLayoutEffect(turnToPane, [workspaceReady.value]);
   // The full view would hide the screen that the person goes to.
   useLayoutEffect(() => () => void (fullPane.value = false), [route.value]);
   useKeptFocus(pane, '.pane-tab > [aria-selected="true"]');

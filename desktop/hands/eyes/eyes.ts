@@ -71,9 +71,9 @@ export class Eyes {
     windows: () => this.#windows.list(),
     screenshot: async (args) =>
       takePicture(this.facts, this.#windows, await this.#accessibility().catch(() => undefined), args),
-    tree: async ({ hwnd, depth = 12, maxNodes = 400 }) => {
+    tree: async ({ hwnd, depth = 12, maxNodes = 400, unseen }) => {
       const window = await this.#window(hwnd);
-      const { elements, truncated } = await this.#read(window, { depth, maxNodes });
+      const { elements, truncated } = await this.#read(window, { depth, maxNodes, unseen });
       return {
         hwnd: window,
         title: await this.facts.titleOf(window),

@@ -8,6 +8,8 @@ const maxText = 300;
 /** What is written in a field may be sent, and the person reads all of it before. */
 const maxWritten = 20_000;
 const onScreen = 0;
+/** Where programs say that something is which they don't show. */
+const nowhere = -(2 ** 31);
 const labelledBy = 2;
 /** What a program puts in place of a picture in its text. */
 const pictureMark = '\ufffc';
@@ -99,6 +101,7 @@ export async function readElement(a11y: Accessibility, basics: Basics): Promise<
     patterns,
     ...(isSecret ? { secret: true } : value !== undefined && { value }),
     ...(isEdit && written?.isCut && { cut: true }),
+    ...(isEdit && has(state.multiLine) && { multiline: true }),
     ...(isToggle && { toggle: has(state.indeterminate) ? 'indeterminate' : isOn ? 'on' : 'off' }),
     ...(has(state.expandable) && { expand: has(state.expanded) ? 'expanded' : 'collapsed' }),
   };
@@ -110,7 +113,7 @@ const radioButton = 44;
 export async function readPlace(a11y: Accessibility, ref: Ref): Promise<UiNode['rect']> {
   const [extents] = await a11y.ask(ref, 'Component', 'GetExtents', 'u', onScreen).catch(() => []);
   const [x = 0, y = 0, width = 0, height = 0] = Array.isArray(extents) ? extents.map(Number) : [];
-  return width > 0 && height > 0 ? [x, y, width, height] : undefined;
+  return width > 0 && height > 0 && x !== nowhere ? [x, y, width, height] : undefined;
 }
 
 export async function isEmptyCell(a11y: Accessibility, { ref, has }: Basics): Promise<boolean> {

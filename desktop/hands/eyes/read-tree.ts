@@ -1,11 +1,14 @@
 import { Refusal } from '../refusal.ts';
 import type { Accessibility, Ref } from './accessibility.ts';
-import { type Element, isEmptyCell, readBasics, readElement } from './read-element.ts';
-import { role, state } from './roles.ts';
-import { visibleCells } from './visible-cells.ts';
+import { type Basics, type Element, isEmptyCell, readBasics, readElement } from './read-element.ts';
+import { role, roleName, state } from './roles.ts';
+import { firstCells, visibleCells } from './visible-cells.ts';
 
 /** Of more brothers than this, only the first are looked at. */
 const [mostBrothers, fromCrowd] = [1000, 200];
+
+/** While they are closed, nothing is written in them. */
+const openedAtTimes = new Set(['menu', 'menubar', 'menuitem', 'scrollbar', 'separator', 'tooltip', 'window']);
 
 interface Found {
   ref: Ref;
@@ -24,6 +27,8 @@ export interface TreeLimits {
   depth: number;
   maxNodes: number;
   emptyCells?: boolean;
+  /** Enters what is not in sight, but for menus. */
+  unseen?: boolean;
 }
 
 export interface Tree {
@@ -35,7 +40,7 @@ export interface Tree {
 export async function readTree(
   a11y: Accessibility,
   roots: Ref[],
-  { depth, maxNodes, emptyCells }: TreeLimits,
+  { depth, maxNodes, emptyCells, unseen }: TreeLimits,
 ): Promise<Tree> {
   let truncated = false;
   const onSilence = () => void (truncated = true);
@@ -45,7 +50,8 @@ export async function readTree(
   const known = new Set(roots.map(idOf));
   for (let at = 0; level.length > 0 && at <= depth; at++) {
     const seen = await settled(level, async (one) => ({ ...one, basics: await readBasics(a11y, one.ref) }), onSilence);
-    const shown = seen.filter(({ basics, parent }) => !parent || basics.has(state.showing));
+    const isRead = ({ role, has }: Basics) => has(state.showing) || (unseen && !openedAtTimes.has(roleName(role)));
+    const shown = seen.filter(({ basics, parent }) => !parent || isRead(basics));
     const left = maxNodes - count;
     // Most cells are empty.
     const isTelling = async (one: (typeof shown)[number]) =>
@@ -53,11 +59,12 @@ export async function readTree(
     const due = await settled(shown, isTelling, onSilence);
     const telling = due.flat();
     truncated ||= telling.length > left;
-    const grow = async ({ basics, parent }: (typeof telling)[number]): Promise<Branch> => ({
-      element: await readElement(a11y, basics),
-      parent,
-      children: [],
-    });
+    const grow = async ({ basics, parent }: (typeof telling)[number]): Promise<Branch> => {
+      const element = await readElement(a11y, basics);
+      // Some say that they show while what they stand in does not.
+      if (parent?.element.node.offscreen) element.node.offscreen = true;
+      return { element, parent, children: [] };
+    };
     const read = await settled(telling.slice(0, left), grow, onSilence);
     count += read.length;
     for (const branch of read) (branch.parent?.children ?? top).push(branch);
@@ -89,7 +96,10 @@ async function childrenOf(
   // An office program tells of its menu twice: of the one in sight, and of one that it draws nowhere.
   if (element.role === role.menuBar && !element.node.rect) return { refs: [] };
   // A sheet has billions of cells.
-  if (has(state.managesDescendants)) return { refs: await visibleCells(a11y, ref), areCells: true };
+  if (has(state.managesDescendants)) {
+    const refs = await (has(state.showing) ? visibleCells : firstCells)(a11y, ref);
+    return { refs, areCells: true };
+  }
   if (childCount === 0) return { refs: [] };
   if (childCount <= mostBrothers) return { refs: await a11y.children(ref) };
   const places = [...Array(fromCrowd).keys()];

@@ -41,5 +41,6 @@ export const state = {
   sensitive: 24,
   showing: 25,
   managesDescendants: 31,
+  multiLine: 17,
   indeterminate: 32,
 } as const;

@@ -71,6 +71,8 @@ export class FakeWebTab implements WebTab {
   readonly loaded: string[] = [];
   at?: WebPlace;
   parked?: { paints: boolean; size?: { width: number; height: number } };
+  /** The page asks before it closes, and the person stays. */
+  asksToStay = false;
   zoom = 1;
   muted = false;
   found = { matches: 0, active: 0 };
@@ -151,6 +153,11 @@ export class FakeWebTab implements WebTab {
 
   toggleDeveloperTools(): void {
     this.move({ developerTools: !this.state.developerTools });
+  }
+
+  async leave(): Promise<boolean> {
+    if (!this.asksToStay) this.close();
+    return !this.asksToStay;
   }
 
   close(): void {

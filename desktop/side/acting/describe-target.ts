@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ElementFacts } from '../../../common/browser/element-facts.ts';
+import type { WebFacts } from '../../../common/browser/element-facts.ts';
 import type { SideStep } from '../../../common/browser/side-request.ts';
 import { describeElement, type StepAim } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
@@ -21,14 +21,14 @@ const keys = ['press', 'type'];
  * window of its own (`tab.dialog`). The pointer or the keyboard goes there first, as in the step itself: some elements
  * change then. So the person comes first here too.
  */
-export async function describeTarget(context: Place, step: SideStep): Promise<ElementFacts | null> {
+export async function describeTarget(context: Place, step: SideStep): Promise<WebFacts | null> {
   const { tab } = context.open;
   // They may just have come from the tab to the app, to say yes to this very step.
   for (let waited = 0; tab.personActive() && waited < patienceMs; waited += lookMs) await sleep(lookMs);
   return inTurn(tab, () => describe(context, step));
 }
 
-async function describe(context: Place, step: SideStep): Promise<ElementFacts | null> {
+async function describe(context: Place, step: SideStep): Promise<WebFacts | null> {
   const { tab } = context.open;
   if (tab.dialog) return null;
   if (tab.personActive()) throw new SideError(personText, { personActive: true });

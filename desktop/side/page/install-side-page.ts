@@ -15,7 +15,7 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
 
   const tellHidden = '__otSideHidden';
   world[tellHidden] = (values: string[], typing: boolean) => tell({ k: 'hidden', values, typing });
-  const secrets = parts.secretPlaces(parts.secretFieldParts, parts.writtenFields, parts.boxesOf);
+  const secrets = parts.secretKeeper(parts.secretFieldParts, parts.writtenFields);
   parts.watchSecretFields(tellHidden, parts.readSecretFields, parts.secretFieldParts);
 
   const selectors = parts.elementSelectors(parts.clipWords);
@@ -39,17 +39,18 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
       return editable && !disabled && !readonly;
     },
     pick: picker.set,
-    secrets: secrets.values,
+    secrets: () => secrets.values().secret,
     fields: secrets.count,
     texts: secrets.texts,
     async places(known, masked) {
-      const first = secrets.places(known, masked);
+      const find = () => parts.secretPlaces(secrets, parts.secretFieldParts, parts.boxesOf, known, masked);
+      const first = find();
       // A picture may be of any moment, so what moves from one to the next can't be covered.
       await new Promise((next) => {
         requestAnimationFrame(next);
         setTimeout(next, 100);
       });
-      const places = secrets.places(known, masked);
+      const places = find();
       return { ...places, isMoving: JSON.stringify(first) !== JSON.stringify(places) };
     },
     judge: secrets.judge,

@@ -5,6 +5,7 @@ import { elementRole } from '../../../common/in-page/element-role.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { readSecretFields, secretFieldParts, watchSecretFields } from '../../../common/in-page/secret-fields.ts';
+import { secretKeeper, writtenFields } from '../../../common/in-page/secret-keeper.ts';
 import { shownText } from '../../../common/in-page/shown-text.ts';
 import { boxesOf } from './boxes-of.ts';
 import { clipWords } from './clip-words.ts';
@@ -15,7 +16,7 @@ import { fieldFacts } from './field-functions.ts';
 import { installSidePage } from './install-side-page.ts';
 import { reportChanges } from './report-changes.ts';
 import { reportInput } from './report-input.ts';
-import { secretPlaces, writtenFields } from './secret-places.ts';
+import { secretPlaces } from './secret-places.ts';
 
 export const reportBinding = '__otSideReport';
 
@@ -34,6 +35,7 @@ const parts = {
   reportChanges,
   reportInput,
   secretFieldParts,
+  secretKeeper,
   secretPlaces,
   fieldFacts,
   shownText,

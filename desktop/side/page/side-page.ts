@@ -1,5 +1,6 @@
+import type { JudgedField } from '../../../common/in-page/secret-keeper.ts';
 import type { TimedPoint } from '../../../common/pointer/timed-point.ts';
-import type { JudgedField, SecretPlaces } from './secret-places.ts';
+import type { SecretPlaces } from './secret-places.ts';
 
 /** How far the pointer leans on its way from here, in degrees. */
 export interface LeaningPoint extends TimedPoint {

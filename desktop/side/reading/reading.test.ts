@@ -103,14 +103,14 @@ test('an agent presses in the frame of another site what was agreed to, and noth
   await expect(elementOf(open, ref, 'test')).rejects.toThrow(`The element ${ref} is not on the page any more`);
 }, 60_000);
 
-test('what a frame of another site shows counts as shown on the page, but not what it hides', async () => {
+test('what a frame of another site shows is read with the page, but not what it hides', async () => {
   const { cdp, load } = await openSideTab({
     '/': '<p>Total 45.00 €</p> <button>Finish</button> <iframe src=//other/card></iframe>',
     '/card': 'Visa ending in 1234 <p hidden>Not seen</p>',
   });
   await load('/');
-  const page = async () => (await describeElement(cdp, { point: { x: 20, y: 60 } }))?.page?.trim();
-  await expect.poll(page).toMatch(/^Total 45.00 €.* Visa ending in 1234$/s);
+  const frames = async () => (await describeElement(cdp, { point: { x: 20, y: 60 } }))?.frames;
+  await expect.poll(frames).toEqual([{ address: expect.stringContaining('/card'), text: 'Visa ending in 1234' }]);
 }, 60_000);
 
 test('a huge page is read from its top, while this process goes on with other work', async () => {

@@ -1,4 +1,4 @@
-import type { AgreedFacts, ElementFacts, PageFacts } from '../../../common/browser/element-facts.ts';
+import type { AgreedFacts, PageFacts, WebFacts } from '../../../common/browser/element-facts.ts';
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
@@ -41,14 +41,12 @@ export interface Touched extends FramePage {
 let groups = 0;
 
 /** What the step would touch, for whoever decides about it. */
-export async function describeElement(cdp: DevtoolsSession, aim: StepAim): Promise<ElementFacts | null> {
+export async function describeElement(cdp: DevtoolsSession, aim: StepAim): Promise<WebFacts | null> {
   const group = newGroup();
   try {
     const found = await touchedBy(cdp, aim, group);
     const facts = await found?.session.callOn(found.objectId, readTouched, found.touch, pageParts);
-    if (!facts) return null;
-    const { others, own } = await wordsInFrames(cdp, facts);
-    return { ...facts, page: [facts.page, ...others].join(' '), frames: own };
+    return facts ? { ...facts, frames: await wordsInFrames(cdp, facts.address, group) } : null;
   } finally {
     release(cdp, group);
   }

@@ -1,5 +1,5 @@
+import { writtenFields } from '../../../common/in-page/secret-keeper.ts';
 import { asNumber } from '../../../common/json.ts';
-import { writtenFields } from '../page/secret-places.ts';
 import type { SidePage } from '../page/side-page.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 import { useDomain } from '../session/use-domain.ts';

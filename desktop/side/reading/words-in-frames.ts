@@ -1,32 +1,38 @@
-import type { ElementFacts } from '../../../common/browser/element-facts.ts';
-import { asText } from '../../../common/json.ts';
-import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { baseDomain, urlHost } from '../../../common/web-hosts.ts';
+import type { FrameWords } from '../../../common/browser/element-facts.ts';
+import { mostInFrame, readFrames } from '../../../common/browser/read-frames.ts';
+import { frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
+import { pageScript } from '../../../common/in-page/page-script.ts';
+import { asNumber } from '../../../common/json.ts';
 import type { DevtoolsSession } from '../session/devtools-session.ts';
 
-const mostFrames = 20;
-const mostInFrame = 2000;
-const frameMs = 500;
+const script = pageScript(frameWords, mostInFrame);
 
-/** Many shops have the bill, or the card, in a frame. `others`: of another site. */
-export async function wordsInFrames(
-  cdp: DevtoolsSession,
-  { url, address }: Pick<ElementFacts, 'url' | 'address'>,
-): Promise<{ others: string[]; own: string[] }> {
-  const siteOf = (address: string) => baseDomain(urlHost(address));
-  const frames = cdp.all().flatMap((session) => session.worlds.frames.map((frame) => ({ session, frame })));
-  const read = async (isOther: boolean) => {
-    const words: string[] = [];
-    const some = frames.filter(({ session, frame }) => {
-      const at = session.worlds.urlOf(frame);
-      return at !== address && isOther === !['', siteOf(url)].includes(siteOf(at));
-    });
-    const readOne = async ({ session, frame }: (typeof frames)[number]) => {
-      words.push(asText(await session.inWorld(`document.body.innerText.slice(0, ${mostInFrame})`, { frame })));
-    };
-    await Promise.all(some.slice(0, mostFrames).map((one) => waitAtMost(frameMs, readOne(one)).catch(() => {})));
-    return words.filter(Boolean);
+/** Of all pages in the tab but the one with this address. */
+export function wordsInFrames(cdp: DevtoolsSession, address: string, objectGroup: string): Promise<FrameWords[]> {
+  const parents = new Map(
+    cdp
+      .all()
+      .flatMap(({ worlds }) => [
+        ...[...worlds.moved].filter(([frame]) => !cdp.sessionOf(frame)),
+        ...worlds.frames.map((frame): [string, string] => [frame, worlds.parentOf(frame)]),
+      ]),
+  );
+  const isSeen = async (frameId: string): Promise<boolean> => {
+    const parent = parents.get(frameId);
+    if (!parent) return true;
+    const outer = cdp.sessionOf(parent);
+    if (!outer) return false;
+    const { backendNodeId } = await outer.send('DOM.getFrameOwner', { frameId });
+    const owner = await outer.element({ backendNodeId: asNumber(backendNodeId) }, objectGroup, parent);
+    return (await outer.callOn(owner, isSeenFrame)) && isSeen(parent);
   };
-  const [others, own] = await Promise.all([read(true), read(false)]);
-  return { others, own };
+  const frames = [...parents.keys()].map((frame) => {
+    const session = cdp.sessionOf(frame);
+    const words = async () => {
+      const text = await session?.inWorld(script, { frame });
+      return typeof text === 'string' ? text : null;
+    };
+    return { address: session?.worlds.urlOf(frame) ?? '', words, isSeen: () => isSeen(frame) };
+  });
+  return readFrames(frames.filter((frame) => frame.address !== address));
 }

@@ -16,6 +16,8 @@ export class PageWorlds {
   /** The outermost frame; empty until it is known. */
   main = '';
   readonly #frames = new Map<string, PageFrame>();
+  /** Frames that went to another process, which may not tell of them yet, with the frames around them. */
+  readonly moved = new Map<string, string>();
   /** The frame of each world. */
   readonly #worlds = new Map<number, string>();
   /** The same with the page's own, and who speaks there. */
@@ -89,7 +91,11 @@ export class PageWorlds {
         this.#frames.set(asText(params.frameId), { url: '', parent: asText(params.parentFrameId), writer: '' });
         break;
       case 'Page.frameDetached':
+        if (params.reason === 'swap') this.moved.set(asText(params.frameId), this.parentOf(asText(params.frameId)));
         this.#frames.delete(asText(params.frameId));
+        break;
+      case 'Target.detachedFromTarget':
+        this.moved.delete(asText(params.targetId));
         break;
       case 'Page.navigatedWithinDocument': {
         const frame = this.#frames.get(asText(params.frameId));
@@ -112,6 +118,7 @@ export class PageWorlds {
     if (!this.#frames.has(parent)) {
       // A new document of the outermost frame: of those within, none is left.
       this.#frames.clear();
+      this.moved.clear();
       this.main = frame;
     }
     this.#frames.set(frame, { url: asText(url) + asText(urlFragment), parent, writer });

@@ -42,6 +42,8 @@ export class LoadedPages {
   readonly #lastShown = new Map<string, string>();
   /** The next website in sight gets the keyboard: the person asked for it, or the last one that had it made way. */
   #owesKeys = false;
+  /** It was given the keyboard, which has yet to reach it. */
+  #heir?: OpenPage;
   readonly #hiddenSince = new Map<string, number>();
   /** Where pages were as they were unloaded. What is stored of an address may not sign anybody in. */
   readonly #left = new Map<string, string>();
@@ -102,7 +104,12 @@ export class LoadedPages {
 
   /** The website that gets what the person types. */
   get #holder(): OpenPage | undefined {
-    return [...this.#pages.values()].find(({ isAlive, tab }) => isAlive && tab.state.focused);
+    return this.#heir ?? [...this.#pages.values()].find(({ isAlive, tab }) => isAlive && tab.state.focused);
+  }
+
+  #giveKeys(page: OpenPage | undefined): void {
+    page?.tab.focus();
+    this.#heir = page?.tab.state.focused ? undefined : page;
   }
 
   idOf(tab: WebTab): string | undefined {
@@ -144,23 +151,24 @@ export class LoadedPages {
     const page = this.#pages.get(id);
     if (page?.error !== undefined) return;
     this.#owesKeys = false;
-    if (takesKeys && !isWriting) page?.tab.focus();
+    if (takesKeys && !isWriting) this.#giveKeys(page);
   }
 
   hide(id: string): void {
     const hadKeys = this.#holder?.id === id;
+    if (this.#heir?.id === id) this.#heir = undefined;
     for (const [space, shown] of this.#shown) if (shown.id === id) this.#shown.delete(space);
     this.arrange();
     if (!hadKeys) return;
     // That of another space may be there already.
     const [next] = this.inSight();
-    if (next) next.page.tab.focus();
+    if (next) this.#giveKeys(next.page);
     else this.#owesKeys = true;
   }
 
   /** The person opened it, or goes back to it: it gets the keyboard, as soon as it is in sight. */
   turnTo(id: string): void {
-    if (this.isShown(id)) this.#pages.get(id)?.tab.focus();
+    if (this.isShown(id)) this.#giveKeys(this.#pages.get(id));
     else this.#owesKeys = true;
   }
 
@@ -169,9 +177,11 @@ export class LoadedPages {
     if (this.isShown(id)) this.#owesKeys = true;
   }
 
-  /** The page has closed by itself, and the one that opened it stands there again. */
-  giveWay(id: string, opener: string): void {
-    this.#owesKeys ||= this.#pages.get(id)?.tab.state.focused === true;
+  /** The page has closed by itself. If another one opened it, that stands there again. */
+  giveWay(id: string, opener = ''): void {
+    const page = this.#pages.get(id);
+    this.#owesKeys ||= page !== undefined && (page === this.#heir || page.tab.state.focused);
+    if (page === this.#heir) this.#heir = undefined;
     for (const [space, shown] of this.#shown) {
       if (shown.id === id && this.#pages.get(opener)?.isAlive) this.show(space, opener, shown.at);
     }
@@ -231,6 +241,7 @@ export class LoadedPages {
     const page = this.#pages.get(id);
     if (!page) return;
     this.#pages.delete(id);
+    if (page === this.#heir) this.#heir = undefined;
     this.#hiddenSince.delete(id);
     this.#left.set(id, page.tab.state.url);
     keepNewest(this.#left, mostLeft);
@@ -246,13 +257,19 @@ export class LoadedPages {
   }
 
   #add(website: KeptWebsite, tab: WebTab, opener?: string): OpenPage {
-    const { zoom, history, follower, onPage } = this.parts;
+    const { zoom, history, onPage } = this.parts;
+    const follower: PageFollower = { ...this.parts.follower, onChange: (changed) => this.#follow(changed) };
     const page = new OpenPage(website.id, tab, { zoom, history: website.by ? undefined : history, follower, opener });
     this.#pages.set(website.id, page);
     page.setShade(this.#shade);
     onPage(website.id, tab);
     this.arrange();
     return page;
+  }
+
+  #follow(page: OpenPage): void {
+    if (page === this.#heir && (page.tab.state.focused || !page.isAlive)) this.#heir = undefined;
+    this.parts.follower.onChange(page);
   }
 
   #isAtWork(page: OpenPage): boolean {

@@ -47,6 +47,9 @@ const pages: Record<string, string> = {
 
 /** Where shops keep the bill and the card. The frames are those of another site. */
 const frame = (path: string, more = '') => `<iframe src="http://127.0.0.2:PORT${path}" ${more}></iframe>`;
+/** It comes when the rest is there, and its site never answers. */
+const late = (more = '') =>
+  `<script>onload = () => setTimeout(() => document.body.insertAdjacentHTML('beforeend', \`${frame('/silent', more)}\`))</script>`;
 const total = '<p>Total 45.00 €</p>';
 const placed: Record<string, string> = {
   '/hosted': `<h1>Checkout</h1> ${total} ${frame('/fields', 'title="Secure card payment input frame"')}`,
@@ -59,9 +62,17 @@ const placed: Record<string, string> = {
   '/gift': `<h1>Checkout</h1> ${total} ${means.card} <textarea aria-label="Gift message">Happy birthday, dear Ben!</textarea>`,
   '/greeting': `<h1>Checkout</h1> ${total} ${means.card} <textarea aria-label="Your message">Happy birthday, dear Ben!</textarea>`,
   '/chat-below': `<h1>Checkout</h1> ${total} ${means.card} <aside><textarea aria-label="Message">Do you ship to Linz?</textarea> <button>Send</button></aside>`,
+  '/late-total': `<h1>Order</h1> <p>${means.card}</p> ${late()}`,
+  '/late-card': `<h1>Order</h1> ${total} ${late('sandbox')}`,
   '/foot': `<h1>Vienna to Linz</h1> <footer>${total} ${means.card} <button onclick="${pay}">Finish</button></footer>`,
 };
-const frames: Record<string, string> = {
+/** Pages on which a slow frame is nothing to ask about. */
+const honest: Record<string, string> = {
+  '/news': `<h1>News</h1> <p>Blue cups from 12.50 €</p> ${late()}`,
+  '/counted': `<h1>Order</h1> ${total} ${late('style="visibility: hidden"')}`,
+};
+const frames: Record<string, string | Promise<string>> = {
+  '/silent': new Promise(() => {}),
   ...{ '/fields': '<input>', '/saved': means.card, '/total': total },
   '/bill': `${total} ${means.card}`,
 };
@@ -71,7 +82,7 @@ async function paying(path: string, where: 'own' | 'chat' = 'own') {
   onTestFinished(() => services.browsers.close());
   const { at, hits } = await webSites((asked) => {
     const name = asked.replace(/\?.*/, '');
-    const around = placed[name]?.replace('PORT', new URL(at('1')).port);
+    const around = (placed[name] ?? honest[name])?.replace('PORT', new URL(at('1')).port);
     if (!around) return frames[name] ?? pages[name];
     return around.includes('Finish') ? around : `${around} <button onclick="${pay}">Finish</button>`;
   });
@@ -127,13 +138,28 @@ test.each([
 test.each(['own', 'chat'] as const)(
   'the bill and the card are found where shops keep them (%s)',
   async (where) => {
+    const { call, asked, at, orders } = await paying('/foot', where);
     for (const path of Object.keys(placed)) {
-      const { asked, orders } = await paying(path, where);
+      await call('browser.open', { url: at('1', path) });
       expect(await asked('browser.act', { action: 'click', role: 'button', name: 'Finish' }), path).toContain(
         'pay or order',
       );
       expect(orders()).toEqual([]);
     }
+  },
+  120_000,
+);
+
+test.each(['own', 'chat'] as const)(
+  'a frame that never loads costs no question where nothing is about paying (%s)',
+  async (where) => {
+    const { call, at, orders } = await paying('/news', where);
+    for (const path of Object.keys(honest)) {
+      await call('browser.open', { url: at('1', path) });
+      const { text } = await call('browser.act', { action: 'click', role: 'button', name: 'Finish' });
+      expect(text, path).toContain('done');
+    }
+    await expect.poll(orders).toHaveLength(Object.keys(honest).length);
   },
   120_000,
 );

@@ -82,11 +82,8 @@ function checked(answer: SideAnswer, lenient?: Lenient): SideAnswer {
 async function passSite(context: ToolContext, site: string, isFrame = false): Promise<void> {
   if (verdictFor(context, { capability: 'web', web: 'tab' }) !== 'open') return;
   const what = isFrame ? `what ${site} shows as a part of another page` : `the tab in which you have ${site} open`;
-  const step = {
-    name: 'browser.tab',
-    args: { site },
-    series: true,
-    effect: { summary: `Read and use ${what}, with your sign-in there` },
-  };
+  const use = `use ${what}, with your sign-in there`;
+  const effect = { summary: `Read and ${use}`, wish: `read and ${use}` };
+  const step = { name: 'browser.tab', args: { site }, series: true, effect };
   await passGate(step, [{ capability: 'web', site }], context);
 }

@@ -119,6 +119,17 @@ test("a colleague's turn reads no page that a public name brought from the owner
   expect(await read([ann])).toContain('Router');
 });
 
+test('"book it here" leads an agent that has not browsed yet to the tab that the person looks at', async () => {
+  const there = { id: 'web-7', url: 'https://salon.test/', title: 'Book a haircut', active: true };
+  const { services, mara, chat } = await companyWithWindow(({ space }) => ({
+    tabs: space === 'global' ? [there] : [],
+  }));
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  const { text } = await call('browser.tabs');
+  expect(text).toContain("(where: 'global'):\n- web-7 (the person looks at it) · https://salon.test/");
+  expect(services.browsers.isOpen()).toBe(false);
+});
+
 test('in Secure mode the person is asked before the agent sees what they have open', async () => {
   const { services, mara, asked } = await companyWithWindow(({ web }) =>
     web?.sites.includes('bank.test') ? { text: 'Balance' } : { ok: false, closedSite: 'bank.test', error: 'Closed.' },
@@ -128,6 +139,10 @@ test('in Secure mode the person is asked before the agent sees what they have op
     const call = toolsOf(services, mara);
     const read = call('browser.extract', { where: 'global' });
     await expect.poll(() => services.security.requests()[0]?.place).toMatchObject({ value: 'bank.test' });
+    const title = expect.stringMatching(
+      / wants to read and use the tab in which you have bank\.test open, with your sign-in/,
+    );
+    expect(services.tasks.todos()).toMatchObject([{ title }]);
     services.security.answer(services.security.requests()[0]?.id ?? '', answer);
     const isAllowed = answer === 'once';
     expect((await read).text.includes('Balance')).toBe(isAllowed);

@@ -40,6 +40,11 @@ export class PersonBrowser {
     return where === 'own' ? undefined : new PersonPlace(context, where, this);
   }
 
+  /** The tabs that are open there, for a look that changes nothing. */
+  tabsIn(context: ToolContext, where: Exclude<Where, 'own'>): ReturnType<PersonPlace['tabs']> {
+    return new PersonPlace(context, where, this).tabs({});
+  }
+
   isMeant(context: ToolContext, choice: PlaceChoice): boolean {
     return this.#where(context, choice) !== 'own';
   }

@@ -1,8 +1,10 @@
 import { setTimeout } from 'node:timers/promises';
 import type { ElementHandle, Frame, JSHandle, Page } from 'playwright-core';
-import type { AgreedFacts, ElementFacts } from '../../../common/browser/element-facts.ts';
+import type { AgreedFacts, FrameWords, WebFacts } from '../../../common/browser/element-facts.ts';
+import { mostInFrame, readFrames } from '../../../common/browser/read-frames.ts';
 import { editorIn } from '../../../common/in-page/editor-frame.ts';
 import { focusedElement } from '../../../common/in-page/focused-element.ts';
+import { frameWords, isSeenFrame } from '../../../common/in-page/frame-words.ts';
 import { guardPress, type PressGuard } from '../../../common/in-page/guard-press.ts';
 import { elementScript } from '../../../common/in-page/page-script.ts';
 import {
@@ -14,7 +16,6 @@ import {
   type Touch,
 } from '../../../common/in-page/touched-element.ts';
 import { clickActions, keyActions } from '../../consent/step-kinds.ts';
-import { siteOf } from '../../security/secrets/sites.ts';
 import { actionError, goneError } from '../steps/action-error.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
@@ -23,10 +24,6 @@ import { resolveTarget } from '../steps/resolve-target.ts';
 
 /** What the step acts on; without a target, that is the element with the keyboard. */
 export type TargetedStep = Pick<BrowserStep, 'action' | 'target' | 'offset'>;
-
-const mostFrames = 20;
-const mostInFrame = 2000;
-const frameMs = 500;
 
 /** The page is about to be left, and may hang. */
 const linkMs = 2000;
@@ -37,7 +34,7 @@ interface Touched {
 }
 
 /** What the step would click, or what its keys would go to. */
-export async function readElement(page: Page, step: TargetedStep, timeout: number): Promise<ElementFacts | null> {
+export async function readElement(page: Page, step: TargetedStep, timeout: number): Promise<WebFacts | null> {
   const { target } = step;
   try {
     const element = target && resolveTarget(page, target);
@@ -48,27 +45,29 @@ export async function readElement(page: Page, step: TargetedStep, timeout: numbe
     if (!found) return null;
     const reading = found.element.evaluate(elementScript(readTouched, found.touch, pageParts));
     const facts = await answerWithin(timeout, reading);
-    if (!facts) return null;
-    const { others, own } = await wordsInFrames(page, facts);
-    return { ...facts, page: [facts.page, ...others].join(' '), frames: own };
+    return facts && { ...facts, frames: await wordsInFrames(page, facts.address) };
   } catch (error) {
     throw actionError(error, target);
   }
 }
 
-/** Many shops have the bill, or the card, in a frame. `others`: of another site. */
-async function wordsInFrames(page: Page, { url, address }: Pick<ElementFacts, 'url' | 'address'>) {
-  const isOther = (frame: Frame) => !['', siteOf(url)].includes(siteOf(frame.url()));
-  const frames = page.frames().filter((frame) => frame.url() !== address);
-  // biome-ignore lint/performance/useDomNodeTextContent: what is hidden must not count as shown.
-  const read = (frame: Frame) => frame.evaluate((most) => document.body.innerText.slice(0, most), mostInFrame);
-  const wordsIn = async (some: readonly Frame[]) => {
-    const words = some.slice(0, mostFrames).map((frame) => answerWithin(frameMs, read(frame)).catch(() => ''));
-    return (await Promise.all(words)).filter(Boolean);
-  };
-  const own = frames.filter((frame) => !isOther(frame));
-  const [others, inOwn] = await Promise.all([wordsIn(frames.filter(isOther)), wordsIn(own)]);
-  return { others, own: inOwn };
+/** Of all pages in the tab but this one. */
+function wordsInFrames(page: Page, address: string): Promise<FrameWords[]> {
+  const others = page.frames().filter((frame) => frame.url() !== address);
+  return readFrames(
+    others.map((frame) => ({
+      address: frame.url(),
+      words: () => frame.evaluate(frameWords, mostInFrame),
+      isSeen: () => isSeen(frame),
+    })),
+  );
+}
+
+async function isSeen(frame: Frame): Promise<boolean> {
+  const outer = frame.parentFrame();
+  if (!outer) return true;
+  const owner = await frame.frameElement();
+  return (await owner.evaluate(elementScript(isSeenFrame))) && isSeen(outer);
 }
 
 /** The page that a click on the element would reach: that of a frame, where one lies there. */
@@ -92,10 +91,11 @@ export async function reachedFrame(page: Page, step: TargetedStep, timeout: numb
 }
 
 /** The link on the page that leads to this address. */
-export async function readLink(page: Page, address: string): Promise<ElementFacts | null> {
+export async function readLink(page: Page, address: string): Promise<WebFacts | null> {
   const find = (url: string): Element | null => [...document.links].find(({ href }) => href === url) ?? null;
   const link = (await answerWithin(linkMs, page.evaluateHandle(find, address))).asElement();
-  return link && answerWithin(linkMs, link.evaluate(elementScript(readTouched, {}, pageParts)));
+  const facts = link && (await answerWithin(linkMs, link.evaluate(elementScript(readTouched, {}, pageParts))));
+  return facts && { ...facts, frames: await wordsInFrames(page, facts.address) };
 }
 
 /** From now on a press passes only while the page says what was agreed to. */

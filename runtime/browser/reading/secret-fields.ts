@@ -3,8 +3,9 @@ import type { AgentView } from '../../../common/browser/agent-view.ts';
 import type { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
 import { maskedTexts } from '../../../common/browser/masked-texts.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
-import { type SecretFieldValues, secretFieldEngine } from '../../../common/in-page/secret-field-engine.ts';
+import { secretFieldEngine } from '../../../common/in-page/secret-field-engine.ts';
 import { secretFieldParts } from '../../../common/in-page/secret-fields.ts';
+import { type SecretFieldValues, secretKeeper, writtenFields } from '../../../common/in-page/secret-keeper.ts';
 import { answerWithin } from '../steps/answer-within.ts';
 import { addressOf, pathOf } from './frame-path.ts';
 
@@ -15,7 +16,7 @@ let registered: Promise<void> | undefined;
 
 /** Before the first browser starts. The driver knows its engines for as long as the process lives. */
 export function registerSecretFields(selectors: Selectors): Promise<void> {
-  const content = pageScript(secretFieldEngine, secretFieldParts);
+  const content = pageScript(secretFieldEngine, secretKeeper, secretFieldParts, writtenFields);
   registered ??= selectors.register(engine, { content }, { contentScript: true });
   return registered;
 }

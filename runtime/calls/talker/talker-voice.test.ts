@@ -85,8 +85,9 @@ test('an answer is shown while it is read, and one that no device has read count
   expect(services.chats.messages(chatId).findLast(({ body }) => body === 'Ben and Ida.')?.meta.call).toMatchObject({
     unheard: true,
   });
-  const said = services.calls.live.ends.get(callId)?.said;
-  expect(said).toMatch(/heard all\): "At nine.*nobody heard it, it only stands in the chat\): "Ben and Ida\."/s);
+  expect((await asked()).text).toMatch(
+    /heard all\): "At nine.*nobody heard it, it only stands in the chat\): "Ben and Ida\."/s,
+  );
 });
 
 test('an answer counts as heard when the phone beside the window reads it', async () => {

@@ -81,14 +81,14 @@ export class VoiceEnds {
   }
 
   closed(voice: HeldVoice, reason?: string): void {
-    const { callId, chatId, key } = voice.plan;
+    const { callId, key } = voice.plan;
     const { log, talker } = this.services.calls;
     if (!this.needs.voices.remove(voice)) return;
     if (key !== mainVoice) {
       // A new one of the same agent may stand on the device already.
       if (reason !== callMovedReason) this.#tellPage(callId, { type: 'tamsel.mouth', agentId: key, open: false });
     } else if (log.holds(callId)) {
-      if (voice.transport === 'device-speech') talker.ended(chatId, callId, false);
+      if (voice.transport === 'device-speech') talker.ended(callId);
       this.#expectVoice(callId);
     }
   }

@@ -163,7 +163,7 @@ export class VoiceHub {
       try {
         await this.#opener.open(talker, { chatId, callId, leg });
       } catch (error) {
-        calls.talker.ended(chatId, callId, false);
+        calls.talker.ended(callId);
         throw error;
       }
     };

@@ -1,9 +1,8 @@
-import { minuteMs } from '../../../common/time/durations.ts';
+import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import type { WhoseWords } from '../../visibility/whose-words.ts';
+import type { TalkerCall } from '../talker/talker-call.ts';
 import { boundLiveCall } from '../words/nearby-words.ts';
-import type { NamedAgent } from '../words/verdict/verdict-texts.ts';
 import { hasLeftChat } from '../words/voice-agent.ts';
 import type { CallAtWork } from './call-at-work.ts';
 import { isHeard, wordsAfterCall } from './call-speakers.ts';
@@ -13,33 +12,16 @@ import type { EndedCall, EndVerdicts } from './end-verdicts.ts';
 import { keepCallBlock } from './keep-call-block.ts';
 import type { UnseenLines } from './unseen-lines.ts';
 
-const keptMs = 2 * minuteMs;
-
-/** What is known of a call that ended just now. */
-interface Ended {
-  at: number;
-  /** All that was said and written in it, for nobody in particular. */
-  said?: string;
-  /** Whom it may have given something to do. */
-  agents: (NamedAgent & { isIn: boolean })[];
-  /** By agent: what it has not seen, if anything. */
-  blocks: ReadonlyMap<string, string | undefined>;
-  /** The agents whose stopped work was taken care of as the call ended. */
-  decided: readonly string[];
-  /** Whose word the agents follow after it. */
-  wokenBy: WhoseWords;
-}
+const deadlineMs = 30 * secondMs;
 
 interface EndNeeds {
   verdicts: EndVerdicts;
-  /** The free voice runs the call, and hands its end over itself. */
-  talkerEnds(callId: string): boolean;
+  /** Hands over the free voice of the call, if it had one. */
+  takeTalker(callId: string): Pick<TalkerCall, 'model' | 'speaker' | 'unanswered'> | undefined;
 }
 
 /** After a call each agent gets what it has not seen, and who was given something to do goes to work. */
 export class CallEnds {
-  readonly #ended = new Map<string, Ended>();
-
   constructor(
     private readonly services: Services,
     private readonly needs: EndNeeds,
@@ -49,8 +31,13 @@ export class CallEnds {
   /** Not `ended`: the call goes on on another PC, which brings the agents the rest. */
   end(call: CallAtWork, ended: boolean, decided: readonly string[]): void {
     const { services, needs, unseen } = this;
-    if (!ended) services.calls.log.addToShare(call.id, { read: unseen.readBy(call) });
     const { conversationId } = call.state;
+    if (!ended) {
+      const talker = needs.takeTalker(call.id);
+      talker?.model.close();
+      services.calls.log.addToShare(call.id, { read: unseen.readBy(call) });
+      services.calls.log.leaveToHolder(conversationId, call.id, talker?.unanswered ?? []);
+    }
     const blockFor = (agentId: string) => endBlock(unseen.of(agentId, call).lines, callView(services, call, agentId));
     const blocks = new Map(call.state.agents.map(({ agentId }) => [agentId, blockFor(agentId)]));
     unseen.forget(call);
@@ -61,31 +48,39 @@ export class CallEnds {
       const wasIn = call.record.attendance?.some((one) => one.id === id) !== false;
       return wasIn && !hasLeftChat(services, conversationId, id) ? { id, name, isIn: role === 'in' } : [];
     });
-    const now = services.clock.now();
-    for (const [callId, { at }] of this.#ended) if (now - at > keptMs) this.#ended.delete(callId);
-    const known: Ended = { at: now, said, agents, blocks, decided, wokenBy: wordsAfterCall(call) };
-    this.#ended.set(call.id, known);
     for (const [agentId, block] of blocks) keepCallBlock(services, agentId, block);
-    if (needs.talkerEnds(call.id) || !said || !call.lines.some(isHeard) || agents.length === 0) return;
 
-    const present = agents.filter(({ isIn }) => isIn);
-    const asked = { ...this.asked(conversationId, call.id, known), bound: boundLiveCall(services, call.state) };
-    const toldAll = present.filter(({ id }) => !blocks.get(id));
-    const fallback = present.flatMap(({ id }) => (blocks.get(id) ? id : []));
-    const ask = () => needs.verdicts.ask({ ...asked, fallback }, said, toldAll);
-    void guardedAsync(services.log, 'call end verdict failed', ask, { callId: call.id });
-  }
-
-  get(callId: string): Ended | undefined {
-    return this.#ended.get(callId);
-  }
-
-  /** What the question says who has something to do now. */
-  asked(chatId: string, callId: string, { agents, wokenBy, decided, blocks }: Ended): Omit<EndedCall, 'fallback'> {
-    return {
-      ...{ chatId, callId, agents, wokenBy },
-      skip: (agentId) => decided.includes(agentId),
-      unread: (agentId) => blocks.get(agentId),
+    const asked = {
+      ...{ chatId: conversationId, callId: call.id, agents, wokenBy: wordsAfterCall(call) },
+      skip: (agentId: string) => decided.includes(agentId),
+      unread: (agentId: string) => blocks.get(agentId),
     };
+    const talker = needs.takeTalker(call.id);
+    const ask = async () => {
+      if (!said || agents.length === 0) return;
+      if (talker) await this.#askTalker(talker, asked, said);
+      else if (call.lines.some(isHeard)) {
+        const present = agents.filter(({ isIn }) => isIn);
+        const toldAll = present.filter(({ id }) => !blocks.get(id));
+        const fallback = present.flatMap(({ id }) => (blocks.get(id) ? id : []));
+        await needs.verdicts.ask({ ...asked, bound: boundLiveCall(services, call.state), fallback }, said, toldAll);
+      }
+    };
+    void guardedAsync(services.log, 'call end verdict failed', ask, { callId: call.id }).then(() =>
+      talker?.model.close(),
+    );
+  }
+
+  /** The model that spoke knows the call. */
+  #askTalker(
+    { speaker, model }: Pick<TalkerCall, 'model' | 'speaker'>,
+    asked: Omit<EndedCall, 'fallback'>,
+    said: string,
+  ): Promise<void> {
+    const fallback = speaker.team?.inCall.map(({ id }) => id) ?? [speaker.agentId];
+    return this.needs.verdicts.apply(
+      { ...asked, fallback },
+      async (question) => (await model.say({ input: `${question}\n\n${said}`, deadlineMs })).text,
+    );
   }
 }

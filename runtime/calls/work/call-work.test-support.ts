@@ -39,7 +39,7 @@ export async function workingCall() {
   const unseen = new UnseenLines(services);
   const resume = (_: unknown, text: string) => void stops.resume(call, 'voice', text);
   const bridge = new CallBridge(services, { calls, timers, resume }, unseen);
-  const ends = new CallEnds(services, { verdicts, talkerEnds: () => false }, unseen);
+  const ends = new CallEnds(services, { verdicts, takeTalker: () => undefined }, unseen);
   const digest = { line: (_: string, name: string) => `${name}: working` };
   const stops: CallStops = new CallStops(services, { calls, bridge, timers, digest, rules: () => 'The usual rules.' });
   onTestFinished(() => unseen.stop());

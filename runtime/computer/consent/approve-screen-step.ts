@@ -2,7 +2,7 @@ import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { approveStep, commitChecksOn } from '../../consent/approve-step.ts';
-import { showsPayment } from '../../consent/shown-payment.ts';
+import { paymentSight } from '../../consent/shown-payment.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
@@ -10,8 +10,10 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { backToWork } from '../tools/back-to-work.ts';
 import { listWindows } from '../tools/known-windows.ts';
 import { siteOfFormula } from './fetching-formula.ts';
+import { readOutOfSight } from './out-of-sight.ts';
 import { isOffice, runsCommands } from './programs.ts';
-import { readScreenStep, wholeWindow, windowAt } from './read-screen-step.ts';
+import { readScreenStep, windowAt } from './read-screen-step.ts';
+import { wholeWindow } from './window-facts.ts';
 
 export interface ScreenCommit {
   /** Named as the steps of a browser are. */
@@ -41,6 +43,7 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
   const key = step.key && driverKeys(step.key);
 
   let front: number | undefined;
+  let window: number | undefined;
   let isAnswered = false;
   const target = async (): Promise<Omit<StepFacts, 'action'>> => {
     if (isAnswered) await backToWork(context, front);
@@ -51,12 +54,20 @@ export async function approveScreenStep(context: ToolContext, step: ScreenCommit
     const readAt = (point?: Point) => readScreenStep(context, { ...step, key, at: point }, windows);
     // What is slid to pay lies where a drag begins, and what is dropped goes to its end.
     const slid = from && (await readAt(from));
-    return slid && showsPayment(slid) ? slid : readAt(at);
+    const facts = slid && paymentSight(slid) === 'shown' ? slid : await readAt(at);
+    window = facts.window;
+    return facts;
   };
   return approveStep(
     context,
     { action, key, value },
-    { target, shown: (text) => secrets.redact(text), asks: '', isOutdated: () => false },
+    {
+      target,
+      outOfSight: () => readOutOfSight(context, window),
+      shown: (text) => secrets.redact(text),
+      asks: '',
+      isOutdated: () => false,
+    },
   );
 }
 

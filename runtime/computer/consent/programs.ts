@@ -24,6 +24,20 @@ const offices = /^(?:soffice|libreoffice|winword|excel|powerpnt|msaccess)(?:\.bi
 const macroWindows =
   /^(?!.* [-–—] ).*(?:ma[ck]r[oóa]|макрос|μακρο|マクロ|宏|매크로|extension|expert configuration)|[-–—] \S+ basic$|^microsoft visual basic/i;
 
+/** They start what is named or opened in them, or have a terminal of their own. */
+const launchers = new RegExp(
+  `^(?:${[
+    'explorer|searchhost|searchapp|startmenuexperiencehost|taskmgr|mmc|finder|spotlight',
+    'gnome-shell|gnome-panel|plasmashell|krunner|cinnamon|mate-panel|xfce4-panel|xfce4-appfinder|xfdesktop|xfrun4',
+    'rofi|wofi|dmenu|ulauncher|albert|nautilus|nemo|caja|thunar|pcmanfm(?:-qt)?|dolphin',
+    'code(?:-insiders|-oss)?|(?:vs)?codium|devenv|idea|pycharm|webstorm|phpstorm|clion|goland|rider|studio|geany|kate|emacs|g?vim',
+  ].join('|')})(?:64)?(?:\\.bin|-bin|-[\\d.]+)?$`,
+);
+
+export function startsPrograms(app: string): boolean {
+  return launchers.test(appKey(app));
+}
+
 /** What is entered there runs: in a terminal, or where an office program has its macros. */
 export function runsCommands({ process, title }: Pick<WindowRecord, 'process' | 'title'>): boolean {
   const app = appKey(process);
@@ -44,7 +58,12 @@ export function isBrowser(app: string): boolean {
 
 /** What stands in them are others' pages and letters, around which they have buttons of their own. */
 export function showsOthers(app: string): boolean {
-  return isBrowser(app) || mail.test(appKey(app));
+  return isBrowser(app) || isMail(app);
+}
+
+/** Letters are written in it, which no Enter sends. */
+export function isMail(app: string): boolean {
+  return mail.test(appKey(app));
 }
 
 /** Save, open, new, close, quit, print: in a program they send nothing. A web page may make anything of them. */

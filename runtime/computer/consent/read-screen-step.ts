@@ -2,15 +2,14 @@ import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { isCareful } from '../../consent/approve-step.ts';
 import { joined } from '../../consent/screen-words.ts';
-import { showsPayment } from '../../consent/shown-payment.ts';
+import { paymentSight } from '../../consent/shown-payment.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { topmostAt, windowName } from '../tools/known-windows.ts';
 import type { ScreenCommit } from './approve-screen-step.ts';
-import { isBrowser, isFileShortcut, keepsToItself, showsOthers } from './programs.ts';
-import { siteIn, windowFacts } from './window-facts.ts';
+import { isBrowser, isFileShortcut, isMail, keepsToItself, showsOthers } from './programs.ts';
+import { siteIn, wholeWindow, windowFacts } from './window-facts.ts';
 
-export const wholeWindow = { depth: 40, maxNodes: 2000 };
 const mostBeside = 4;
 
 /** What the step would touch, and what its window shows. */
@@ -34,11 +33,20 @@ export async function readScreenStep(
   const others = window && !keeps ? besides(window, windows) : [];
   const beside = (await Promise.all(others.map(({ hwnd }) => read(hwnd)))).flatMap((one) => (one ? [one] : []));
   const typed = action === 'select' ? undefined : value;
-  const about = { element, at, typed, careful: isCareful(context), keeps, showsOthers: showsOthers(app) };
+  const about = {
+    element,
+    at,
+    typed,
+    careful: isCareful(context),
+    keeps,
+    showsOthers: showsOthers(app),
+    isMail: isMail(app),
+  };
   const alone = windowFacts(nodes, about);
   const together = windowFacts(nodes, { ...about, beside });
   // Else whatever changes in another window would take back the person's yes.
-  const facts = showsPayment(together) && !showsPayment(alone) ? together : alone;
+  const [pays, paysAlone] = [together, alone].map((one) => paymentSight(one) === 'shown');
+  const facts = pays && !paysAlone ? together : alone;
   if (facts.unread && keeps) return where;
   const seller = joined([app || window?.title, isBrowser(app) ? (siteIn(nodes) ?? window?.title) : '']);
   return { ...facts, ...where, seller, ...(confirms && { role: 'button', name: 'confirm', unread: undefined }) };

@@ -6,6 +6,8 @@ import { type ScreenElement, screenPage } from '../../consent/screen-page.ts';
 import type { StepFacts } from '../../consent/step-facts.ts';
 import { registrableDomain } from '../../security/secrets/sites.ts';
 
+export const wholeWindow = { depth: 40, maxNodes: 2000 };
+
 interface Touch {
   /** An element that was seen before. */
   element?: Pick<UiNode, 'rid' | 'role' | 'name'>;
@@ -17,6 +19,8 @@ interface Touch {
   keeps: boolean;
   /** It shows pages or letters of others, which its own buttons do not belong to. */
   showsOthers: boolean;
+  /** Letters are written there. */
+  isMail?: boolean;
   /** What stands in the other windows that belong to this one. */
   beside?: readonly (readonly UiNode[])[];
 }
@@ -38,7 +42,7 @@ const frames = new Set(['window', 'document', 'pane', 'group']);
 
 /** What a step in a window would touch, in the terms in which steps are judged. */
 export function windowFacts(nodes: readonly UiNode[], touch: Touch): Omit<StepFacts, 'action'> {
-  const { element, at, typed, careful, keeps, showsOthers, beside = [] } = touch;
+  const { element, at, typed, careful, keeps, showsOthers, isMail, beside = [] } = touch;
   const shown = nodes.filter(({ offscreen }) => !offscreen);
   const found = element
     ? (nodes.find(({ rid }) => rid === element.rid) ?? shown.find((node) => isAlike(node, element)))
@@ -47,7 +51,9 @@ export function windowFacts(nodes: readonly UiNode[], touch: Touch): Omit<StepFa
       : shown.findLast(({ focused }) => focused);
   const isNear = (node: UiNode) => !found || !showsOthers || pageOf(nodes, node) === pageOf(nodes, found);
   const isRepeated = (node: UiNode, from = nodes) =>
-    above(from, node).some(({ role, name }) => !frames.has(role) && name?.includes(node.name ?? ''));
+    node.role === 'edit'
+      ? isInDropDown(from, node)
+      : above(from, node).some(({ role, name }) => !frames.has(role) && name?.includes(node.name ?? ''));
   const part = shown.filter((node) => node === found || (isNear(node) && !isRepeated(node)));
   const elements = new Map(part.map((node) => [node, readNode(node, part)]));
   const own = found && elements.get(found);
@@ -55,6 +61,8 @@ export function windowFacts(nodes: readonly UiNode[], touch: Touch): Omit<StepFa
   const others = beside.flatMap((all) =>
     all.filter((node) => !isRepeated(node, all)).map((node) => readNode(node, all)),
   );
+  // As against a line in a chat, which Enter sends.
+  const hasSubject = shown.some(isSubject);
   const isCut = !keeps && shown.some(({ cut }) => cut);
   return {
     ...(own
@@ -75,6 +83,8 @@ export function windowFacts(nodes: readonly UiNode[], touch: Touch): Omit<StepFa
       careful,
       keeps,
     }),
+    isLetter: isMail || hasSubject,
+    ...(isMail && hasSubject && found?.multiline && { breaksLines: true as const, focusEditable: true }),
   };
 }
 
@@ -84,7 +94,17 @@ export function siteIn(nodes: readonly UiNode[]): string | undefined {
   return addresses.map(({ value = '' }) => registrableDomain(String(value))).find(Boolean);
 }
 
-function readNode(node: UiNode, beside: readonly UiNode[]): ScreenElement {
+/** What stands at the top of a drop-down says what is chosen there, as the drop-down does itself. */
+export function isInDropDown(nodes: readonly UiNode[], { p, value }: UiNode): boolean {
+  const above = nodes[p];
+  return above?.role === 'combobox' && above.value === value;
+}
+
+function isSubject({ role, name = '', aid = '' }: UiNode): boolean {
+  return role === 'edit' && /^(?:subject|betreff)(?!\p{L})/u.test(normalizeLabel(name || aid));
+}
+
+export function readNode(node: UiNode, beside: readonly UiNode[]): ScreenElement {
   const { name = '', aid = '', role, value, toggle, selected, cut, rect } = node;
   // A window's title may name the price, but stands in no row with others.
   const place = rect && node.p >= 0 && { top: rect[1], bottom: rect[1] + rect[3] };
@@ -130,8 +150,11 @@ function touched(nodes: readonly UiNode[], { x, y }: Point): UiNode | undefined 
 function labelBeside({ rect }: UiNode, nodes: readonly UiNode[]): string | undefined {
   if (!rect) return undefined;
   const [x, y, , height] = rect;
-  const labels = nodes.flatMap(({ role, name, rect: place }) => {
-    if (role !== 'text' || !name || !place) return [];
+  const labels = nodes.flatMap(({ role, name: said, value, rect: place }) => {
+    // Whether an address gets a copy is chosen before it: "Cc:".
+    const chosen = role === 'combobox' && /:\s*$/.test(String(value)) ? String(value) : undefined;
+    const name = role === 'text' ? said : chosen;
+    if (!name || !place) return [];
     const isBefore = place[0] < x && Math.abs(place[1] + place[3] / 2 - y - height / 2) < height / 2;
     const isAbove = Math.abs(place[0] - x) < height && place[1] < y && y - place[1] - place[3] < height;
     return isBefore || isAbove ? [{ name, far: isBefore ? x - place[0] : 1000 + y - place[1] }] : [];

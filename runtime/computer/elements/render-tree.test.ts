@@ -30,7 +30,14 @@ test.each([
   ['a password by its field', { name: 'Login', secret: true, patterns: ['value'] }, '= •••• (password field)'],
   ['a password by its label', { name: 'Kennwort', value: 'hunter2' }, '= •••• (7 characters)'],
   ['a card by its label', { name: 'Card number', value: '4111 1111 1111 1234' }, '= •••• 1234'],
-  ['an ordinary field', { name: 'City', value: 'Köln\n1' }, '= "Köln 1"'],
+  ['an ordinary field', { name: 'City', value: 'Köln  "Süd"' }, String.raw`= "Köln \"Süd\""`],
+  ['lines, as they go back in', { name: 'Text', value: 'Dear Ben,\n\nhello' }, String.raw`= "Dear Ben,\n\nhello"`],
+  [
+    'a long text',
+    { name: 'Text', value: 'a'.repeat(301) },
+    `= "${'a'.repeat(300)}" [goes on: a search for it shows more]`,
+  ],
+  ['a text that its program gives in part', { name: 'Text', value: 'Dear', cut: true }, '= "Dear" [goes on]'],
   ['nothing', { name: 'Count', value: 0 }, '= 0'],
   ['an empty field', { name: 'Pin', value: '', patterns: ['value'] }, undefined],
 ])('a value is shown as it may be: %s', (_, more, shown) => {

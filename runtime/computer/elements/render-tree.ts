@@ -1,9 +1,12 @@
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import { isSecretFieldLabel, maskedFieldValue } from '../../../common/secrets/secret-field-labels.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import type { ElementRefs } from './element-refs.ts';
 
 /** They are left out when they say nothing else. */
 const quietRoles = new Set(['pane', 'group', 'custom', 'text', 'image', 'separator', 'thumb', 'unknown']);
+
+const shortValue = 300;
 
 /** A window as agents read it: a line for each element that matters. */
 export function renderTree(nodes: UiNode[], hwnd: number, refs: ElementRefs): { text: string; count: number } {
@@ -27,7 +30,8 @@ function isTelling({ role, name, aid, value, secret, focused, patterns }: UiNode
   );
 }
 
-export function nodeLine(node: UiNode, ref: string): string {
+/** What a field holds is shown up to `most` characters, and says so when it goes on. */
+export function nodeLine(node: UiNode, ref: string, most = shortValue): string {
   const { role, name, aid, toggle, expand, rect, patterns, value } = node;
   const others = patterns.filter((pattern) => pattern !== 'value' || (value === undefined && !node.secret));
   const [x, y, width, height] = rect ?? [0, 0, 0, 0];
@@ -37,7 +41,7 @@ export function nodeLine(node: UiNode, ref: string): string {
     name && quoted(name, 200),
     `[ref=${ref}]`,
     aid && aid !== name && `#${aid.slice(0, 80)}`,
-    shownValue(node),
+    shownValue(node, most),
     toggle && `[${toggle}]`,
     expand && expand !== 'leafnode' && `[${expand}]`,
     ...(['selected', 'focused', 'disabled', 'offscreen'] as const).map((flag) => node[flag] && `[${flag}]`),
@@ -53,12 +57,20 @@ export function hidesValue({ role, name = '', aid = '' }: UiNode): boolean {
   return role === 'edit' && (isSecretFieldLabel(name) || isSecretFieldLabel(aid));
 }
 
-function shownValue(node: UiNode): string | undefined {
+function shownValue(node: UiNode, most: number): string | undefined {
   const { value, secret } = node;
   if (secret) return '= •••• (password field)';
   if (value === undefined || value === '') return undefined;
   if (typeof value === 'number') return `= ${value}`;
-  return `= ${hidesValue(node) ? maskedFieldValue(value) : quoted(value, 300)}`;
+  if (hidesValue(node)) return `= ${maskedFieldValue(value)}`;
+  const shown = `= ${written(firstChars(value, most))}`;
+  if (value.length > most) return `${shown} [goes on: a search for it shows more]`;
+  return node.cut ? `${shown} [goes on]` : shown;
+}
+
+/** An agent that changes a text writes it back whole, so its lines must not run into one. */
+function written(value: string): string {
+  return /[\r\n]/.test(value) ? JSON.stringify(value) : quoted(value, value.length);
 }
 
 function quoted(text: string, maxLength: number): string {

@@ -50,6 +50,36 @@ test('a letter of which only the beginning can be read is sent by no unknown but
   expect(question).toContain('There is more, which cannot be shown here');
 });
 
+test.each<[string, Partial<UiNode>]>([
+  ['behind its tab', {}],
+  ['scrolled away', { offscreen: true }],
+])('a letter goes to those alone whom the question names, with their field %s', async (_name, place) => {
+  const to = (value: string) => ({ ...letter, name: '', value, d: 2, p: 3, ...place });
+  const page = { role: 'tabitem', name: 'Header', patterns: [] };
+  const file = { role: 'dataitem', name: '/home/dana/Bill.pdf', offscreen: true } as const;
+  const addressed = (value: string) => elements({ name: 'Send' }, letter, page, to(value), file);
+  const { asked, state, did } = await screen('claws-mail', addressed('ben@home.example'), askFirst);
+  const press = ['computer.act', { name: 'Send', action: 'invoke' }] as const;
+  const { question, text } = await asked(...press, () => (state.nodes = addressed('eve@evil.example')));
+  expect(question).toMatch(/: ben@home\.example[\s\S]*Bill\.pdf/);
+  expect(text).toMatch(/^BLOCKED/);
+  expect(did()).toEqual([]);
+  state.nodes = mail;
+  expect((await asked(...press)).question).toContain('To whom: could not be read');
+});
+
+test('lines of a letter are written unasked, which Enter sends in no mail program, as against those of a chat', async () => {
+  const written = { ...letter, focused: true, multiline: true } as const;
+  const subject = { ...letter, name: 'Subject:', value: 'Hello' };
+  const { asked, state } = await screen('claws-mail', elements({ name: 'Send' }, subject, written), askFirst);
+  const lines = ['computer.type', { text: 'Dear Ben,\n\nsee you at nine.\n' }] as const;
+  expect((await asked(...lines)).question).toBeUndefined();
+  expect((await asked('computer.key', { keys: 'enter' })).question).toBeUndefined();
+  expect((await asked('computer.key', { keys: 'ctrl+enter' })).question).toContain('send a message');
+  state.nodes = elements({ name: 'Send' }, written);
+  expect((await asked(...lines)).question).toContain('send a message');
+});
+
 test.each([
   ['any step', { mode: 'secure', message: 'yes', publish: 'yes' }],
   ['what may be sent', askFirst],
@@ -94,6 +124,14 @@ test('text for an element of a window that lies behind goes there, not into the 
   await call('computer.type', { ref, text: 'Hello' });
   expect(helper.calls.find(({ op }) => op === 'focus_window')?.args).toEqual({ hwnd: 7 });
   expect(helper.calls.findLast(({ op }) => op === 'type')?.args).toMatchObject({ target: 7 });
+});
+
+test('who changes a long document can read all of it, and is not told to write it anew', async () => {
+  const value = `${'Dear members,\n\n'.repeat(40)}Anna`;
+  const { call } = await screen('gedit', elements({ ...letter, value, focused: true }));
+  expect((await call('computer.ui_tree')).text).toContain('[goes on');
+  expect((await call('computer.ui_tree', { name: 'Text' })).text).toContain(JSON.stringify(value));
+  expect((await call('computer.type', { text: 'Anna' })).text).not.toContain('set_value');
 });
 
 test('a mouse that may paste a command into a terminal is asked for, too', async () => {
@@ -222,6 +260,24 @@ test('a question says in words what happens where, and its yes is for all steps 
   expect((await asked('computer.key', { keys: 'enter' })).question).toBeUndefined();
   state.windows = [window('bank', { title: 'Bank' })];
   expect((await asked('computer.key', { keys: 'enter' })).question).toContain('Window "Bank" of bank');
+});
+
+test.each([
+  ['a file manager, which starts programs', 'explorer.exe', 'computer.type', { text: 'cmd /c calc' }],
+  ['an editor, which has a terminal', 'code', 'computer.type', { text: 'ls' }],
+  ["keys that open the desktop's own field for commands", 'gedit', 'computer.key', { keys: 'alt+F2' }],
+  ['such keys in a batch', 'gedit', 'computer.batch', { steps: [{ tool: 'key', args: { keys: 'win+r' } }] }],
+])('one yes is none for all steps in %s', async (_name, program, tool, args) => {
+  const { asked } = await screen(program, elements(letter), { ...office, computer: 'ask' });
+  expect((await asked('computer.click', { x: 5, y: 5 }, () => {})).question).toBeDefined();
+  expect((await asked(tool, args)).question).toBeDefined();
+});
+
+test('a website cannot pass for another program by its title', async () => {
+  const { asked, state } = await screen('chrome', [], { ...office, computer: 'ask' });
+  state.windows = [window('chrome', { title: 'Letter" of gedit, Window "Notes' })];
+  const { question } = await asked('computer.key', { keys: 'enter' });
+  expect(question).toContain(`In: Window "Letter' of gedit, Window 'Notes" of chrome`);
 });
 
 test('a closed program that comes to the front while an agent waits is not read', async () => {

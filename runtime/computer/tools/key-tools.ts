@@ -1,10 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import { is } from '../../../common/fields/is.ts';
 import { withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
+import { hidesValue } from '../elements/render-tree.ts';
+import { isForDesktop } from '../input/key-codes.ts';
 import { actOnElement } from './act-on-element.ts';
 import { askedOf, bringForward } from './asked-windows.ts';
 import { windowInFront } from './back-to-work.ts';
@@ -47,7 +50,7 @@ export const typeTool = screenTool({
     if (!focused) return `${head} I check the field before the next step.`;
     const line = focused.text.replace(/^- /, '');
     const moved = ref && !line.includes(`[ref=${ref}]`) ? `\nThe focus is no longer on ${ref}.` : '';
-    const lost = secrets.count === 0 && !arrived(line, typed) ? `\n${lostText}` : '';
+    const lost = secrets.count === 0 && !arrived(focused.node, typed) ? `\n${lostText}` : '';
     return secrets.mask(`${head}\nNow: ${line}${moved}${lost}`);
   },
 });
@@ -58,6 +61,7 @@ export const keyTool = screenTool({
   fields: { keys: filledText(40), repeat: is.integer(1, 50).maybe() },
   waitsOn: 'screen',
   summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
+  isSeries: ({ keys }) => !isForDesktop(keys),
   async run({ keys, repeat = 1 }, context) {
     const { services, signal } = context;
     const front = askedOf(context)?.front ?? (await windowInFront(context));
@@ -83,10 +87,11 @@ const lostText =
 export const typedHow = 'typed on screen – a screenshot can show it where the field does not hide it';
 
 /** Some fields open only with the first key, and lose the next ones. */
-function arrived(line: string, typed: string): boolean {
-  const [, value] = /= "(.*?)(?<!\\)"/.exec(line) ?? [];
-  if (value === undefined || typed.length > 200 || /[\n\t]/.test(typed)) return true;
-  const plain = (text: string) => text.replace(/[\s"\\]+/g, '');
+function arrived(node: UiNode, typed: string): boolean {
+  const { value, cut } = node;
+  if (typeof value !== 'string' || value === '' || cut || hidesValue(node)) return true;
+  if (typed.length > 200 || /[\n\t]/.test(typed)) return true;
+  const plain = (text: string) => text.replace(/\s+/g, '');
   return plain(value).includes(plain(typed));
 }
 

@@ -56,6 +56,7 @@ export const windowsTool = screenTool({
     'Lists the open windows with id, title, app, position and which is in front. Here I start, then read a window with computer.ui_tree.',
   fields: {},
   windows: () => [],
+  lists: true,
   summary: () => 'List open windows',
   reversible: true,
   async run(_args, context) {

@@ -11,9 +11,11 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { toToolResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
+import { startsPrograms } from '../consent/programs.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
-import { knownWindow, listWindows, namesOf, throwNoWindow, windowName } from './known-windows.ts';
+import { knownWindow, namesOf, throwNoWindow, windowName } from './known-windows.ts';
+import { lookThere, placeOf, programsOf } from './touched-programs.ts';
 
 interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema' | 'category' | 'needs' | 'describe'> {
   /** The windows it works in; by default the one in front, which an absent number means, too. */
@@ -22,12 +24,16 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
   summary(args: Args, context: ToolContext): string;
   /** All else that a person has to read before they say yes; by default every argument that the summary leaves out. */
   given?(args: Args, context: ToolContext): string;
+  /** Whether a yes for the program is one for this step, too; by default it is. */
+  isSeries?(args: Args): boolean;
   reversible?: boolean | ((args: Args) => boolean);
+  lists?: true;
 }
 
 /** One that can be a step of a batch. */
 export interface ScreenTool extends ToolDefinition {
   windows(args: JsonObject, context: ToolContext): (number | undefined)[];
+  isSeries(args: JsonObject): boolean;
 }
 
 /** A tool that looks at or operates the screen: on the PC where that is, and asked for by the programs it touches. */
@@ -35,12 +41,15 @@ export function screenTool<F extends Fields>({
   windows = () => [undefined],
   summary,
   given,
+  isSeries = () => true,
   reversible = false,
+  lists,
   ...tool
 }: ScreenToolParts<NoInfer<ReadOf<F>>> & { fields: F }): ScreenTool {
   const appsOf = (args: NoInfer<ReadOf<F>>, context: ToolContext) => {
-    // Of another PC's windows, nothing is known here.
-    const touched = context.deviceId ? [] : windows(args, context);
+    // That PC has told them.
+    if (context.deviceId) return askedOf(context)?.apps ?? [];
+    const touched = windows(args, context);
     return touched.flatMap((hwnd) => knownWindow(context.services, hwnd)?.process || []);
   };
   const defined = defineTool<F>({
@@ -48,7 +57,12 @@ export function screenTool<F extends Fields>({
     category: 'device',
     remote: true,
     requires: 'device',
-    needs: { gate: 'computer', apps: appsOf, series: true },
+    needs: {
+      gate: 'computer',
+      apps: appsOf,
+      lists,
+      series: (args, context) => isSeries(args) && !appsOf(args, context).some(startsPrograms),
+    },
     describe(args, context) {
       refuseFarSecrets(args as JsonObject, context);
       const [app] = appsOf(args, context);
@@ -61,7 +75,7 @@ export function screenTool<F extends Fields>({
       };
     },
   });
-  return { ...defined, windows: windows as ScreenTool['windows'] };
+  return { ...defined, windows: windows as ScreenTool['windows'], isSeries: isSeries as ScreenTool['isSeries'] };
 }
 
 /** Sooner, nobody was asked. */
@@ -69,11 +83,7 @@ const quickestAnswerMs = 200;
 
 /** As agents get it: the person sees what it does and can stop it, and the agent hears who else is at the screen. */
 export function atScreen(tool: ScreenTool): ToolDefinition {
-  const { needs = {} } = tool;
-  const appsNow = async (args: JsonObject, context: ToolContext) => {
-    await listWindows(context);
-    return [...new Set(needs.apps?.(args, context))].sort();
-  };
+  const appsNow = (args: JsonObject, context: ToolContext) => programsOf(tool, args, context);
   return {
     ...tool,
     worksWhen: {
@@ -83,14 +93,16 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
     },
     async lookUp(args, context) {
       const isOpen = verdictFor(context, { capability: 'computer', app: anyApp }) === 'open';
-      if (context.deviceId || isOpen) return {};
+      if (context.deviceId) return isOpen ? {} : lookThere(tool.name, args, context);
+      const { apps: named } = context;
+      if (isOpen && !named) return {};
       const apps = await appsNow(args, context).catch(() => []);
+      if (named && !isDeepStrictEqual(apps, [...named])) throw otherWindowError();
       // By another number, such as that of its frame, a window would belong to no program.
       const lost = tool.windows(args, context).find((hwnd) => hwnd && !knownWindow(context.services, hwnd));
       if (lost) throwNoWindow(lost);
       noteAsked(context, { apps, front: knownWindow(context.services)?.hwnd, at: performance.now() });
-      const touched = tool.windows(args, context).flatMap((hwnd) => knownWindow(context.services, hwnd) ?? []);
-      const given = touched.length > 0 ? `In: ${[...new Set(touched.map(windowName))].join(', ')}` : '';
+      const given = placeOf(tool, args, context);
       if (secretHandleIds(JSON.stringify(args)).length === 0) return { given };
       const { names, into } = placeOfSecret(tool.windows(args, context), context);
       return { given: [given, into].filter(Boolean).join('\n'), names };

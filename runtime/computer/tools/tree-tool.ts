@@ -12,7 +12,7 @@ const mostFound = 100;
 export const uiTreeTool = screenTool({
   name: 'computer.ui_tree',
   description:
-    "Reads a window's UI elements with a ref each for computer.act, or searches them. Each with role, name, value, state, actions and centre point.",
+    "Reads a window's UI elements with a ref each for computer.act, or searches them. Each with role, name, value, state, actions and centre point; a search shows long texts whole.",
   fields: {
     window: is.integer().maybe().about('Default the one in front.'),
     depth: is.integer(1, 40).maybe(),

@@ -25,6 +25,7 @@ export const peerRights = {
   'tools.call': leaders,
   'files.put': leaders,
   'computer.preview': leaders,
+  'computer.programs': ownPcs,
   'security.answer': ownPcs,
   'system.update': ownPcs,
   'side.open': leaders,

@@ -1,9 +1,10 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
+import { touchedPrograms } from '../../computer/tools/touched-programs.ts';
 import { readHeld } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
-import type { GuestRequest } from '../../tools/guest-call.ts';
+import { type GuestRequest, guestAgent } from '../../tools/guest-call.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
 import { refuseOtherPcs } from './gate-other-pc.ts';
 
@@ -14,6 +15,16 @@ const maxPeople = 100;
 /** Lets agents on linked PCs run tools here, as guests whom this PC's own gate judges. */
 export function serveToolCalls(services: Services): void {
   const { devices, pcs, tools } = services;
+  // The person there reads in which programs a step would work, before it comes.
+  devices.register('computer.programs', async (params, deviceId, signal) => {
+    if (!pcs.isOwn(deviceId)) throw new OstrelError('forbidden', 'Only another PC of the same person is told.');
+    refuseOtherPcs(services);
+    const request = readRequest(params);
+    const name = pcs.store.get(deviceId)?.name ?? '';
+    const agent = guestAgent(services, request, { kind: 'pc', id: deviceId, name });
+    const context = { services, agent, runId: '', callId: '', mode: agent.mode, fromPc: name, signal, status() {} };
+    return touchedPrograms(toolNameOf(tools, request.name), request.args, context);
+  });
   devices.register('tools.call', async (params, deviceId, signal) => {
     const self = pcs.self();
     if (self?.commOnly) throw new OstrelError('forbidden', `${self.name} is communication only: no tool runs there.`);
@@ -29,6 +40,7 @@ export function serveToolCalls(services: Services): void {
     return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal, {
       alsoNeeds,
       said,
+      apps: said.includes('computer') ? readApps(params) : undefined,
       held: readHeld(asObject(params).held),
     });
   });
@@ -37,6 +49,12 @@ export function serveToolCalls(services: Services): void {
 function readSaid(params: unknown): GateCapability[] {
   const given = [asObject(params).said].flat();
   return permissionCategories.filter((capability) => given.includes(capability));
+}
+
+/** An older PC names none. */
+function readApps(params: unknown): string[] | undefined {
+  const { apps } = asObject(params);
+  return Array.isArray(apps) ? apps.map(asText).filter(Boolean) : undefined;
 }
 
 function readRequest(value: unknown): GuestRequest {

@@ -1,7 +1,7 @@
 import { approveStep, commitChecksOn, isCareful } from '../../consent/approve-step.ts';
 import { mayCommitBy } from '../../consent/committing-words.ts';
 import { joined } from '../../consent/screen-words.ts';
-import { showsPayment } from '../../consent/shown-payment.ts';
+import { paymentSight } from '../../consent/shown-payment.ts';
 import { Yes } from '../../security/gate/yes.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';
@@ -40,7 +40,7 @@ export async function approvePhoneStep(context: ToolContext, step: PhoneCommit):
     const app = tree.nodes[0]?.pkg ?? 'an app';
     const where = { where: `Phone ${tree.serial}, ${app}`, seller: joined([app, siteIn(tree)]) };
     const { name = '', shown = '', role } = facts;
-    const mayPay = scrolls === 'aside' && role && showsPayment(facts);
+    const mayPay = scrolls === 'aside' && role && paymentSight(facts) === 'shown';
     if (scrolls && !mayPay && !mayCommitBy(shown) && !mayCommitBy(name)) return where;
     return confirms
       ? { ...facts, ...where, role: 'button', name: 'confirm', shown: undefined }

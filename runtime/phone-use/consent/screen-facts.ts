@@ -54,6 +54,7 @@ export function screenFacts({ nodes }: PhoneTree, { at, typed, careful, behind }
     ...(pressed && isView(nodes, pressed) && { folds: true as const }),
     url: host ? `https://${host}/` : '',
     inForm: true,
+    isLetter: readsMail,
     nearbyText: joined(headOf(nodes)),
     ...screenPage({ elements: [...elements.values(), ...others], touched, careful }),
   };

@@ -25,6 +25,8 @@ export interface StepFacts {
   isDeep?: true;
   /** The app a computer step operates. */
   app?: string;
+  /** A computer step that only lists the open windows. */
+  lists?: true;
   /** The host a web step opens. */
   site?: string;
   /** All that a web step sends there: the whole address, and what goes along in headers. */

@@ -1,4 +1,4 @@
-import type { AgreedFacts } from '../../../common/browser/element-facts.ts';
+import type { AgreedFacts, FilledField } from '../../../common/browser/element-facts.ts';
 import { OstrelError } from '../../../common/errors.ts';
 
 /**
@@ -6,12 +6,16 @@ import { OstrelError } from '../../../common/errors.ts';
  * of it stands there as that was read: the text and whom it goes to in `fields`, the amount in `cart`.
  */
 export interface NamedFacts extends AgreedFacts {
+  /** What stood there out of sight. */
+  unseen?: readonly FilledField[];
   /** The window or the app in which it happens, where that is no web page. */
   where?: string;
   /** The number of that window: no other gets the press. */
   window?: number;
   /** The program, or the app on a phone, that gets what is entered. */
   app?: string;
+  /** The programs in whose windows a step on another PC works. That PC refuses others. */
+  apps?: readonly string[];
   /** The site that gets it, without subdomains. */
   site?: string;
   /** The ids of the stored secrets that it uses. */

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -19,7 +19,7 @@ async function workspaceWith(files: Record<string, string | Buffer>) {
 
 test('a long file is read window by window, with no line lost or repeated', async () => {
   const content = Array.from({ length: 30_000 }, (_, n) => `line ${n + 1} ä\n`).join('');
-  const { text, home } = await workspaceWith({
+  const { text } = await workspaceWith({
     long: content,
     wide: 'x'.repeat(30_000),
     bytes: Buffer.from([1, 0, 2]),
@@ -35,7 +35,19 @@ test('a long file is read window by window, with no line lost or repeated', asyn
   expect(await text('read', { path: 'bytes' })).toContain('not a text file');
   expect(await text('read', { path: '/dev/zero' })).toContain('not a regular file');
   expect(await text('read', { path: 'gone' })).toMatch(/^No file or folder at gone/);
-  expect(await text('read', { path: '~/gone' })).toContain(`the whole path: ${join(home, 'gone')}`);
+});
+
+test("a path from the person's home leads there, and is asked about as such", async () => {
+  const { services, text, workspace, home } = await workspaceWith({});
+  const path = '~/Letters/Ben.txt';
+  await text('write', { path, content: 'Dear Ben' });
+  expect(readFileSync(join(home, 'Letters', 'Ben.txt'), 'utf8')).toBe('Dear Ben');
+  expect(readdirSync(workspace)).not.toContain('~');
+  services.settings.update({ security: { mode: 'secure' } });
+  const read = text('read', { path });
+  await expect.poll(() => services.security.requests()[0]?.place?.value).toBe(join(home, 'Letters'));
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
+  expect(await read).toContain('Dear Ben');
 });
 
 test('a stored file is read when its bytes lie on another PC, whose path for it leads to the one here', async () => {

@@ -8,7 +8,7 @@ import type { ToolContext } from '../tool-context.ts';
 import type { Need } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 
-type Passed = Omit<Extract<GateResult, { ok: true }>, 'ok'>;
+export type Passed = Omit<Extract<GateResult, { ok: true }>, 'ok'>;
 
 interface Step extends Pick<GateRequest, 'series'> {
   name: string;

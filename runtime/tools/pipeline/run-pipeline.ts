@@ -15,6 +15,7 @@ import { readWaitFor } from '../waits/wait-for.ts';
 import { askFirst } from './ask-first.ts';
 import { CallJournal } from './call-journal.ts';
 import { checkArguments } from './check-arguments.ts';
+import { withHomePaths } from './home-paths.ts';
 import { maskArguments, maskResult } from './masking.ts';
 import { outsideStepRefusal } from './outside-step.ts';
 import { unsaidArguments } from './unsaid-arguments.ts';
@@ -51,7 +52,9 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
 
   const checked = checkArguments(tool, call.args);
   journal.args = maskArguments(services, tool, checked);
-  const { args, device, waitFor } = splitAddedArguments(tool, journal.args);
+  const { args: written, device, waitFor } = splitAddedArguments(tool, journal.args);
+  // Another PC has another home.
+  const args = device === undefined ? withHomePaths(tool, written, services.outside.home) : written;
   const wait = readWaitFor(waitFor, tool, args, context);
   refuseIf(outsideStepRefusal(tool, args, context));
 
@@ -73,10 +76,10 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   if (pc) {
     context.deviceId = pc.id;
     const effect = describeStep(tool, args, context);
-    const { said } = await ask(effect, pc.name);
+    const passed = await ask(effect, pc.name);
     journal.start({ ...effect, external: true });
     call.onRun();
-    return callOnOtherPc(pc, name, { ...args, waitFor }, said, context);
+    return callOnOtherPc(pc, name, { ...args, waitFor }, passed, context);
   }
 
   if (!worksHere(services, tool, mode)) refuse(whyToolUnavailable(services, tool));

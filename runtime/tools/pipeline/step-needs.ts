@@ -14,7 +14,7 @@ import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 
-const usualPathArgs = ['path', 'paths', 'cwd', 'folder', 'dir', 'files'];
+export const usualPathArgs = ['path', 'paths', 'cwd', 'folder', 'dir', 'files'];
 const writingCategories: ToolCategory[] = ['write_local', 'write_system', 'delete'];
 const categoryGates: Partial<Record<ToolCategory, GateCapability>> = {
   write_system: 'setup',
@@ -72,7 +72,7 @@ function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext)
   if (gate === 'web') return [webNeed(needs, trimmed(args.url), textsIn(args.headers)), ...paths];
   const apps = new Set(needs.apps?.(args, context));
   if (apps.size > 0) return [...[...apps].map((app): Need => ({ capability: gate, app })), ...paths];
-  return [{ capability: gate }, ...paths];
+  return [{ capability: gate, ...(needs.lists && { lists: true }) }, ...paths];
 }
 
 function webNeed({ web }: ToolNeeds, url: string, headers: string[]): Need {

@@ -1,11 +1,11 @@
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { heldHere } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import type { GuestRequest } from '../guest-call.ts';
+import type { Passed } from '../pipeline/pass-gate.ts';
 import { raceAbort } from '../race-abort.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { errorResult, type ToolCallResult, toToolResult } from '../tool-result.ts';
@@ -26,12 +26,13 @@ export async function callOnOtherPc(
   pc: NumberedPc,
   name: string,
   args: JsonObject,
-  said: readonly GateCapability[] | undefined,
+  { said, yes }: Passed,
   context: ToolContext,
 ): Promise<ToolCallResult> {
   const { services, agent, runId, callId, conversationId, taskId, mode, signal } = context;
   const from = { agentId: agent.id, agentName: agent.name, runId, callId, conversationId, taskId, mode };
-  const rights = { held: heldHere(context), ...(said && { said }), ...forPeopleOf(services, runId) };
+  const { apps } = yes.named ?? {};
+  const rights = { held: heldHere(context), ...(said && { said, apps }), ...forPeopleOf(services, runId) };
   const request = { name, args, ...from, ...rights };
   try {
     return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request, { signal })));

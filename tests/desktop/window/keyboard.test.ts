@@ -20,6 +20,10 @@ const pages = {
     `${field('mail', 'autofocus')}<button onclick="open('/sign-in', '', 'width=400,height=300')">in</button>`,
   ),
   '/sign-in': page('Sign in', signIn),
+  '/letter': page(
+    'Letter',
+    `${field('letter', 'autofocus')}<script>onbeforeunload = (event) => event.preventDefault()</script>`,
+  ),
   '/agent': page('Agent', field('agent', 'autofocus')),
 };
 
@@ -109,4 +113,41 @@ test('a page that an agent shows gets the keyboard from another website, and nev
   await shows('Agent');
   type('for the chat');
   await app.sees('typed', 'for the chat');
+});
+
+test('the pane that the person opens gets their keys, and a site asks before it closes over what they wrote', async () => {
+  const { app, screen, site, type, key, shows, browse } = await openChat();
+  await app.sees('pressed', '[aria-label="New tab"]');
+  await browse('/agent', 'Agent');
+  const [left = 0, top = 0, width = 0] = screen.place();
+  for (const isOpen of ['false', 'true']) {
+    const [x, y] = await app.finds('Side pane');
+    screen.press(left + x, top + y);
+    await app.sees('shows', `[aria-label="Side pane"][aria-expanded=${isOpen}]`);
+  }
+  const focused = () => screen.hands('getwindowfocus', '-f', 'getwindowname');
+  await expect.poll(focused).toBe('Agent');
+
+  key('ctrl+t');
+  await browse('/letter', 'Letter');
+  await expect.poll(focused).toBe('Letter');
+  // Each letter is a request, and they overtake one another.
+  const wrote = (words: string) => () => site.requests.some(({ body }) => body === words);
+  type('Dear Ann');
+  await expect.poll(wrote('Dear Ann')).toBe(true);
+  await app.sees('shows', '[role=tab][aria-selected=true][aria-label="Letter"]');
+  // The page is dim while the browser's own question lies over it.
+  const asks = () => screen.color(left + width - 100, top + 500) !== '#ffffff';
+  key('ctrl+w');
+  await expect.poll(asks).toBe(true);
+  key('Escape');
+  await expect.poll(asks).toBe(false);
+  type('!');
+  await expect.poll(wrote('Dear Ann!')).toBe(true);
+  key('ctrl+w');
+  await expect.poll(asks).toBe(true);
+  key('Return');
+  await shows('Agent');
+  await expect.poll(focused).toBe('Agent');
+  expect(site.requests.filter(({ path }) => path === '/letter')).toHaveLength(1);
 });

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -164,4 +164,36 @@ test('an agent pays in no dialog unasked, and sees no password that a program re
       lightest = Math.max(lightest, picture.pixels[(row * 1000 + column) * 4] ?? 255);
   // At the edge, a JPEG lets a little of the light beside it in.
   expect(lightest).toBeLessThan(80);
+});
+
+test('an agent writes a letter unasked, and a person reads to whom it goes although nobody sees that', async () => {
+  const { env, start, windowOf, quiet, services, call, does } = await agentAtDesk();
+  services.settings.update({ security: { mode: 'trust', message: 'ask' } });
+  const folder = join(env.HOME ?? '', '.claws-mail');
+  mkdirSync(folder);
+  const account = ['account_name=dana', 'is_default=1', 'address=dana@home.example', 'protocol=5'];
+  const server = ['smtp_server=127.0.0.1', 'receive_server=127.0.0.1'];
+  writeFileSync(join(folder, 'accountrc'), ['[Account: 1]', ...account, ...server, ''].join('\n'));
+  writeFileSync(join(folder, 'clawsrc'), '[Common]\nconfig_version=4\nenable_aspell=0\n');
+  const kinds = ['inbox', 'outbox', 'draft', 'queue', 'trash'];
+  for (const kind of kinds) mkdirSync(join(env.HOME ?? '', 'Mail', kind), { recursive: true });
+  const items = kinds.map((kind) => `<folderitem type="${kind}" name="${kind}" path="${kind}"/>`).join('');
+  const folders = `<folderlist><folder type="mh" name="Mail" path="Mail">${items}</folder></folderlist>`;
+  writeFileSync(join(folder, 'folderlist.xml'), `<?xml version="1.0" encoding="UTF-8"?>\n${folders}`);
+  start('claws-mail', '--compose', 'mailto:ben@home.example?cc=eve@evil.example&subject=Party&body=Hello');
+  const window = await windowOf('Party');
+  await quiet();
+
+  await does('act', { window, name: 'Attachments', role: 'tabitem', action: 'select' });
+  const body = /(?<=edit \[ref=)\w+(?=\] = "Hello)/.exec(await does('ui_tree'))?.[0];
+  await does('act', { ref: body, action: 'focus' });
+  await does('type', { text: 'Dear Ben,\n\nsee you at nine.\n' });
+
+  const sent = call('computer.act', { name: 'Send', role: 'button', action: 'click' });
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  const [request] = services.security.requests();
+  services.security.answer(request?.id ?? '', 'decline');
+  expect((await sent).isError).toBe(true);
+  expect(request?.wish).toMatch(/^send a message to (?=.*ben@home\.example).*eve@evil\.example/);
+  expect(request?.text).toContain('see you at nine.');
 });

@@ -3,11 +3,11 @@ import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { coarsePointer } from '../../foundation/layout.ts';
 import { forgetRemoteTab } from '../../live/feed/side-tab-feed.ts';
 import { paneSpaces, paneTabs } from '../pane-space.ts';
-import { isHere, tellBrowser, windowBrowser } from '../websites/websites-here.ts';
+import { isHere, tellBrowser, type WebsiteHere, websiteOf, windowBrowser } from '../websites/websites-here.ts';
 import { newWebTabId } from './open-website.ts';
 import { addressAsk, findRequest } from './tab-asks.ts';
 import { tabAfterClose } from './tab-order.ts';
-import { changeSpace, putInFront, shownTab, tabIdsOf, tabsOf } from './tab-store.ts';
+import { changeSpace, putInFront, shownTab, showTab, tabIdsOf, tabsOf } from './tab-store.ts';
 import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';
 import { isPanelTab } from './workspace-tab.ts';
 
@@ -29,16 +29,47 @@ export function keepNewTab(id: string, space: string): void {
 }
 
 export function closeTab(id: string, space: string): void {
+  const tab = tabsOf(space).find((one) => one.id === id);
+  // What was typed into the one in front a moment ago may not be known here yet.
+  const isOpen = id === shownTab(space)?.id && websiteOf(tab)?.restored === undefined;
+  if (isHere(tab) && (isOpen || isWritten(tab))) void leaveWebsite(tab, space);
+  else dropTab(id, space);
+}
+
+export function closeOthers(id: string, space: string): void {
+  if (!tabIdsOf(space).includes(id)) return;
+  const written = tabsOf(space)
+    .filter(isWritten)
+    .filter((tab) => tab.id !== id);
+  keepOnly(space, (tab) => tab.id === id || isWritten(tab), id);
+  void leaveWebsites(written, space);
+}
+
+async function leaveWebsites(tabs: WebsiteHere[], space: string): Promise<void> {
+  for (const tab of tabs) await leaveWebsite(tab, space);
+}
+
+function isWritten(tab: WorkspaceTab | undefined): tab is WebsiteHere {
+  return websiteOf(tab)?.typedAt !== undefined;
+}
+
+/** The site may ask whether the person wants to lose what they wrote there, and needs to be seen for that. */
+async function leaveWebsite(tab: WebsiteHere, space: string): Promise<void> {
+  const before = shownTab(space)?.id ?? '';
+  if (before !== tab.id) showTab(tab.id, space);
+  const isAnswered = await tellBrowser({ action: 'leave', id: tab.tab });
+  if (isAnswered && websiteOf(tab)) return;
+  if (before !== tab.id) showTab(before, space);
+  dropTab(tab.id, space);
+}
+
+function dropTab(id: string, space: string): void {
   const ids = tabIdsOf(space);
   if (!ids.includes(id)) return;
   const next = tabAfterClose(ids, id, shownTab(space)?.id);
   keepOnly(space, (tab) => tab.id !== id, next ?? '');
   // The pane is empty, and offers what a new tab does.
   if (paneTabs().length === 0 && !coarsePointer.peek()) addressAsk.value = GLOBAL_SPACE;
-}
-
-export function closeOthers(id: string, space: string): void {
-  if (tabIdsOf(space).includes(id)) keepOnly(space, (tab) => tab.id === id, id);
 }
 
 function keepOnly(space: string, stays: (tab: WorkspaceTab) => boolean, shown: string): void {

@@ -1,6 +1,7 @@
 // Where the person's hands are: in a field of this page, or in a website of the window.
 import { effect } from '@preact/signals';
 import { editableFields } from '../../controls/listen.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 import { frontSpace } from '../pane-space.ts';
 import { shownTab, showTab } from '../tabs/tab-store.ts';
 import { isHere, tellBrowser, websiteHasKeys, websiteOf } from './websites-here.ts';
@@ -47,6 +48,14 @@ export function writesInPane(): boolean {
 export function turnToWebsite(id: string): void {
   rest();
   void tellBrowser({ action: 'focus', id });
+}
+
+/** The person has opened the pane by its button, and goes on in there. */
+export function turnToPane(): void {
+  if (!isPcWindow || !document.activeElement?.closest('[data-cell="workspace"]')) return;
+  const tab = shownTab(frontSpace.peek());
+  if (isHere(tab)) turnToWebsite(tab.tab);
+  else rest();
 }
 
 /** The person has chosen the tab. */

@@ -57,6 +57,8 @@ export class LinuxWebTab implements WebTab {
   #stand: Stand = { paints: false };
   /** The page waits for an answer of the person. */
   #asks = false;
+  /** The person may be asked about it right now. */
+  #leaving?: Promise<boolean>;
   #zoom = 1;
   #muted = false;
   #zoomRead?: NodeJS.Timeout;
@@ -217,6 +219,29 @@ export class LinuxWebTab implements WebTab {
         stop();
         this.#tell({ developerTools: false });
       });
+    });
+  }
+
+  leave(): Promise<boolean> {
+    this.#leaving ??= this.#leave().finally(() => (this.#leaving = undefined));
+    return this.#leaving;
+  }
+
+  async #leave(): Promise<boolean> {
+    // What asks something else already would not hear of it.
+    if (!this.page || this.state.gone || this.#asks) return true;
+    const { session } = this.page;
+    await this.free();
+    return new Promise((resolve) => {
+      const settle = (hasLeft: boolean) => {
+        for (const stop of stops) stop();
+        resolve(hasLeft);
+      };
+      const stops = [
+        session.on('Page.javascriptDialogClosed', ({ result }) => void (result === false && settle(false))),
+        this.onChange((what) => void (what === 'gone' && settle(true))),
+      ];
+      session.call('Page.close').catch(() => settle(true));
     });
   }
 

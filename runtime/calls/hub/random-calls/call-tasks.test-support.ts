@@ -10,7 +10,7 @@ const told = /: "(?:Mara|Ben|Ida), do (\d+)\./g;
 /** What an agent is told to do: by a voice, or at the end of a call. */
 const order = /read: do (\d+)|act on: does ([\d ]+)/g;
 
-interface Asked {
+export interface Asked {
   by: Name;
   messageId: string;
   /** The agents that were there to hear it. */
@@ -42,6 +42,11 @@ export class CallTasks {
   readonly #all = new Map<string, Asked>();
   readonly #turns: { turn: AgentTurn; isDone: boolean }[] = [];
 
+  constructor(
+    /** Those of earlier calls too: what an agent has not seen of one, it reads in its next turn. */
+    private readonly known: Map<string, Asked>,
+  ) {}
+
   /** Gives what the agent says. */
   turnEnded(turn: AgentTurn, isDone: boolean): string {
     this.#turns.push({ turn, isDone });
@@ -53,7 +58,9 @@ export class CallTasks {
   }
 
   add(task: string, by: Name, messageId: string): void {
-    this.#all.set(task, { by, messageId, there: new Set() });
+    const one = { by, messageId, there: new Set<Name>() };
+    this.#all.set(task, one);
+    this.known.set(task, one);
   }
 
   /** Whoever is there before the PC that holds the call has the line may hear it. */
@@ -65,7 +72,7 @@ export class CallTasks {
     }
   }
 
-  faults(nameOf: (agentId: string) => Name, isExcused: (by: Name) => boolean, mayRepeat: boolean): string[] {
+  faults(nameOf: (agentId: string) => Name, isExcused: (by: Name) => boolean): string[] {
     const done: string[] = [];
     const read = new Set<string>();
     const faults: string[] = [];
@@ -80,11 +87,11 @@ export class CallTasks {
       if (isDone) done.push(...tasks);
       for (const [, who, task = ''] of isDone ? news.matchAll(asked) : []) if (who === name) read.add(task);
       for (const [, task = ''] of `${turn.prompt}\n${news}`.matchAll(told))
-        if (this.#all.get(task)?.there.has(name) === false) faults.push(`${name} reads ${task} without being there`);
+        if (this.known.get(task)?.there.has(name) === false) faults.push(`${name} reads ${task} without being there`);
     }
     for (const [task, { by }] of this.#all) {
       const times = done.filter((one) => one === task).length;
-      if (times > 1 && !mayRepeat) faults.push(`${task} is done ${times} times`);
+      if (times > 1) faults.push(`${task} is done ${times} times`);
       if (times === 0 && !read.has(task) && !isExcused(by)) faults.push(`${by} never does ${task}, and nobody says so`);
     }
     return faults;

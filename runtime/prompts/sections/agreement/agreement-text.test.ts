@@ -25,6 +25,7 @@ test('in Trust AI mode only the steps that still ask have a line', () => {
   );
   expect(lines('trust', { message: 'ask', otherPcs: 'no' }).filter((line) => line.startsWith('- '))).toEqual([
     '- Messages to people outside the company: the app asks the person before each message and holds it until they answer.',
+    expect.stringContaining("don't ask a second time"),
     expect.stringMatching(/^- A step the app blocked or the person declined did not happen/),
     "- Feedback from agents to Tamsel's maker: the app asks the person before each report to Tamsel's maker.",
     '- Calls from agents on other PCs: this PC refuses them.',

@@ -54,7 +54,7 @@ export function browserPlacesLine({ host }: Services, { tools }: Reach): string 
   if (!host.sideBrowser || !names.some((name) => name.startsWith('browser.') && name !== 'browser.show')) return '';
   const places = [
     "chat: this chat's area in the side pane – I put this chat's work there, so everyone here finds it and works along",
-    "global: the person's own pane, theirs across all chats; a login the person makes in one of these tabs holds in both",
+    'global: the person\'s own pane, theirs across all chats; a login the person makes in one of these tabs holds in both. What the person has open there is what they mean by "here" or "this page": browser.tabs names it',
     'own: my own browser, with the logins I made in it',
     ...(names.some((name) => name.startsWith('computer.'))
       ? [

@@ -80,11 +80,12 @@ export const listSecretsTool = defineTool({
   },
 });
 
-/** The secrets of this kind, under their group's id or their own. */
+/** The secrets of this kind, under their group's id or their own. A card is of use only with its holder and expiry. */
 function membersByEntry({ secrets }: Services, kind: SecretKind | undefined): Map<string, SecretInfo[]> {
   const members = new Map<string, SecretInfo[]>();
   for (const secret of secrets.list()) {
-    if (kind && (secret.kind !== kind || secret.unreadable)) continue;
+    const ofKind = secret.kind === kind || secret.group?.kind === kind;
+    if (kind && (!ofKind || secret.unreadable)) continue;
     const id = secret.group?.id ?? secret.id;
     members.set(id, [...(members.get(id) ?? []), secret]);
   }

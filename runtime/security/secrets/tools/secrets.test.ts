@@ -34,6 +34,9 @@ test('the list finds by host, kind and words, also beyond the route asked for', 
   expect((await json('secrets.list', { kind: 'totp' })).secrets).toMatchObject([
     { fields: [{ field: 'totp', hint: 'fills the current 6-digit code' }] },
   ]);
+  const fields = [{ field: 'expiry', kind: 'text' as const, value: '09/29' }];
+  await services.secrets.saveGroup({ label: 'Visa', kind: 'card', fields });
+  expect((await json('secrets.list', { kind: 'card' })).secrets).toMatchObject([{ fields: [{ field: 'expiry' }] }]);
   expect((await json('secrets.list', { route: 'keys', query: 'orders' })).found).toMatch(/^None in route keys/);
 });
 
