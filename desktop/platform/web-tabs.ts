@@ -137,7 +137,7 @@ export interface WebTab {
   stop(): void;
   /** Waits for its page, which a slow browser may take long to open. */
   opened(): Promise<unknown>;
-  /** Lets go of a page that hangs: it could not be left before. */
+  /** Lets go of a page that hangs or waits for a sign-in: it could not be left before. */
   free(): Promise<void>;
   /** Answers the server that asks; without a sign-in, it shows what it has for strangers. */
   signIn(given?: SignIn): void;

@@ -15,6 +15,7 @@ import type { SideTab } from './session/side-tab.ts';
 import type { SideWork } from './side-work.ts';
 import { tabFacts } from './tab-facts.ts';
 import { comeToRest, waitUntilLoaded } from './wait-until-loaded.ts';
+import { untilAnswered } from './waits/until-answered.ts';
 
 const loadMs = 15_000;
 const stillLoading = told`The page is still loading.`;
@@ -93,13 +94,8 @@ async function tabToLeave(request: SideRequest, { tabs, memory }: SideWork): Pro
 
 async function openHere({ tab }: OpenTab, url: string, prepare: Prepare, { guard }: SideWork): Promise<SideTab> {
   await prepare(tab);
-  // What has been written there may make the page ask whether to leave, and it answers nothing before.
-  let stop = () => {};
-  const asked = new Promise<object>((resolve) => {
-    stop = tab.onEvent(() => void (tab.dialog && resolve({})));
-  });
-  const answer = await Promise.race([tab.cdp.send('Page.navigate', { url }), asked]).finally(stop);
-  const failure = 'errorText' in answer && asText(answer.errorText);
+  const answer = await untilAnswered(tab, tab.cdp.send('Page.navigate', { url }));
+  const failure = asText(answer?.errorText);
   if (failure) throw new SideError(guard.takeHeld(tab) || `The page could not be loaded (${failure}).`);
   return tab;
 }

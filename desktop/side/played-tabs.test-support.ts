@@ -2,17 +2,26 @@ import type { SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { DocumentHold } from '../platform/chromium/document-hold.ts';
-import type { WebTab } from '../platform/web-tabs.ts';
+import type { WebTab, WebTabs } from '../platform/web-tabs.ts';
 import type { PersonTab, PersonTabs } from '../tabs/person-tabs.ts';
 import { SideCast } from './cast/side-cast.ts';
 import { realTabs } from './real-tabs.test-support.ts';
 import type { PointerReport } from './show-motion.ts';
 import { SideBrowser } from './side-browser.ts';
 
-/** The side browser over real pages, in tabs that the test keeps in the window's place. */
-export function playedTabs() {
+interface Pages {
+  open(): Promise<WebTab>;
+  hold: WebTabs['holdDocuments'];
+}
+
+function unseenPages(): Pages {
   const { open, browser } = realTabs();
   const hold = new DocumentHold(browser);
+  return { open, hold: (mayLoad) => hold.set(mayLoad) };
+}
+
+/** The side browser over real pages, in tabs that the test keeps in the window's place. */
+export function playedTabs({ open, hold }: Pages = unseenPages()) {
   const pages = new Map<string, { web: WebTab; space: string; by?: PersonTab['by'] }>();
   const pointers: PointerReport[] = [];
   let front: string | undefined;
@@ -44,7 +53,7 @@ export function playedTabs() {
   };
   const side = new SideBrowser({
     tabs: () => tabs,
-    hold: (mayLoad) => hold.set(mayLoad),
+    hold,
     pointer: (report) => void pointers.push(report),
     person: () => ({ kind: 'person', id: 'human', name: 'Dana' }),
   });

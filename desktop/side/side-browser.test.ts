@@ -107,7 +107,11 @@ test('an agent hears why a page does not load: it asks, or its server does', asy
   await ask({ action: 'act', steps: [{ action: 'press', key: 'Enter' }] });
   await expect.poll(() => ask({ action: 'text' })).toMatchObject({ text: expect.stringContaining('Next') });
 
-  (web as FakeWebTab).move({ signIn: { site: 'router.lan', realm: '', isSecure: false, again: false } });
+  const signIn = { site: 'router.lan', realm: '', isSecure: false, again: false };
+  const stop = web.onChange(() => {
+    stop();
+    (web as FakeWebTab).move({ signIn });
+  });
   const asked = await ask({ action: 'open', url: at('1', '/next'), newTab: false });
   expect(asked).toMatchObject({ ok: false, error: expect.stringContaining('router.lan asks for a name and password') });
   side.dispose();
@@ -185,7 +189,7 @@ test('of a closed site nothing is told or touched: not its tab, not what it left
   const web = { sites: ['127.0.0.1'] };
   const { id, web: page } = await show(at('1', '/forum'));
   // From the agent's first look on, the logs are kept.
-  await ask({ action: 'snapshot', tab: id });
+  await expect.poll(() => ask({ action: 'snapshot', tab: id })).toMatchObject({ ok: true });
   await page.load(at('2', '/account'));
   const closed = { ok: false, closedSite: '127.0.0.2' };
   expect(await ask({ action: 'open', url: at('1'), tab: id, newTab: false, web })).toMatchObject(closed);

@@ -13,6 +13,7 @@ import { ClosedSiteError, OpenTab } from './guard/open-tab.ts';
 import { SiteGuard } from './guard/site-guard.ts';
 import { closeTab, listTabs } from './list-tabs.ts';
 import { guardTab, openPage } from './open-page.ts';
+import { signInText } from './reading/dialog-error.ts';
 import type { PersonInput } from './session/person-input.ts';
 import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
@@ -133,6 +134,8 @@ export class SideBrowser {
     let tab = tabs.choose(request);
     OpenTab.requireSite(tab, request, memory);
     if (leaves) tab = await tabs.chooseToLeave(request);
+    const signIn = signInText(tab);
+    if (signIn) return { ok: false, tab: tab.id, error: signIn };
     await tab.cdp.ready();
     if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);
     const open = await OpenTab.enter(tab, request, memory);

@@ -7,6 +7,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { PersonTabs } from '../../tabs/person-tabs.ts';
 import type { SideTab } from '../session/side-tab.ts';
 import type { SideBrowser } from '../side-browser.ts';
+import { untilAnswered } from '../waits/until-answered.ts';
 import { type Navigation, readCommands, readNavigation, readTab, readView } from './read-cast-request.ts';
 import { TabCast } from './tab-cast.ts';
 
@@ -159,15 +160,6 @@ export class SideCast {
       if (entry) await untilAnswered(tab, cdp.send('Page.navigateToHistoryEntry', { entryId: entry.id }));
     }
   }
-}
-
-/** What the command itself makes the page ask is answered later. */
-async function untilAnswered(tab: SideTab, answer: Promise<JsonObject>): Promise<JsonObject | undefined> {
-  let stop = () => {};
-  const asked = new Promise<undefined>((resolve) => {
-    stop = tab.onEvent(() => void (tab.dialog && resolve(undefined)));
-  });
-  return Promise.race([answer, asked]).finally(stop);
 }
 
 function begins({ method, params: { type } }: InputCommand): boolean {

@@ -35,10 +35,11 @@ export class TabCast {
 
   /** Why the last picture is an old one. */
   get problem(): string | undefined {
-    if (this.#hangs) return hungText;
-    return (
-      this.tab.cdp.tab.state.signIn && 'This site asks for a name and password. Answer it in the window of its PC.'
-    );
+    // Until then, the page answers nothing either.
+    if (this.tab.cdp.tab.state.signIn) {
+      return 'This site asks for a name and password. Answer it in the window of its PC.';
+    }
+    return this.#hangs ? hungText : undefined;
   }
 
   get page(): JsonObject {

@@ -6,9 +6,10 @@ import { runStep } from '../../../desktop/side/acting/run-step.ts';
 import { newStepGroup } from '../../../desktop/side/acting/step-groups.ts';
 import { AgentMemory } from '../../../desktop/side/agent-memory.ts';
 import { OpenTab } from '../../../desktop/side/guard/open-tab.ts';
+import { playedTabs } from '../../../desktop/side/played-tabs.test-support.ts';
 import { takeSnapshot } from '../../../desktop/side/reading/take-snapshot.ts';
 import { SideTabSession } from '../../../desktop/side/session/side-tab-session.ts';
-import { standInSite } from '../../support/stand-in-site.ts';
+import { type SitePage, standInSite } from '../../support/stand-in-site.ts';
 import { playScreen } from './play-screen.ts';
 import { inPage, playWebsites } from './play-websites.ts';
 
@@ -68,3 +69,29 @@ test('an agent works in a website while the person writes in the app, and makes 
   await expect.poll(() => heard).toContain('click');
   expect(tab.personActive()).toBe(true);
 }, 120_000);
+
+test('only the server of the page itself asks for a sign-in, and an agent that goes there hears of it', async () => {
+  const screen = await playScreen();
+  const asks: SitePage = (response) =>
+    response
+      .writeHead(401, { 'www-authenticate': 'Basic realm="Home"' })
+      .end('<script>top.postMessage(1, "*")</script>');
+  const other = await standInSite({
+    '/fetches': '<script>fetch("/router").then(() => top.postMessage(1, "*"))</script>',
+    '/moves': '<script>location = "/router"</script>',
+    '/router': asks,
+  });
+  const frames = ['fetches', 'moves'].map((name) => `<iframe src="${new URL(name, other.url)}"></iframe>`);
+  const good = `<script>heard = 0; onmessage = () => heard++</script><h1>Good</h1>${frames.join('')}`;
+  const site = await standInSite({ '/': good, '/router': asks });
+  const { tabs } = await playWebsites(screen.display);
+  const { ask, show } = playedTabs({ open: async () => tabs.open(), hold: (mayLoad) => tabs.holdDocuments(mayLoad) });
+  const { web } = await show(site.url);
+  await expect.poll(() => inPage(web, 'heard')).toBe(2);
+
+  const go = (path: string) => ask({ action: 'open', url: new URL(path, site.url).href, newTab: false });
+  const asked = { ok: false, error: expect.stringContaining('asks for a name and password') };
+  expect(await go('/router')).toMatchObject(asked);
+  expect(await ask({ action: 'snapshot' })).toMatchObject(asked);
+  expect(await go('/')).toEqual(expect.objectContaining({ ok: true, text: expect.stringContaining('Good') }));
+});

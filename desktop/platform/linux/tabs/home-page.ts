@@ -12,11 +12,13 @@ const binding = 'tamselTell';
 const listeners = `const tell = (...told) => ${binding}(JSON.stringify(told));
   const everywhere = { urls: ['<all_urls>'] };
   var signIns = new Map();
-  chrome.webRequest.onAuthRequired.addListener(({ requestId: request, tabId, type, initiator, url, realm, isProxy }, answer) => {
+  const isOfPage = async (tabId, url) => new URL((await chrome.tabs.get(tabId)).url).origin === new URL(url).origin;
+  chrome.webRequest.onAuthRequired.addListener(async ({ requestId: request, tabId, type, url, realm, isProxy }, answer) => {
     if (isProxy) return void answer();
-    if (type !== 'main_frame' && initiator !== new URL(url).origin) return void answer({ cancel: true });
     signIns.set(request, answer);
-    tell('onSignIn', tabId, { request, url, realm });
+    const isAsked = type === 'main_frame' || (await isOfPage(tabId, url).catch(() => false));
+    if (isAsked && signIns.has(request)) tell('onSignIn', tabId, { request, url, realm });
+    else if (signIns.delete(request)) answer({ cancel: true });
   }, everywhere, ['asyncBlocking']);
   chrome.webRequest.onErrorOccurred.addListener(({ requestId, tabId }) => {
     if (signIns.delete(requestId)) tell('onSignInDropped', tabId, requestId);

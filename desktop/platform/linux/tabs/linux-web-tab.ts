@@ -1,4 +1,5 @@
 import { asObject } from '../../../../common/json.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { freePage } from '../../chromium/free-page.ts';
 import { LateDevtools } from '../../chromium/late-devtools.ts';
 import { Tab } from '../../chromium/tab.ts';
@@ -27,6 +28,7 @@ interface Parts {
 
 /** Until the browser has followed the wheel. */
 const wheelMs = 150;
+const strangerMs = 2000;
 
 /** Where a new page comes from. */
 export type PageSource = () => Promise<{ browser: TabsBrowser; opened: PageWindow }>;
@@ -118,6 +120,7 @@ export class LinuxWebTab implements WebTab {
   }
 
   async free(): Promise<void> {
+    if (this.state.signIn) return this.#withdraw();
     // A page that asks something or has crashed answers nothing either.
     if (this.page && !this.#asks && !this.state.gone) await freePage(this.page.session);
   }
@@ -125,6 +128,16 @@ export class LinuxWebTab implements WebTab {
   signIn(given?: SignIn): void {
     this.page?.browser.signIns.settle(this.page.id, given);
     this.hearSignIn();
+  }
+
+  /** Nobody signs in. What the server has for strangers comes first, and until then the page answers nothing. */
+  async #withdraw(): Promise<void> {
+    let stop = () => {};
+    const arrived = new Promise<void>((resolve) => {
+      stop = this.onChange((what) => void (what !== 'state' && resolve()));
+    });
+    this.signIn();
+    await waitAtMost(strangerMs, arrived).finally(stop);
   }
 
   /** A server asks for one, or does so no more. */
