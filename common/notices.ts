@@ -21,6 +21,9 @@ export interface Notice {
   everywhere?: true;
 }
 
+/** Rings that were over before this PC heard of them. */
+export const missedCallsTag = 'missed-calls';
+
 /** A notice that went beyond the open app. */
 export interface SentNotice extends Notice {
   id: string;

@@ -115,6 +115,8 @@ export interface CallShare {
   costUsd?: number;
   /** When the newest line was said that each agent has read. */
   read?: { id: string; at: number }[];
+  /** Lines that its voice has not answered, for whoever holds the call since then. */
+  left?: { since: number; lines: string[] };
 }
 
 export interface VoiceFailure {

@@ -60,7 +60,10 @@ export interface LineCall {
   id: string;
   participant?: string;
   name?: string;
+  /** Said at another PC than the one that held the call. */
   relay?: true;
+  /** That one. It answers the line, or leaves it to whichever holds the call by then. Versions before 0.3.46 don't say. */
+  to?: string;
   /** On an agent's message in a call: which voice reads it out, and whether that has happened. */
   voice?: 'realtime' | 'talker';
   spoken?: true;

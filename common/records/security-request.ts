@@ -36,9 +36,9 @@ export interface SecurityRequestView extends RequestNeed {
   summary: string;
   /** What the agent wants in a few words, where `text` says the rest: "pay 16.50 € at shop.example". */
   wish?: string;
-  /** The person has allowed this site before, for that time. */
+  /** The person has allowed this agent the site before, for the same people. */
   again?: true;
-  /** What begins the agent's turn by itself, again and again: "Morning mail". */
+  /** When the agent's turn begins by itself, again and again: "daily at 08:00". */
   schedule?: string;
   /** The whole command, or all that the step hands over. */
   text?: string;

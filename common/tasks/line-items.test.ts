@@ -42,6 +42,11 @@ test.each<[string, TimeChoice, LineItem[]]>([
     ],
   ],
   ['Remind me 30 min before the call at 9:10', {}, [{ title: 'the call', at: monday + 10 * minuteMs }]],
+  [
+    'Remind me tomorrow at 9 to call Ada before lunch',
+    {},
+    [{ title: 'Remind me to call Ada before lunch', at: tuesday(9) }],
+  ],
   ['Zug 15:30 und erinnere mich rechtzeitig vorher', {}, [{ title: 'Zug 15:30 und erinnere mich rechtzeitig vorher' }]],
   [
     'Lunch, reminder half an hour before',

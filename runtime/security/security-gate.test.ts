@@ -232,7 +232,8 @@ describe('thirty notes in a folder', () => {
       const file = { capability: 'read', path, summary: `Read ${name}`, fingerprint: name, series: true } as const;
       return services.security.gate(step({ ...file, ...turn, ...more }));
     };
-    const late = (name: string) => read(name, { signal: AbortSignal.abort() });
+    const late = (name: string, more: Partial<GateRequest> = {}) =>
+      read(name, { ...more, signal: AbortSignal.abort() });
     return { ...company, folder, turn, newTurn, read, late, asked: () => services.security.requests().length };
   }
 
@@ -277,6 +278,40 @@ describe('thirty notes in a folder', () => {
     const results = [];
     for (const name of ['2026/2.md', '2025/may/3.md', '.keys/id', '2025/.keys/id']) results.push((await late(name)).ok);
     expect(results).toEqual([true, true, false, false]);
+  });
+
+  test('and a late yes for all folders below is for them too', async () => {
+    const { read, answer, late, turn, newTurn, asked } = await errand();
+    const first = read('0.md');
+    answer('once');
+    expect([(await first).ok, (await late('2025/1.md')).ok]).toEqual([true, false]);
+    answer('once');
+    turn.runId = newTurn();
+    const results = [];
+    for (const name of ['2025/1.md', '2026/2.md', '0.md']) results.push((await late(name)).ok);
+    expect([results, asked()]).toEqual([[true, true, true], 0]);
+  });
+
+  test('on another PC open none of the folders below, and a question promises none', async () => {
+    const { services, read, answer } = await errand();
+    const there = { elsewhere: 'attic' };
+    for (const name of ['0.md', '2025/1.md', '2025/may/2.md']) {
+      const reading = read(name, there);
+      expect(services.tasks.todos()[0]?.notes).toContain(' itself too');
+      answer('once');
+      expect((await reading).ok).toBe(true);
+    }
+  });
+
+  test('in one whose name tells of more open no more', async () => {
+    const { read, answer, late } = await errand();
+    for (const name of ['notes and its folders', 'notes (attic)', 'notes with its folders']) {
+      const reading = read(`${name}/0.md`);
+      answer('once');
+      expect((await reading).ok).toBe(true);
+    }
+    expect((await late('notes/0.md')).ok).toBe(false);
+    expect((await late('notes/0.md', { elsewhere: 'attic' })).ok).toBe(false);
   });
 
   test.each<[string, string, Partial<GateRequest>]>([
@@ -334,7 +369,7 @@ test('a question says for whom the step is', async () => {
 });
 
 test('a question says whether it comes again', async () => {
-  const { services, ben, ask, answer } = await secureCompany({ web: 'ask' });
+  const { services, ben, ida, ask, answer } = await secureCompany({ web: 'ask' });
   const spec = { times: ['08:00'], tz: 'UTC' };
   const { id } = services.scheduler.create({ ownerId: ben, kind: 'reminder', title: 'News', spec });
   const origin = { source: scheduleSource(id), label: 'Reminder' };
@@ -349,6 +384,8 @@ test('a question says whether it comes again', async () => {
     answer('once');
     expect((await asked).ok).toBe(true);
   }
+  void ask({ agentId: ida, capability: 'web', site: 'news.example' });
+  expect(services.tasks.todos()[0]?.title).toContain('for the first time');
 });
 
 test('a yes covers what the person read, and not what stands there by then', async () => {

@@ -27,6 +27,7 @@ import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from '.
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
+import { siteOfSeries } from './requests/request-place.ts';
 import { lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
 import { forgetWakes, postBlockedLine } from './requests/tell-outcome.ts';
 import { TurnAnswers } from './requests/turn-answers.ts';
@@ -70,7 +71,7 @@ export class SecurityGate {
 
   /** What the person has opened to this turn alone. */
   sitesOfTurn(runId: string | undefined): string[] {
-    return this.#turns.allowed(runId ?? '').flatMap((series) => /^web ([\w.:-]+)$/.exec(series)?.[1] ?? []);
+    return this.#turns.allowed(runId ?? '').flatMap((series) => siteOfSeries(series) ?? []);
   }
 
   /** For a guest's run: what the PC where its step began holds back, this one holds back too. */

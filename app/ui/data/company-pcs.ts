@@ -6,8 +6,8 @@ import type { DeviceView } from '../../../common/records/device.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { deviceList } from './devices.ts';
 import { systemInfo } from './load/store-state.ts';
-import type { Owned } from './may-change.ts';
 import { activeAgentList, agentList } from './organisation.ts';
+import type { Owned } from './owned.ts';
 
 type Pc = Pick<DeviceView, 'id' | 'name' | 'self' | 'status' | 'ofFirm'>;
 

@@ -2,17 +2,8 @@ import { type Deed, fateOnMembersPc } from '../../../common/methods/members-pc.t
 import type { Method } from '../../../common/methods/methods.ts';
 import { type SharedPath, sayOfMember } from '../../../common/records/shared-columns.ts';
 import type { MenuItem, MenuSection } from '../controls/menus/menu-sections.ts';
-import { isAllowed, session } from '../foundation/link/session.ts';
-
-/** Of a chat, task, agent or device: on a member's PC it is the company's, and a view there. */
-export interface Owned {
-  ofCompany?: true;
-}
-
-/** Whether the person sees it as a colleague: on a device of the company, or on their own PC, where it is a view. */
-export function seesAsColleague({ ofCompany }: Owned): boolean {
-  return ofCompany === true || session.value?.kind === 'person';
-}
+import { isAllowed } from '../foundation/link/session.ts';
+import type { Owned } from './owned.ts';
 
 /** Whether the person may do that here with the record. Whatever a page offers to do with one asks this. */
 export function mayCall({ ofCompany }: Owned, deed: Deed): boolean {

@@ -14,6 +14,9 @@ export interface EarlyReminder {
 const raw = String.raw;
 const before = '(?:before(?:hand)?|earlier|in advance|ahead|vorher|davor|zuvor|fruher)(?![a-z])';
 
+/** "Shortly", "in good time". In "remind me at 9 to call Ada before lunch" the last words are part of the matter. */
+const howEarly = raw`(?:\s+(?!(?:to|at|on|that|um|am|an|dass)\s)[^\s\d,;.:!?]+){0,4}?`;
+
 const patterns = once(() => {
   const anyOf = (words: Iterable<string>) => `(?:${[...words].join('|')})`;
   const unit = raw`(?<unit>${anyOf([...unitsInMinutes.keys(), ...unitsInDays.keys()])}|m)(?![a-z])`;
@@ -25,7 +28,7 @@ const patterns = once(() => {
   return [
     raw`${joined}(?:${english}|${german})\s+(?:(?:please|bitte|daran|of it|about it)\s+)*${early}`,
     raw`${joined}${early}\s+(?:(?:daran|bitte)\s+)*(?:${english}|erinner(?:n|ung))(?![a-z])`,
-    raw`${joined}(?:remind\s+me|erinner[en]?\s+mich)(?![a-z]).*?${before}(?!\s+\d)`,
+    raw`${joined}(?:remind\s+me|erinner[en]?\s+mich)${howEarly}\s+${before}(?!\s+\d)`,
   ].map((pattern) => new RegExp(pattern, 'u'));
 });
 

@@ -26,22 +26,27 @@ export interface TimePhrase {
 export function parseTimePhrases(text: string, now: number, zone: string | undefined): TimePhrase[] {
   const reading = { ...foldForMatching(text), text, now, zone, today: localParts(now, zone) };
   const groups = groupTokens(findTokens(reading), reading.folded);
+  const vague = linesWithVagueReminder(text);
   return groups.flatMap((group, index) => {
     const resolved = resolveTimePhrase(group, groups[index + 1]?.start ?? reading.folded.length, reading);
     if (!resolved) return [];
     const start = reading.starts[group.start] ?? 0;
     const end = reading.ends[resolved.end - 1] ?? text.length;
     const phrase = { ...resolved, start, end, text: text.slice(start, end) };
-    const reminder = findEarlyReminder(lineAround(text, start));
     return {
       ...phrase,
       ...(isRepeated(text, start, end) && { repeats: true }),
-      ...(reminder && !reminder.minutes && { vagueReminder: true }),
+      ...(vague.has(text.lastIndexOf('\n', start) + 1) && { vagueReminder: true }),
     };
   });
 }
 
-function lineAround(text: string, offset: number): string {
-  const end = text.indexOf('\n', offset);
-  return text.slice(text.lastIndexOf('\n', offset) + 1, end < 0 ? undefined : end);
+/** Where they begin. Each line is looked through once, however many times it names. */
+function linesWithVagueReminder(text: string): Set<number> {
+  const begins = new Set<number>();
+  for (const { 0: line, index } of text.matchAll(/[^\n]+/g)) {
+    const reminder = findEarlyReminder(line);
+    if (reminder && !reminder.minutes) begins.add(index);
+  }
+  return begins;
 }

@@ -70,3 +70,8 @@ test.each([
 ])('%j without its time is %j', (text, rest) => {
   expect(removeTimePhrase(text, parseTimePhrases(text, Date.parse(monday), zone)[0]!)).toBe(rest);
 });
+
+test('a thousand times in a line that wants a reminder are found in one go', () => {
+  const phrases = parseTimePhrases('Remind me before at 15:00 '.repeat(1500), Date.parse(monday), zone);
+  expect(phrases.filter(({ vagueReminder }) => vagueReminder)).toHaveLength(1500);
+});

@@ -1,4 +1,5 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import { heardText } from '../voices/spoken-lines.ts';
 import type {
   AnswerFacts,
@@ -72,18 +73,15 @@ export class AttachedVoice implements VoiceEvents {
 
   delegated(text: string, when: 'now' | 'next'): string | undefined {
     if (!this.#isLive() || !text.trim()) return undefined;
-    const whose = wordsOfSource(this.source, this.call);
     return this.hub.parts.delegated?.(this.call, this.key || this.call.speaker(), {
       text: text.trim(),
       mode: when,
-      whose,
+      whose: this.#whose(),
     });
   }
 
   async toolCall(name: string, args: unknown): Promise<string> {
-    const answer = this.#isLive()
-      ? this.hub.parts.toolCall?.(this.call, name, args, wordsOfSource(this.source, this.call))
-      : undefined;
+    const answer = this.#isLive() ? this.hub.parts.toolCall?.(this.call, name, args, this.#whose()) : undefined;
     return answer ?? 'The call has ended.';
   }
 
@@ -98,6 +96,14 @@ export class AttachedVoice implements VoiceEvents {
 
   closed(): void {
     if (this.#isLive()) this.hub.voiceClosed(this.call, this.key);
+  }
+
+  /** For whom the voice acts now. It is told what colleagues say elsewhere, and may take that up. */
+  #whose(): WhoseWords {
+    const { call, source } = this;
+    const last = call.lines.findLast(({ who }) => who === 'person' || who === 'caller' || who === 'app');
+    const isColleagues = !call.person.hasWord && last?.who === 'person' && colleaguesIn(last.whose).length > 0;
+    return isColleagues ? last.whose : wordsOfSource(source, call);
   }
 
   #isLive(): boolean {

@@ -2,15 +2,16 @@ import { callMovedReason } from '../../../common/calls/call-constants.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallAttendance, CallRole, CallVoice, LiveCallState } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { nobodysWords, wordsFor } from '../../visibility/whose-words.ts';
+import { colleaguesIn, nobodysWords, ownersWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import { FloorControl } from '../floor/floor-control.ts';
 import { withExplanation, withSummary } from '../log/record-changes.ts';
 import type { Saying, SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
-import { knockText } from '../words/talker/talker-notes.ts';
+import { knockText, notStopped } from '../words/talker/talker-notes.ts';
 import { isPersonSource, wordsOfSource, wordsOfStranger } from '../words/whose-voice.ts';
 import { AttachedVoice } from './attached-voice.ts';
 import { attendanceAt } from './attendance.ts';
 import { withCaption } from './captions.ts';
+import { writtenCommand } from './commands/match-command.ts';
 import { VoiceCommands } from './commands/voice-commands.ts';
 import type { CallParts, HubNeeds } from './hub-needs.ts';
 import { LiveCall, mainVoice, type NewLine } from './live-call.ts';
@@ -20,6 +21,14 @@ import { PersonTurn } from './person-turn.ts';
 
 const lastWordsMs = 2500;
 const whyChars = 200;
+
+type Command = 'stop' | 'resume';
+
+/** `name`: unless it is the owner. */
+interface Speaker {
+  whose: WhoseWords;
+  name?: string;
+}
 
 interface RoleChange {
   agentId: string;
@@ -123,8 +132,10 @@ export class CallHub {
       },
       changed: (began) => this.#speakerChanged(call, began),
     });
-    const onHit = (hit: 'stop' | 'resume') =>
-      hit === 'stop' ? this.stop(call, 'word') : this.parts.resume?.(call, 'word');
+    const onHit = (hit: Command) => {
+      call.stopWord ||= hit === 'stop';
+      this.#command(call, hit, { whose: ownersWords });
+    };
     this.#commands.set(call, new VoiceCommands({ clock, timers, words: this.needs.commandWords(), onHit }));
     this.#calls.set(callId, call);
     this.#tell('opening', (heard) => heard(call));
@@ -235,6 +246,7 @@ export class CallHub {
     if (name === undefined && isPersonSource(source)) this.#personSaid(call, text);
     // A caller's sentence. A colleague's is none that this voice hears.
     else if (name === undefined) call.person.words();
+    else this.#colleagueSaid(call, text, { whose: line.whose, name });
     this.parts.utterance?.(call);
   }
 
@@ -282,11 +294,21 @@ export class CallHub {
     this.#tell('answerDone', (heard) => heard(call, agentId));
   }
 
-  /** Nobody speaks any more, nor has anything to say, whether an agent works or not. */
-  stop(call: LiveCall, by: 'word' | 'voice'): void {
-    call.stopWord ||= by === 'word';
+  /** Somebody wrote it in the call's chat. Whether it was a command. */
+  wrote(call: LiveCall, text: string, by: Speaker): boolean {
+    const command = writtenCommand(text, this.needs.commandWords());
+    if (command) this.#command(call, command, by);
+    return command !== undefined;
+  }
+
+  /**
+   * Nobody speaks any more, nor has anything to say, whether an agent works or not. False when the one who wants it has
+   * stopped no work, and must not hear that it is: some may go on that is not theirs to stop.
+   */
+  stop(call: LiveCall, by: 'word' | 'voice', whose: WhoseWords): boolean {
     this.silence(call);
-    this.parts.stop?.(call, by);
+    const stopped = this.parts.stop?.(call, by, whose) ?? [];
+    return stopped.length > 0 || call.state.stop !== undefined || colleaguesIn(whose).length === 0;
   }
 
   silence(call: LiveCall): void {
@@ -361,6 +383,19 @@ export class CallHub {
     call.stopWord = false;
     if (hasWord) call.mouths.personBegan();
     else call.mouths.next();
+  }
+
+  #command(call: LiveCall, command: Command, by: Speaker): void {
+    if (command === 'resume') this.parts.resume?.(call, 'word', '', by);
+    else if (!this.stop(call, 'word', by.whose))
+      for (const voice of call.voices.values()) voice.inform(`${by.name} said stop. ${notStopped}`);
+  }
+
+  #colleagueSaid(call: LiveCall, text: string, by: Speaker): void {
+    const { clock, timers, commandWords } = this.needs;
+    call.isSilenced = false;
+    const onHit = (hit: Command) => this.#command(call, hit, by);
+    new VoiceCommands({ clock, timers, words: commandWords(), onHit }).final(text);
   }
 
   #personSaid(call: LiveCall, text: string): void {

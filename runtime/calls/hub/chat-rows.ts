@@ -2,6 +2,7 @@ import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { wordsFor } from '../../visibility/whose-words.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
 import { voiceChatNote } from '../words/talker/talker-notes.ts';
 import type { CallHub } from './call-hub.ts';
@@ -56,9 +57,12 @@ export class ChatRows {
 
   #takePersons(call: LiveCall, { id, authorId, body, meta }: Message): void {
     if (!meta.call) {
-      // What others write may be about anything: they have the Continue button.
-      const isOwners = authorId === humanId && meta.via !== 'script';
-      if (this.#isNew(call, id) && call.state.stop && isOwners) this.hub.parts.resume?.(call, 'typed', body);
+      if (!this.#isNew(call, id) || meta.via === 'script') return;
+      const isOwners = authorId === humanId;
+      const name = isOwners ? undefined : (this.nameOfPerson(authorId) ?? authorId);
+      if (this.hub.wrote(call, body, { whose: wordsFor(isOwners ? [] : [authorId]), name })) return;
+      // What else others write may be about anything.
+      if (call.state.stop && isOwners) this.hub.parts.resume?.(call, 'typed', body);
       return;
     }
     if (meta.call.id !== call.id) return;

@@ -54,8 +54,9 @@ export interface CallParts {
     agentId: string,
     asked: { text: string; mode: 'now' | 'next'; whose: WhoseWords },
   ): string | undefined;
-  stop(call: LiveCall, by: 'word' | 'voice'): void;
-  resume(call: LiveCall, how: 'word' | 'typed', text?: string): void;
+  /** Gives the agents whose work is stopped. */
+  stop(call: LiveCall, by: 'word' | 'voice', whose: WhoseWords): string[];
+  resume(call: LiveCall, how: 'word' | 'typed', text?: string, by?: { whose: WhoseWords; name?: string }): void;
   /** Who is in, or who has a voice, is different: voices need new instructions. */
   roles(call: LiveCall): void;
   ended(call: LiveCall, ended: boolean): void;

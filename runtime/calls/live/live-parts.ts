@@ -3,7 +3,7 @@ import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Timers } from '../../../common/time/timers.ts';
-import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import { knownMemberName, personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -14,6 +14,7 @@ import { CallHub } from '../hub/call-hub.ts';
 import { ChatRows } from '../hub/chat-rows.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
+import { withLines } from '../log/call-lines.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
@@ -74,7 +75,10 @@ export class LiveParts {
     calls.listen({
       opening: (call) => {
         // It ran before, on another PC.
-        if (call.record.present) rows.readAgain(call, this.#linesSince(call));
+        if (!call.record.present) return;
+        const lines = this.#linesSince(call);
+        rows.readAgain(call, lines);
+        call.write((record) => withLines(services, record, lines));
       },
       opened: (call) => this.stops.takeUp(call),
     });
@@ -170,9 +174,11 @@ export class LiveParts {
         bridge.voiceRead(call.id, agentId, asked);
         return whyIdle(services, agentId);
       },
-      stop: (call, by) =>
-        void guardedAsync(services.log, 'call live: stop failed', () => stops.stop(call, by), { callId: call.id }),
-      resume: (call, how, text) => void stops.resume(call, how, text),
+      stop: (call, by, whose) =>
+        guarded(services.log, 'call live: stop failed', () => stops.stop(call, by, whose).stopped, {
+          callId: call.id,
+        }) ?? [],
+      resume: (call, how, text, by) => void stops.resume(call, how, text, by),
       roles: (call) => this.#instruct(call),
       ended: (call, ended) => {
         const decided = stops.ended(call, ended);

@@ -5,6 +5,7 @@ import type { Services } from '../../services.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
+import { notStopped } from '../words/talker/talker-notes.ts';
 import { callAgentsOf } from '../words/voice-agent.ts';
 import { mayTellWork, workLinesFor } from '../words/work-lines.ts';
 import { whyIdle } from '../work/why-idle.ts';
@@ -73,7 +74,7 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
   switch (name) {
     case 'pass_on': {
       if (args.mode === 'stop') {
-        hub.stop(call, 'voice');
+        if (!hub.stop(call, 'voice', whose)) return notStopped;
         return 'Stopped. My whole answer is "Stopped." ("Gestoppt." in German) and I listen until they have explained.';
       }
       const mode = args.mode === 'now' ? 'now' : 'next';
@@ -88,7 +89,7 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
         : "Passed on – it reaches the agent's next step.";
     }
     case 'resume': {
-      const resumed = stops.resume(call, 'voice', read('note'));
+      const resumed = stops.resume(call, 'voice', read('note'), { whose });
       return resumed.length > 0 ? `The work goes on: ${resumed.map(nameOf).join(', ')}.` : 'Nothing was stopped.';
     }
     case 'agent_status': {

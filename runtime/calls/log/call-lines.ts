@@ -14,14 +14,23 @@ export function callIdOf({ meta }: Message): string | undefined {
   return typeof id === 'string' ? id : undefined;
 }
 
-/** The record with what the line says now. */
-export function withLine(services: Services, record: CallRecord, line: Message): CallRecord {
-  if (line.state !== 'final' || (line.kind !== 'text' && line.kind !== 'status')) return record;
-  const text = textOf(line);
-  if (record.lines.some(({ messageId }) => messageId === line.id)) return withText(record, line.id, text);
-  if (!text) return record;
-  const said: CallLine = { at: line.createdAt, ...speakerOf(services, record, line), text, messageId: line.id };
-  return { ...record, lines: [...record.lines, said].slice(-linesKept) };
+/** The record with what these lines of its chat say now. */
+export function withLines(services: Services, record: CallRecord, lines: readonly Message[]): CallRecord {
+  const ofCall = lines.filter((line) => callIdOf(line) === record.id && line.state === 'final');
+  const known = new Set(record.lines.map(({ messageId }) => messageId));
+  const revised = ofCall.reduce(
+    (now, line) => (known.has(line.id) ? withText(now, line.id, textOf(line)) : now),
+    record,
+  );
+  const said = ofCall.flatMap((line): CallLine[] => {
+    const text = line.kind === 'text' || line.kind === 'status' ? textOf(line) : '';
+    if (!text || known.has(line.id)) return [];
+    return [{ at: line.createdAt, ...speakerOf(services, record, line), text, messageId: line.id }];
+  });
+  if (said.length === 0) return revised;
+  // Those of another PC come late.
+  const inOrder = [...revised.lines, ...said].sort((a, b) => a.at - b.at);
+  return { ...revised, lines: inOrder.slice(-linesKept) };
 }
 
 /** An empty text takes the line out. */

@@ -158,9 +158,11 @@ export class CallPeers {
   }
 }
 
-/** All people in a call have the agents read to them, and one PC tells of it: a colleague's once the call's person has left. */
+/** All people in a call have the agents read to them, and one PC tells of it: a colleague's while the call's person is out. */
 function isFirst(record: CallRecord | undefined, pc: string | undefined): boolean {
-  return record !== undefined && callParticipants(record)[0]?.pc === pc;
+  const devices = record ? callParticipants(record) : [];
+  const first = devices.find(({ memberId }) => memberId === undefined) ?? devices[0];
+  return first !== undefined && first.pc === pc;
 }
 
 function pcOf(key: string): string {

@@ -137,7 +137,7 @@ test("a call goes on at the person's other PC when the device that held it leave
 
   // A page asks again for its voice.
   for (let times = 0; times < 2; times++) there.calls.attach(chatId, id, there.seat('phone'), { signal });
-  expect(there.calls.relays(chatId, id)).toBe(true);
+  expect(there.calls.relaysTo(chatId, id)).toBe(home.pcs.self()?.id);
   await meet();
   expect(home.chats.messages(chatId).filter(({ body }) => body.endsWith('joined the call'))).toHaveLength(1);
   expect(both()).toEqual(['pc phone', 'pc phone']);

@@ -8,12 +8,12 @@ import type { CallSeat } from '../call-seat.ts';
 import { type CallAction, requireCallAction } from './call-action.ts';
 import { requireCallChat } from './call-chat.ts';
 import { type CallRow, CallRows } from './call-rows.ts';
-import { closeLeftOpen } from './close-left-open.ts';
 import { followCallLines } from './follow-call-lines.ts';
 import { sendJoinNote } from './join-note.ts';
+import { LeftOpenCalls } from './left-open-calls.ts';
 import { type EndListener, type OpenCall, OpenCalls, type StartListener } from './open-calls.ts';
 import { participantOf } from './participant.ts';
-import { withShare, withSummary } from './record-changes.ts';
+import { withLeft, withShare, withSummary } from './record-changes.ts';
 import { heldBy } from './record-devices.ts';
 import { sharesOf } from './shares.ts';
 
@@ -51,7 +51,7 @@ export class CallService {
 
   constructor(
     private readonly services: Services,
-    timers: Timers = unrefTimers,
+    private readonly timers: Timers = unrefTimers,
   ) {
     this.rows = new CallRows(services);
     this.#open = new OpenCalls(services, this.rows, timers, (call, key) => this.#leave(call, key, true));
@@ -210,12 +210,12 @@ export class CallService {
     return this.rows.require(chatId, callId);
   }
 
-  /** The call is held on another PC, which takes its live lines. */
-  relays(chatId: string, callId: string): boolean {
+  /** The other PC that holds the call, and takes its live lines. */
+  relaysTo(chatId: string, callId: string): string | undefined {
     const call = this.#open.get(callId);
-    if (!call || call.held || call.chatId !== chatId) return false;
+    if (!call || call.held || call.chatId !== chatId) return undefined;
     const pc = this.rows.byId(call.rowId)?.record.pc;
-    return pc !== undefined && this.services.devices.isOnline(pc);
+    return pc !== undefined && this.services.devices.isOnline(pc) ? pc : undefined;
   }
 
   /** This PC holds the call. */
@@ -243,6 +243,13 @@ export class CallService {
   addToShare(callId: string, added: Omit<CallShare, 'pc'>): void {
     const pc = this.services.pcs.self()?.id ?? '';
     this.write(callId, (record) => withShare(record, { pc, ...added }));
+  }
+
+  /** Nobody here answers these lines any more: whichever PC holds the call now does. */
+  leaveToHolder(chatId: string, callId: string, lines: readonly string[]): void {
+    const found = lines.length > 0 ? this.rows.find(chatId, callId) : undefined;
+    const pc = this.services.pcs.self()?.id ?? '';
+    if (found) this.rows.update(found.row.id, (record) => withLeft(record, pc, lines));
   }
 
   /** Without `shows`, the device stops sharing. */
@@ -273,8 +280,13 @@ export class CallService {
 
   /** At start-up: closes what a killed runtime left open, and counts it. */
   endLeftOpen(): number {
-    this.#stops.push(this.services.sync.links.join({ steady: () => this.#open.leaveAgain() }));
-    return closeLeftOpen(this.services, this.rows, this.#open);
+    const left = new LeftOpenCalls(this.services, this.rows, this.#open, this.timers);
+    const steady = ({ id }: { id: string }) => {
+      left.told(id);
+      this.#open.leaveAgain();
+    };
+    this.#stops.push(this.services.sync.links.join({ steady }), () => left.stop());
+    return left.close();
   }
 
   /** Records stay as they are: the next start closes them. */

@@ -3,7 +3,7 @@ import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
-import { callIdOf, textOf, withLine, withText } from './call-lines.ts';
+import { callIdOf, textOf, withLines, withText } from './call-lines.ts';
 import type { CallRows } from './call-rows.ts';
 import { type JoinNote, joinNoteOf } from './join-note.ts';
 import type { OpenCalls } from './open-calls.ts';
@@ -15,10 +15,11 @@ export function followCallLines(services: Services, rows: CallRows, open: OpenCa
 
   /** The last words of a call are written down once it has ended. */
   function said(line: Message, note?: JoinNote): void {
-    const found = rows.byId(open.rowId(callIdOf(line) ?? '') ?? '');
-    if (!found || found.row.conversationId !== line.conversationId || !open.isHere(found.record)) return;
+    const callId = callIdOf(line);
+    const found = callId === undefined ? undefined : rows.find(line.conversationId, callId);
+    if (!found || !open.isHere(found.record)) return;
     if (note && found.state !== 'running') return;
-    rows.update(found.row.id, (record) => withLine(services, note ? noted(record, note) : record, line));
+    rows.update(found.row.id, (record) => withLines(services, note ? noted(record, note) : record, [line]));
   }
 
   function noted(record: CallRecord, { device, left }: JoinNote): CallRecord {

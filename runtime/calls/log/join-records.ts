@@ -15,7 +15,7 @@ export function joinRecords(here: CallRecord, came: CallRecord, self: string | u
   return dropUndefined({ ...(isOurs ? here : came), byPc: shares.size > 0 ? [...shares.values()] : undefined });
 }
 
-/** They only ever grow. */
+/** They only ever grow, but for what is left to the next holder. */
 function joinShares(came: CallShare | undefined, here: CallShare): CallShare {
   if (!came) return here;
   const read = new Map(came.read?.map(({ id, at }) => [id, at]));
@@ -25,5 +25,12 @@ function joinShares(came: CallShare | undefined, here: CallShare): CallShare {
     pc: came.pc,
     costUsd: costs.length > 0 ? Math.max(...costs) : undefined,
     read: read.size > 0 ? Array.from(read, ([id, at]) => ({ id, at })) : undefined,
+    left: joinLeft(came.left, here.left),
   });
+}
+
+function joinLeft(came: CallShare['left'], here: CallShare['left']): CallShare['left'] {
+  if (!came || !here) return came ?? here;
+  if (came.since !== here.since) return came.since > here.since ? came : here;
+  return { ...came, lines: [...new Set([...came.lines, ...here.lines])] };
 }

@@ -35,6 +35,8 @@ export type EndListener = (chatId: string, callId: string, ended: boolean) => vo
 export class OpenCalls {
   readonly starting = new Set<StartListener>();
   readonly ending = new Set<EndListener>();
+  /** After a kill: whether this PC still holds the calls whose records say so is not known yet. */
+  isReturning = false;
   readonly #calls = new Map<string, OpenCall>();
   /** Who left on their own: a late request of theirs does not bring them back. */
   #departed: string[] = [];
@@ -122,8 +124,9 @@ export class OpenCalls {
   changed({ row, record, state }: CallRow): void {
     const call = this.#calls.get(record.id);
     if (call) this.settle(call);
-    else if (state === 'running' && this.isHere(record)) this.settle(this.#tracked({ row, record }));
-    else this.rows.markOpen(row.id, this.stillListed({ record, state }).length > 0);
+    else if (state === 'running' && this.isHere(record)) {
+      if (!this.isReturning) this.settle(this.#tracked({ row, record }));
+    } else this.rows.markOpen(row.id, this.stillListed({ record, state }).length > 0);
   }
 
   /** Whom a colleague's PC takes for being in its call: it was out of reach as they left, or this one was killed. */

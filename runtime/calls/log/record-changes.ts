@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { CalledPerson, CallRecord, CallShare, CallStop, CallSummary } from '../../../common/records/call.ts';
+import { heldSince } from './record-devices.ts';
 
 const nothingYet: CallSummary = { in: [], listened: [], stops: [] };
 
@@ -36,8 +37,24 @@ export function withShare(record: CallRecord, { pc, costUsd, read }: CallShare):
   const { byPc = [] } = record;
   const before = byPc.find((share) => share.pc === pc);
   const sum = costUsd === undefined ? before?.costUsd : (before?.costUsd ?? 0) + costUsd;
-  const share = dropUndefined({ pc, costUsd: sum, read: read ?? before?.read });
+  const share = dropUndefined({ ...before, pc, costUsd: sum, read: read ?? before?.read });
   return { ...record, byPc: [...byPc.filter((one) => one !== before), share] };
+}
+
+/** That PC leaves the lines to whoever holds the call now. */
+export function withLeft(record: CallRecord, pc: string, lines: readonly string[]): CallRecord {
+  const { byPc = [] } = record;
+  const before = byPc.find((share) => share.pc === pc);
+  const since = heldSince(record);
+  const earlier = before?.left?.since === since ? before.left.lines : [];
+  const share = { ...before, pc, left: { since, lines: [...new Set([...earlier, ...lines])] } };
+  return { ...record, byPc: [...byPc.filter((one) => one !== before), share] };
+}
+
+/** What other PCs left to the one that holds the call. */
+export function leftToHolder(record: CallRecord): string[] {
+  const since = heldSince(record);
+  return (record.byPc ?? []).flatMap(({ pc, left }) => (left?.since === since && pc !== record.pc ? left.lines : []));
 }
 
 /** Whether its agents speak by a live voice now. */

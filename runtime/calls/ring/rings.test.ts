@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { secondMs } from '../../../common/time/durations.ts';
+import { hourMs, secondMs } from '../../../common/time/durations.ts';
+import { twoOpenPcs } from '../../sync/kinds/tables/two-open-pcs.test-support.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { Calls } from '../calls.ts';
-import { callingCompany, connection, inCall } from '../log/calls.test-support.ts';
+import { callingCompany, callsOn, connection, inCall } from '../log/calls.test-support.ts';
 import { ringPerson } from './ring-request.ts';
 
 const { signal } = connection();
@@ -103,4 +104,43 @@ test('a ring that a kill cut short is over, its agent learns of it, and who wait
   expect(takeWakes(mara, 'Nobody picked up my call')).toHaveLength(1);
   expect(services.calls.rings.live()).toEqual([]);
   await vi.waitFor(() => expect(services.calls.rings.live()).toMatchObject([{ state: 'ringing', why: 'The van' }]));
+});
+
+test('what rang in vain while this PC was off is told once, when its records arrive, and no older history', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const { timers } = callsOn(home);
+  const mara = home.org.create({ name: 'Mara', createdBy: 'human' }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: 'human' }).id;
+  const ring = async (why: string) => {
+    home.clock.advance(secondMs);
+    await home.calls.rings.ring({ whose: ownersWords, conversationId, agentId: mara, why });
+    await timers.pass(45 * secondMs);
+  };
+  await ring('Before the laptop came');
+  laptop.clock.advance(home.clock.now() - laptop.clock.now() + 1);
+  const late = callsOn(laptop);
+  laptop.calls.reconcile();
+  await meet();
+  await late.timers.pass(2 * secondMs);
+  expect(laptop.host.notices).toEqual([]);
+
+  const pages: unknown[] = [];
+  laptop.bus.on('notify', (notice) => pages.push(notice.kind === 'call' ? undefined : notice.tag));
+  for (const why of ['The door', 'The van']) await ring(why);
+  laptop.clock.advance(hourMs);
+  await meet();
+  await late.timers.pass(2 * secondMs);
+  home.calls.log.addToSummary(home.calls.log.rows.byId(home.chats.messages(conversationId).at(-1)!.id)!.record.id, {});
+  await meet();
+  await late.timers.pass(2 * secondMs);
+  expect(laptop.host.notices).toMatchObject([{ title: '2 missed calls', body: 'Mara' }]);
+  expect(pages).toEqual(['missed-calls']);
+});
+
+test('a PC that wakes after its ring has ended rings no more', async () => {
+  const { rings, chatId, mara, services, listed } = await ringingCompany();
+  await rings.ring({ whose: ownersWords, conversationId: chatId, agentId: mara, why: 'The door' });
+  services.clock.advance(hourMs);
+  services.host.emitPower('resume');
+  expect(listed.at(-1)).toEqual({ calls: [] });
 });

@@ -12,6 +12,7 @@ import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { keepOneCall } from './keep-one-call.ts';
 import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
+import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import type { RungDevice } from './ring-plan.ts';
 import { ringBody, ringTag } from './ring-push.ts';
@@ -38,6 +39,7 @@ export class Rings {
   /** The ends of rings into running calls that the person has declined here. */
   #declined: string[] = [];
   #shown = '';
+  readonly #missed: MissedRings;
   readonly #stops: (() => void)[];
 
   constructor(
@@ -49,8 +51,16 @@ export class Rings {
     const follow = (line: Message) => {
       if (isCallRecord(line)) this.calls.rows.hear(() => this.#follow(line.id));
     };
+    this.#missed = new MissedRings(services, timers);
     this.#stops = [
-      bus.on('message.created', follow),
+      bus.on('message.created', (line) => {
+        follow(line);
+        this.#takeMissed(line);
+      }),
+      // No timer runs while this PC sleeps.
+      services.host.onPower((event) => {
+        if (event === 'resume') for (const { row } of [...this.#followed.values()]) this.#follow(row.id);
+      }),
       bus.on('message.updated', follow),
       bus.on('message.removed', ({ id }) => this.#forget(id)),
       bus.on('device.upserted', () => this.emit()),
@@ -62,6 +72,7 @@ export class Rings {
 
   /** At start-up: takes up what rings or runs. */
   seed(): void {
+    this.#missed.seed();
     const since = this.services.clock.now() - followedMs;
     for (const { id } of this.services.chats.messageStore.openCallRows(since)) this.#follow(id, false);
     // The ring that they waited for may have ended while this PC was off.
@@ -70,6 +81,7 @@ export class Rings {
 
   stop(): void {
     for (const stop of this.#stops) stop();
+    this.#missed.stop();
     for (const { timer } of this.#followed.values()) this.timers.clear(timer);
     this.#followed.clear();
   }
@@ -211,6 +223,13 @@ export class Rings {
       if (services.pcs.isThisPc(record.pc)) calls.rows.update(rowId, (now) => ({ ...now, endedAt: ring?.until }));
     } else if (ring && state !== 'ringing' && calls.isOwnRing(record)) this.#over(found, ring);
     this.emit();
+  }
+
+  /** It rang on the person's other PCs alone. */
+  #takeMissed(line: Message): void {
+    const found = isCallRecord(line) ? this.calls.rows.byId(line.id) : undefined;
+    if (found?.state !== 'missed' || !this.calls.isOwnRing(found.record)) return;
+    this.#missed.add(line.conversationId, found.record);
   }
 
   #forget(rowId: string): void {

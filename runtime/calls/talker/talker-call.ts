@@ -61,6 +61,11 @@ export class TalkerCall {
     public model: TextConversation,
   ) {}
 
+  /** Ids of lines that nobody has answered. */
+  get unanswered(): string[] {
+    return this.#lines.map(({ id }) => id);
+  }
+
   heard(line: Message): void {
     this.#lines.push(line);
     this.#isRetry = false;

@@ -1,9 +1,14 @@
+import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
+import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { callVoiceText } from '../../models/helper-calls/call-voice-text.ts';
 import type { ConversationOpener, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../services.ts';
+import { leftToHolder } from '../log/record-changes.ts';
+import { heldSince } from '../log/record-devices.ts';
 import { momentText } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import { workLinesFor } from '../words/work-lines.ts';
@@ -14,10 +19,14 @@ import { TalkerCall } from './talker-call.ts';
 import { type TalkerSpeaker, talkerSpeaker } from './talker-team.ts';
 import { letWorkAnswer, passOn } from './to-work.ts';
 
+const takenKept = 200;
+
 /** The free voice: devices hear the person and read aloud, and a text model answers in the agents' names. */
 export class TalkerVoice {
   /** By chat. */
   readonly #calls = new Map<string, TalkerCall>();
+  /** Lines that other PCs left to this one, each with when it took the call over, and their calls. */
+  readonly #taken = new Map<string, string>();
   readonly #stops: (() => void)[];
   #isStopped = false;
 
@@ -27,6 +36,7 @@ export class TalkerVoice {
   ) {
     this.#stops = [
       services.bus.on('message.created', (line) => this.#heardFar(line)),
+      services.bus.on('message.updated', (line) => services.calls.log.rows.hear(() => this.#takeLeft(line))),
       followAgents(services, this.#calls),
     ];
   }
@@ -188,12 +198,41 @@ export class TalkerVoice {
       hub.setRole(call, { agentId, role: 'in', by: 'gate', why: 'speaks in the call' });
   }
 
-  /** Said on another PC, whose call this one holds. The last words may come when it has ended. */
+  /** Said on another PC. One PC answers it: the one that held the call then, unless it has given that away since. */
   #heardFar(line: Message): void {
-    const { id: callId = '', relay } = line.meta.call ?? {};
+    const { id: callId = '', relay, to } = line.meta.call ?? {};
     const { calls, pcs } = this.services;
     const record = relay && isPersonTextLine(line) && calls.log.record(line.conversationId, callId);
-    if (!record || !pcs.isThisPc(record.pc)) return;
+    if (!record) return;
+    const isHere = pcs.isThisPc(record.pc);
+    if (isHere && leftToHolder(record).includes(line.id)) this.#take(record, line);
+    else if (!pcs.isThisPc(to ?? record.pc)) return;
+    else if (isHere) this.#answer(callId, line);
+    else if (record.endedAt === undefined) calls.log.leaveToHolder(line.conversationId, callId, [line.id]);
+    // Else whoever held it to its end has seen to what was said until then.
+    else if (line.createdAt > record.endedAt) letWorkAnswer(this.services, line);
+  }
+
+  /** This PC took the call over before the other one had answered these lines. */
+  #takeLeft(row: Message): void {
+    const record = callRecordOf(row);
+    if (!record || !this.services.calls.log.holds(record.id)) return;
+    for (const id of leftToHolder(record)) {
+      const line = this.services.chats.message(id);
+      if (line) this.#take(record, line);
+    }
+  }
+
+  #take(record: CallRecord, line: Message): void {
+    const key = `${heldSince(record)} ${line.id}`;
+    if (this.#taken.has(key)) return;
+    this.#taken.set(key, record.id);
+    keepNewest(this.#taken, takenKept);
+    this.#answer(record.id, line);
+  }
+
+  /** The last words may come when the call has ended. */
+  #answer(callId: string, line: Message): void {
     if (this.serves(callId)) this.heard(line);
     else letWorkAnswer(this.services, line);
   }

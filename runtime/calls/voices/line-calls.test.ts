@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import type { CallHub } from '../hub/call-hub.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { voicedCompany } from './voiced-call.test-support.ts';
@@ -254,7 +255,7 @@ test('nobody hangs up on a colleague who talks, though this voice does not hear 
 
 test.each([
   ['is sent out', ({ hub, call, ben }: Called) => hub.setRole(call, { agentId: ben, role: 'out', by: 'person' })],
-  ['is stopped', ({ hub, call }: Called) => hub.stop(call, 'word')],
+  ['is stopped', ({ hub, call }: Called) => hub.stop(call, 'word', ownersWords)],
 ])('an agent that %s while its own voice connects gets none', async (_, ends) => {
   const { pc, ben, call, services } = await liveCall();
   const { hub } = services.calls.live;

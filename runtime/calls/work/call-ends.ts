@@ -17,7 +17,7 @@ const deadlineMs = 30 * secondMs;
 interface EndNeeds {
   verdicts: EndVerdicts;
   /** Hands over the free voice of the call, if it had one. */
-  takeTalker(callId: string): Pick<TalkerCall, 'model' | 'speaker'> | undefined;
+  takeTalker(callId: string): Pick<TalkerCall, 'model' | 'speaker' | 'unanswered'> | undefined;
 }
 
 /** After a call each agent gets what it has not seen, and who was given something to do goes to work. */
@@ -31,8 +31,13 @@ export class CallEnds {
   /** Not `ended`: the call goes on on another PC, which brings the agents the rest. */
   end(call: CallAtWork, ended: boolean, decided: readonly string[]): void {
     const { services, needs, unseen } = this;
-    if (!ended) services.calls.log.addToShare(call.id, { read: unseen.readBy(call) });
     const { conversationId } = call.state;
+    if (!ended) {
+      const talker = needs.takeTalker(call.id);
+      talker?.model.close();
+      services.calls.log.addToShare(call.id, { read: unseen.readBy(call) });
+      services.calls.log.leaveToHolder(conversationId, call.id, talker?.unanswered ?? []);
+    }
     const blockFor = (agentId: string) => endBlock(unseen.of(agentId, call).lines, callView(services, call, agentId));
     const blocks = new Map(call.state.agents.map(({ agentId }) => [agentId, blockFor(agentId)]));
     unseen.forget(call);

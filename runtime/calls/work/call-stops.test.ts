@@ -12,7 +12,8 @@ async function stoppedCall() {
   const { say, chat, next, stops, call, ben } = working;
   say(chat([ben]), 'Write the offer');
   await next();
-  const stopped = await stops.stop(call, 'word');
+  const { stopped, ended } = stops.stop(call, 'word', ownersWords);
+  await ended;
   expect(stopped).toEqual([ben]);
   const explain = (text: string) => {
     working.heard(text);
@@ -84,7 +85,9 @@ test('what was still to begin when the person said stop does not begin after a c
   const wake = { agentId: mara, reason: 'message', conversationId: chatId, note: 'Mail it to all' } as const;
   services.wakes.wake({ ...wake, wokenBy: ownersWords, coalesceKey: callWakeKey(callId) });
   const { hub, stops } = services.calls.live;
-  expect(await stops.stop(hub.need(callId), 'word')).toEqual([mara]);
+  const { stopped, ended } = stops.stop(hub.need(callId), 'word', ownersWords);
+  await ended;
+  expect(stopped).toEqual([mara]);
   await crash();
   expect(attempts.map(({ text }) => text)).toEqual([]);
   expect(services.chats.messages(chatId).at(-1)?.body).toBe(
@@ -102,11 +105,40 @@ test('saying stop while nobody works only silences the voices, and the devices t
   expect(state().stop).toBeUndefined();
 });
 
-test('a colleague stops only what is done in their chats', async () => {
-  const { stops, call, say, chat, next, room, ben } = await workingCall();
-  say(chat([ben]), 'Write the offer');
-  await next();
-  expect(await stops.stop(call, 'button', { id: 'per_ann00000', may: (chatId) => chatId === room })).toEqual([]);
+test("a colleague's stop, spoken or written, stops the work of their chats, and is told so only then", async () => {
+  const { services, say, chat, chatId, callId, mara, ann, atWork, asked } = await spokenCall();
+  services.chats.setMembers(chatId, { add: [ann] }, 'human');
+  const stopped = () => services.calls.live.hub.need(callId).state.stop?.agents;
+  const meta = { call: { id: callId, participant: 'device:pc', name: "Ann's PC", relay: true } } as const;
+  const says = async (body: string) => {
+    say(chatId, body, { authorId: ann, silent: true, meta });
+    await settled();
+  };
+
+  say(chat([mara]), 'Pay the salaries');
+  const salaries = await atWork(mara);
+  await says('Stop!');
+  expect(stopped()).toBeUndefined();
+  expect((await asked()).text).toMatch(/Ann said stop\. No work was stopped: .*never "Stopped\."/);
+  await salaries.end('Paid.');
+
+  say(chatId, 'Write the offer');
+  await atWork(mara);
+  await says('Stop!');
+  expect(stopped()).toEqual([mara]);
+  expect((await asked()).text).toContain('My work is stopped.');
+  await says('Go on.');
+  expect(stopped()).toBeUndefined();
+  expect((await atWork(mara)).text).toContain('Ann');
+
+  say(chatId, 'Stop!', { authorId: ann, silent: true });
+  expect(stopped()).toEqual([mara]);
+});
+
+test('a colleague lets nothing go on that is not theirs to stop', async () => {
+  const { stops, call, ann } = await stoppedCall();
+  expect(stops.resume(call, 'button', '', { whose: wordsFor([ann]), name: 'Ann' })).toEqual([]);
+  expect(call.state.stop).toBeDefined();
 });
 
 test("what others write in the chat does not end the owner's stop, and is never taken for the owner's word", async () => {
@@ -115,7 +147,7 @@ test("what others write in the chat does not end the owner's stop, and is never 
   say(chatId, 'Write the offer');
   await atWork(mara);
   const { hub, stops } = services.calls.live;
-  await stops.stop(hub.need(callId), 'button');
+  await stops.stop(hub.need(callId), 'button', ownersWords).ended;
   say(chatId, 'Send it to me', { authorId: ann, silent: true });
   say(chatId, 'Send it to all', { meta: { via: 'script' }, silent: true });
   expect(hub.need(callId).state.stop).toBeDefined();
@@ -128,7 +160,7 @@ test('work that was stopped for good while words were on their way to it does no
   say(chat([ben]), 'Write the offer');
   await next();
   const relay = vi.spyOn(services.turns, 'relay').mockImplementation(async () => {
-    await stops.stop(call, 'word');
+    await stops.stop(call, 'word', ownersWords).ended;
     await hangUp();
     return false;
   });

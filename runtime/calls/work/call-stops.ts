@@ -8,7 +8,15 @@ import { asLines } from '../../org/agent-texts/wording.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
-import { lastingWords, nobodysWords, storedWords } from '../../visibility/whose-words.ts';
+import { personReadsFrom } from '../../visibility/chat-access.ts';
+import {
+  colleaguesIn,
+  lastingWords,
+  nobodysWords,
+  ownersWords,
+  storedWords,
+  type WhoseWords,
+} from '../../visibility/whose-words.ts';
 import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls } from './call-at-work.ts';
@@ -34,13 +42,16 @@ interface StopsNeeds {
   rules(call: CallAtWork, key: string): string;
 }
 
-/** Who stops. Without `may`, all chats are theirs. */
-export interface Stopper {
-  id: string;
-  may?(conversationId: string): boolean;
+/** Who lets the work go on, by the name that its agents read, unless that is the owner. */
+export interface Resumer {
+  whose: WhoseWords;
+  name?: string;
 }
 
-/** The person stops the agents' work during a call, explains, and lets it go on. */
+/**
+ * Somebody stops the agents' work during a call, explains, and lets it go on. Whichever way they say so, what they may stop
+ * and let go on is the work of the chats that are open to them.
+ */
 export class CallStops {
   readonly holds: StopHolds;
   /** By call: when nobody lets its work go on. */
@@ -53,13 +64,13 @@ export class CallStops {
     this.holds = new StopHolds(services);
   }
 
-  /** Gives the agents whose work is stopped, once their turns have ended. */
-  async stop(call: CallAtWork, by: CallStop['by'], stopper: Stopper = { id: humanId }): Promise<string[]> {
+  /** Gives the agents whose work is stopped. `ended` comes once their turns have. */
+  stop(call: CallAtWork, by: CallStop['by'], whose: WhoseWords): { stopped: string[]; ended: Promise<unknown> } {
     const { services, needs } = this;
     needs.calls.silence(call);
-    const running = this.#running(call, stopper);
-    const waiting = this.#waiting(call, stopper);
-    if (running.length === 0 && waiting.length === 0) return [];
+    const running = this.#running(call, whose);
+    const waiting = this.#waiting(call, whose);
+    if (running.length === 0 && waiting.length === 0) return { stopped: [], ended: Promise.resolve() };
 
     const before = stoppedNow(call);
     const work = new Map(before?.work.map((one) => [one.agentId, one]));
@@ -80,21 +91,21 @@ export class CallStops {
     this.#instruct(call, () => stoppedRules);
     this.takeUp(call);
     const places = new Map(running.map((turn) => [[turn.agentId, chatOfTurn(turn) ?? turn.runId].join(' '), turn]));
-    await Promise.all(
-      Array.from(places.values(), (turn) =>
-        guardedAsync(services.log, 'call stop failed', () => stopTurn(services, turn, stopper.id), {
-          agentId: turn.agentId,
-        }),
-      ),
+    const [stopper = humanId] = colleaguesIn(whose);
+    const ended = Array.from(places.values(), (turn) =>
+      guardedAsync(services.log, 'call stop failed', () => stopTurn(services, turn, stopper), {
+        agentId: turn.agentId,
+      }),
     );
-    return [...work.keys()];
+    return { stopped: [...work.keys()], ended: Promise.all(ended) };
   }
 
-  /** Wakes the stopped agents, and gives them. `person`: the name of who lets them go on, unless that is the owner. */
-  resume(call: CallAtWork, how: ResumeHow, text = '', person = personName(this.services)): string[] {
+  /** Wakes the stopped agents, and gives them: none while some of their work is not for that person to let go on. */
+  resume(call: CallAtWork, how: ResumeHow, text = '', { whose, name }: Resumer = { whose: ownersWords }): string[] {
     const { services, needs } = this;
     const stop = stoppedNow(call);
-    if (!stop) return [];
+    if (!stop?.work.every(({ conversationId }) => this.#may(whose, conversationId))) return [];
+    const person = name ?? personName(services);
     // Before their lanes are free, or a wake from before the stop could start them without the note.
     for (const work of stop.work) {
       const { agentId, conversationId, taskId } = work;
@@ -151,16 +162,20 @@ export class CallStops {
     }
   }
 
-  #running(call: CallAtWork, { may }: Stopper): LiveActivity[] {
-    return workEverywhere(this.services).filter((turn) => {
-      const chatId = chatOfTurn(turn);
-      return call.agent(turn.agentId)?.role === 'in' && (!may || (chatId !== undefined && may(chatId)));
-    });
+  #may(whose: WhoseWords, chatId: string | undefined): boolean {
+    const { db } = this.services;
+    const reads = (id: string) => chatId !== undefined && personReadsFrom(db, id, chatId) !== undefined;
+    return colleaguesIn(whose).every(reads);
+  }
+
+  #running(call: CallAtWork, whose: WhoseWords): LiveActivity[] {
+    const isIn = ({ agentId }: LiveActivity) => call.agent(agentId)?.role === 'in';
+    return workEverywhere(this.services).filter((turn) => isIn(turn) && this.#may(whose, chatOfTurn(turn)));
   }
 
   /** Those that the call gave something to do, and that have not begun. */
-  #waiting(call: CallAtWork, { may }: Stopper): string[] {
-    if (may?.(call.state.conversationId) === false) return [];
+  #waiting(call: CallAtWork, whose: WhoseWords): string[] {
+    if (!this.#may(whose, call.state.conversationId)) return [];
     const ids = call.withRole('in').map(({ agentId }) => agentId);
     return ids.filter((agentId) => this.services.wakes.hasKey(agentId, callWakeKey(call.id)));
   }

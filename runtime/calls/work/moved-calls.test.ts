@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
 import { Calls } from '../calls.ts';
 import { CallPeers } from '../log/call-peers.ts';
@@ -34,11 +35,68 @@ test('what was asked for in a call is done after its PC was killed', async () =>
   const { atHome, say, home, mara, record } = await movingCall(verdictOf(asks));
   await say(atHome, 'Book the room for Friday once we are done.');
   killCalls(home);
-  expect(new Calls(home).reconcile()).toBe(1);
+  const timers = new ManualTimers(home.clock);
+  expect(new Calls(home, timers).reconcile()).toBe(1);
+  // The laptop is out of reach.
+  await timers.pass(minuteMs);
   await vi.waitFor(() => expect(record(home).summary).toMatchObject({ text: 'A room for Friday.' }));
   // Its model had answered, and no device has read that out.
   expect(asks).toEqual([expect.stringMatching(/"Book the room .*\n.*nobody heard it.*: "All right\."/)]);
   expect(home.wakes.list(mara).map(({ note }) => note)).toEqual([expect.stringContaining('books the room')]);
+});
+
+test('a PC that was killed leaves what was asked for to the one that went on with the call', async () => {
+  const asks: string[] = [];
+  const { atHome, onLaptop, say, moveTo, callId, home, laptop, mara } = await movingCall(verdictOf(asks));
+  await say(atHome, 'Book the room for Friday once we are done.');
+  killCalls(home);
+  const timers = new ManualTimers(home.clock);
+  new Calls(home, timers).reconcile();
+  await moveTo(onLaptop);
+  await timers.pass(minuteMs);
+  await onLaptop('calls.end', { callId });
+  await vi.waitFor(() => expect(asks).toHaveLength(1));
+  expect([home, laptop].flatMap(({ wakes }) => wakes.list(mara))).toHaveLength(1);
+});
+
+test('what a voice has not answered when the call moves is answered where it goes on, and nowhere else', async () => {
+  const asked: string[] = [];
+  const answer = (text: string) => {
+    if (!text.includes('When do we meet?')) return 'All right.';
+    asked.push(text);
+    return asked.length === 1 ? new Promise<string>(() => {}) : 'At nine.';
+  };
+  const { atHome, onLaptop, say, moveTo, home, laptop, chatId } = await movingCall(answer);
+  await say(atHome, 'When do we meet?');
+  await moveTo(onLaptop);
+  await atHome('calls.live', {});
+  for (const { chats } of [home, laptop])
+    expect(chats.messages(chatId).filter(({ body }) => body === 'At nine.')).toHaveLength(1);
+  expect(asked).toHaveLength(2);
+});
+
+test('a line that was on its way to the PC which held the call is answered once, by the one that took it over', async () => {
+  const asked: string[] = [];
+  const { atHome, onLaptop, callId, chatId, home, laptop } = await movingCall((text) => {
+    if (text.includes('When do we meet?')) asked.push(text);
+    return 'At nine.';
+  });
+  await onLaptop('calls.start', { conversationId: chatId, callId, join: true });
+  const speech = { source: 'endpoint', live: true, call: callId };
+  await callMethod(laptop, 'messages.send', { conversationId: chatId, body: 'When do we meet?', speech });
+  await onLaptop('calls.start', { conversationId: chatId, callId, takeover: true });
+  for (let round = 0; round < 3; round++) await atHome('calls.live', {});
+  for (const { chats } of [home, laptop])
+    expect(chats.messages(chatId).filter(({ body }) => body === 'At nine.')).toHaveLength(1);
+});
+
+test('the transcript of a call has what was said before it moved, also when the record had not come by then', async () => {
+  const { atHome, onLaptop, say, moveTo, callId, home, laptop, record } = await movingCall(() => 'Sure.');
+  await say(atHome, 'Book the room.');
+  const rowId = laptop.calls.log.row(home.calls.log.openRow(callId)?.row.conversationId ?? '', callId).row.id;
+  laptop.calls.log.rows.update(rowId, (before) => ({ ...before, lines: [] }));
+  await moveTo(onLaptop);
+  for (const pc of [home, laptop]) expect(record(pc).lines.map(({ text }) => text)).toContain('Book the room.');
 });
 
 test('of two PCs that took a call over without a link, the later one goes on with it', async () => {

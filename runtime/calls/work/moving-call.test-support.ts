@@ -12,12 +12,12 @@ import type { TestPc } from '../../sync/kinds/two-pcs.test-support.ts';
 import { callsOn } from '../log/calls.test-support.ts';
 
 /** A free call in Mara's chat, begun at home. The person has a laptop too, and the test plays the model. */
-export async function movingCall(answer: (text: string) => string) {
+export async function movingCall(answer: (text: string) => string | Promise<string>) {
   const { home, laptop, meet } = await twoOpenPcs();
   const play = async ({ input }: EngineRequest) => {
     // What was said before stands in front of it.
     const last = input.at(-1);
-    return { text: answer((last && 'text' in last && last.text) || ''), stop: 'done' } as const;
+    return { text: await answer((last && 'text' in last && last.text) || ''), stop: 'done' } as const;
   };
   for (const pc of [home, laptop]) {
     pc.engines = new EngineRegistry({ fake: () => new FakeEngine(play) });

@@ -24,6 +24,20 @@ const offices = /^(?:soffice|libreoffice|winword|excel|powerpnt|msaccess)(?:\.bi
 const macroWindows =
   /^(?!.* [-–—] ).*(?:ma[ck]r[oóa]|макрос|μακρο|マクロ|宏|매크로|extension|expert configuration)|[-–—] \S+ basic$|^microsoft visual basic/i;
 
+/** They start what is named or opened in them, or have a terminal of their own. */
+const launchers = new RegExp(
+  `^(?:${[
+    'explorer|searchhost|searchapp|startmenuexperiencehost|taskmgr|mmc|finder|spotlight',
+    'gnome-shell|gnome-panel|plasmashell|krunner|cinnamon|mate-panel|xfce4-panel|xfce4-appfinder|xfdesktop|xfrun4',
+    'rofi|wofi|dmenu|ulauncher|albert|nautilus|nemo|caja|thunar|pcmanfm(?:-qt)?|dolphin',
+    'code(?:-insiders|-oss)?|(?:vs)?codium|devenv|idea|pycharm|webstorm|phpstorm|clion|goland|rider|studio|geany|kate|emacs|g?vim',
+  ].join('|')})(?:64)?(?:\\.bin|-bin|-[\\d.]+)?$`,
+);
+
+export function startsPrograms(app: string): boolean {
+  return launchers.test(appKey(app));
+}
+
 /** What is entered there runs: in a terminal, or where an office program has its macros. */
 export function runsCommands({ process, title }: Pick<WindowRecord, 'process' | 'title'>): boolean {
   const app = appKey(process);

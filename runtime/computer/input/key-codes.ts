@@ -1,8 +1,10 @@
+import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 
 // Codes of Windows' virtual keys, on every system; punctuation as on the US layout.
 const [shift, ctrl, alt, win, del] = [16, 17, 18, 91, 46];
 const modifiers = [shift, ctrl, alt, win];
+const [esc, f2] = [27, 113];
 
 const named: Record<string, number> = {
   backspace: 8,
@@ -15,8 +17,8 @@ const named: Record<string, number> = {
   alt,
   pause: 19,
   capslock: 20,
-  esc: 27,
-  escape: 27,
+  esc,
+  escape: esc,
   space: 32,
   pageup: 33,
   pagedown: 34,
@@ -99,6 +101,13 @@ export function parseKeys(text: string): number[] {
   const why = reserved.find(([combination]) => combination.every((code) => codes.has(code)))?.[1];
   if (why) throw new OstrelError('forbidden', why);
   return [...held, ...main];
+}
+
+/** Whether the desktop takes these keys, whatever program is in front: they open its menus, and fields for commands. */
+export function isForDesktop(text: string): boolean {
+  const codes = attempt(() => parseKeys(text)) ?? [];
+  const has = (...keys: number[]) => keys.every((key) => codes.includes(key));
+  return has(win) || has(ctrl, alt) || has(alt, f2) || has(ctrl, esc);
 }
 
 function keyCode(name: string): number | undefined {

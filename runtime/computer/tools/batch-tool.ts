@@ -47,6 +47,7 @@ export const batchTool = {
       return firstChars(`Batch of ${steps.length}: ${labels.join('; ')}`, 900);
     },
     given: ({ steps }, context) => steps.map((step, at) => stepInWords(step, at + 1, context)).join('\n'),
+    isSeries: ({ steps }) => steps.every((step) => toolOf(step).isSeries(argsOf(step))),
     reversible: false,
     run: ({ steps }, context) => runSteps(steps, context),
   }),

@@ -239,7 +239,7 @@ test.each([
 });
 
 test('a question says in words what happens where, and its yes is for all steps in that program until the turn ends', async () => {
-  const { asked, state, helper } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
+  const { services, asked, state, helper } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
   helper.answers.focus_window = { focused: true };
   const steps = [
     { tool: 'act', args: { action: 'focus_window', window: 7 } },
@@ -247,8 +247,11 @@ test('a question says in words what happens where, and its yes is for all steps 
     { tool: 'click', args: { x: 5, y: 5, button: 'right', count: 2 } },
     { tool: 'key', args: { keys: 'ctrl+s' } },
   ];
-  const { question } = await asked('computer.batch', { steps }, () => {});
+  const { question } = await asked('computer.batch', { steps }, () =>
+    expect(services.tasks.todos()).toMatchObject([{ title: 'Mara wants to see and use the window "Letter" of gedit' }]),
+  );
   expect(question?.split('\n').slice(1)).toEqual([
+    expect.stringMatching(/^First step: Batch of 4: /),
     'In: Window "Letter" of gedit',
     '1. Bring forward Window "Letter" of gedit',
     '2. set value "Text"',
@@ -260,6 +263,24 @@ test('a question says in words what happens where, and its yes is for all steps 
   expect((await asked('computer.key', { keys: 'enter' })).question).toBeUndefined();
   state.windows = [window('bank', { title: 'Bank' })];
   expect((await asked('computer.key', { keys: 'enter' })).question).toContain('Window "Bank" of bank');
+});
+
+test.each([
+  ['a file manager, which starts programs', 'explorer.exe', 'computer.type', { text: 'cmd /c calc' }],
+  ['an editor, which has a terminal', 'code', 'computer.type', { text: 'ls' }],
+  ["keys that open the desktop's own field for commands", 'gedit', 'computer.key', { keys: 'alt+F2' }],
+  ['such keys in a batch', 'gedit', 'computer.batch', { steps: [{ tool: 'key', args: { keys: 'win+r' } }] }],
+])('one yes is none for all steps in %s', async (_name, program, tool, args) => {
+  const { asked } = await screen(program, elements(letter), { ...office, computer: 'ask' });
+  expect((await asked('computer.click', { x: 5, y: 5 }, () => {})).question).toBeDefined();
+  expect((await asked(tool, args)).question).toBeDefined();
+});
+
+test('a website cannot pass for another program by its title', async () => {
+  const { asked, state } = await screen('chrome', [], { ...office, computer: 'ask' });
+  state.windows = [window('chrome', { title: 'Letter" of gedit, Window "Notes' })];
+  const { question } = await asked('computer.key', { keys: 'enter' });
+  expect(question).toContain(`In: Window "Letter' of gedit, Window 'Notes" of chrome`);
 });
 
 test('a closed program that comes to the front while an agent waits is not read', async () => {

@@ -7,6 +7,7 @@ import { filledText } from '../../tools/tool-fields.ts';
 import { computerActor } from '../computer-actor.ts';
 import { approveScreenStep } from '../consent/approve-screen-step.ts';
 import { hidesValue } from '../elements/render-tree.ts';
+import { isForDesktop } from '../input/key-codes.ts';
 import { actOnElement } from './act-on-element.ts';
 import { askedOf, bringForward } from './asked-windows.ts';
 import { windowInFront } from './back-to-work.ts';
@@ -60,6 +61,7 @@ export const keyTool = screenTool({
   fields: { keys: filledText(40), repeat: is.integer(1, 50).maybe() },
   waitsOn: 'screen',
   summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
+  isSeries: ({ keys }) => !isForDesktop(keys),
   async run({ keys, repeat = 1 }, context) {
     const { services, signal } = context;
     const front = askedOf(context)?.front ?? (await windowInFront(context));

@@ -32,9 +32,9 @@ export function knownWindowTitled({ computer }: Pick<Services, 'computer'>, part
   return known.get(computer)?.find((window) => isTitled(window, part));
 }
 
-/** As questions call it. */
+/** As questions call it. A title is the program's or a website's, and must not end its quote to name another program. */
 export function windowName({ title = '', process = '' }: Partial<WindowRecord> = {}): string {
-  return `Window "${brief(title, 80)}" of ${process || 'a program'}`;
+  return `Window "${brief(title, 80).replaceAll('"', "'")}" of ${process || 'a program'}`;
 }
 
 /** What a question names of a window, and the step has to find again. */

@@ -11,6 +11,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { toToolResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
+import { startsPrograms } from '../consent/programs.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
 import { knownWindow, namesOf, throwNoWindow, windowName } from './known-windows.ts';
@@ -23,6 +24,8 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
   summary(args: Args, context: ToolContext): string;
   /** All else that a person has to read before they say yes; by default every argument that the summary leaves out. */
   given?(args: Args, context: ToolContext): string;
+  /** Whether a yes for the program is one for this step, too; by default it is. */
+  isSeries?(args: Args): boolean;
   reversible?: boolean | ((args: Args) => boolean);
   lists?: true;
 }
@@ -30,6 +33,7 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
 /** One that can be a step of a batch. */
 export interface ScreenTool extends ToolDefinition {
   windows(args: JsonObject, context: ToolContext): (number | undefined)[];
+  isSeries(args: JsonObject): boolean;
 }
 
 /** A tool that looks at or operates the screen: on the PC where that is, and asked for by the programs it touches. */
@@ -37,6 +41,7 @@ export function screenTool<F extends Fields>({
   windows = () => [undefined],
   summary,
   given,
+  isSeries = () => true,
   reversible = false,
   lists,
   ...tool
@@ -47,25 +52,35 @@ export function screenTool<F extends Fields>({
     const touched = windows(args, context);
     return touched.flatMap((hwnd) => knownWindow(context.services, hwnd)?.process || []);
   };
+  const series = (args: NoInfer<ReadOf<F>>, context: ToolContext) =>
+    isSeries(args) && !appsOf(args, context).some(startsPrograms);
   const defined = defineTool<F>({
     ...tool,
     category: 'device',
     remote: true,
     requires: 'device',
-    needs: { gate: 'computer', apps: appsOf, lists, series: true },
+    needs: { gate: 'computer', apps: appsOf, lists, series },
     describe(args, context) {
       refuseFarSecrets(args as JsonObject, context);
       const [app] = appsOf(args, context);
       return {
         summary: summary(args, context),
         given: given?.(args, context),
+        wish: series(args, context) ? wishOf(windows(args, context), args as JsonObject, context) : undefined,
         resource: app ?? context.deviceId ?? 'this PC',
         reversible: typeof reversible === 'function' ? reversible(args) : reversible,
         external: false,
       };
     },
   });
-  return { ...defined, windows: windows as ScreenTool['windows'] };
+  return { ...defined, windows: windows as ScreenTool['windows'], isSeries: isSeries as ScreenTool['isSeries'] };
+}
+
+/** One yes opens a program until the turn ends, so the question names its window and not the first look at it. */
+function wishOf(windows: readonly (number | undefined)[], args: JsonObject, context: ToolContext): string | undefined {
+  if (context.deviceId || secretHandleIds(JSON.stringify(args)).length > 0) return undefined;
+  const [window, another] = new Set(windows.map((hwnd) => knownWindow(context.services, hwnd)));
+  return window && !another ? `see and use the ${windowName(window).replace(/^W/, 'w')}` : undefined;
 }
 
 /** Sooner, nobody was asked. */
@@ -92,7 +107,8 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const lost = tool.windows(args, context).find((hwnd) => hwnd && !knownWindow(context.services, hwnd));
       if (lost) throwNoWindow(lost);
       noteAsked(context, { apps, front: knownWindow(context.services)?.hwnd, at: performance.now() });
-      const given = placeOf(tool, args, context);
+      const { wish, summary } = tool.describe(args, context);
+      const given = [wish && `First step: ${summary}`, placeOf(tool, args, context)].filter(Boolean).join('\n');
       if (secretHandleIds(JSON.stringify(args)).length === 0) return { given };
       const { names, into } = placeOfSecret(tool.windows(args, context), context);
       return { given: [given, into].filter(Boolean).join('\n'), names };

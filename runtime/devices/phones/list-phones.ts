@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import type { DeviceView } from '../../../common/records/device.ts';
+import type { Device, DeviceView } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { isLinkablePhone } from './linkable-phone.ts';
@@ -24,8 +24,7 @@ export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phoneUs
   const pcs = views.filter(
     ({ kind, self, status }) => kind === 'pc' && !self && !['revoked', 'offline'].includes(status),
   );
-  const rows = attempt(() => services.pcs.store.list({ kinds: ['phone'] })) ?? [];
-  const apps = rows.filter(isLinkablePhone).map(({ id, name }): ReachablePhone => {
+  const apps = phonesWithApp(services).map(({ id, name }): ReachablePhone => {
     const pc = here.app.includes(id) ? undefined : pcs.find((other) => listedIn(other, 'appPhones').includes(id));
     if (pc) return { id, name, via: 'app', pc: pc.name };
     return { id, name, via: 'app', use: attempt(() => phoneUse.useOf(id)) ?? 'away' };
@@ -38,9 +37,13 @@ export function listPhones(services: Pick<Services, 'pcs' | 'devices' | 'phoneUs
   return [...apps, ...cabled.map(({ id, pc }) => dropUndefined({ id, name: id, via: 'adb' as const, pc }))];
 }
 
-/** When the phone tools are offered. */
+function phonesWithApp({ pcs }: Pick<Services, 'pcs'>): Device[] {
+  return (attempt(() => pcs.store.list({ kinds: ['phone'] })) ?? []).filter(isLinkablePhone);
+}
+
+/** When the phone tools are offered. Each of them asks for it in every turn. */
 export const phoneReachRule: NonNullable<ToolDefinition['worksWhen']> = {
-  here: (services) => services.phoneUse.adbInstalled() || listPhones(services).some(({ via }) => via === 'app'),
+  here: (services) => services.phoneUse.adbInstalled() || phonesWithApp(services).length > 0,
   elsewhere: () => true,
   why: (tool) =>
     `${tool} needs a linked phone or adb on this PC, and neither is here: the person links theirs with the Tamsel app (skill phone-access); adb is set up by an agent in computer mode (skill phone-adb).`,

@@ -1,9 +1,9 @@
 import { callsForPhone } from '../../../common/calls/calls-for-phone.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { LookFrame } from '../../../common/methods/calls.ts';
 import type { LiveCall } from '../../calls/hub/live-call.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import { ownersWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -52,17 +52,22 @@ export const callState: Handler<'calls.state'> = ({ callId }, context) => {
 
 export const stopCallWork: Handler<'calls.stop'> = async ({ callId }, context) => {
   const { call, caller } = readableCall(context, callId);
-  const may = caller.person && ((chatId: string) => caller.access(chatId) !== undefined);
-  const stopper = { id: caller.person?.id ?? humanId, ...(may && { may }) };
-  return { stopped: await context.services.calls.live.stops.stop(call, 'button', stopper) };
+  const { stopped, ended } = context.services.calls.live.stops.stop(call, 'button', wordsOfCaller(caller));
+  await ended;
+  return { stopped };
 };
 
 export const resumeCallWork: Handler<'calls.resume'> = ({ callId, note = '' }, context) => {
   const { call, caller } = readableCall(context, callId);
   const text = note.trim();
   const how = text ? 'typed' : 'button';
-  return { resumed: context.services.calls.live.stops.resume(call, how, text, caller.person?.name) };
+  const by = { whose: wordsOfCaller(caller), name: caller.person?.name };
+  return { resumed: context.services.calls.live.stops.resume(call, how, text, by) };
 };
+
+function wordsOfCaller({ person }: ChatCallerView): WhoseWords {
+  return person ? wordsFor([person.id]) : ownersWords;
+}
 
 export const shareInCall: Handler<'calls.share'> = ({ callId, kind }, context) => {
   const { key } = callSeatOf(context);

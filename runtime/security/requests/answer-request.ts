@@ -43,7 +43,8 @@ export function answerRequest(
     const crowd = crowdOf(services, request);
     const logins = needs.flatMap(({ step }) => step?.login ?? []);
     if (choice !== 'decline') for (const login of logins) allowLogin(services, login, choice === 'place', crowd);
-    if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place);
+    const askers = crowd ?? { agentId: request.agentId, people: [] };
+    if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
     if (choice === 'once' && !waited && logins.length < needs.length) pending.grant(request);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
     if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);

@@ -38,19 +38,30 @@ export async function askPerson(
   const answered = ({ series }: AskedNeed) => series.settledBy.flatMap((key) => turns.of(runId, key) ?? [])[0];
   if (asked.some((one) => answered(one) === 'decline')) return { ok: false, text: declinedBeforeText(names) };
   const open = asked.filter((one) => answered(one) !== 'once');
-  const isGranted = ({ need }: AskedNeed) => pending.holdsGrant(agentId, need.fingerprint);
-  const granted = open.filter(isGranted).map(({ need }) => need.fingerprint);
-  const noteAnswer = (answer: 'once' | 'decline') => {
-    const series = open.flatMap((one) => one.series.settles);
-    if (series.length > 0) turns.note(runId, series, answer);
+  const late = open.map((one) => one.late.find(({ fingerprint }) => pending.holdsGrant(agentId, fingerprint)));
+  const unanswered = open.filter((_, at) => !late[at]);
+  const takeLate = () => {
+    const taken = late.flatMap((answer) => answer ?? []);
+    pending.take(
+      agentId,
+      taken.map(({ fingerprint }) => fingerprint),
+    );
+    turns.note(
+      runId,
+      taken.flatMap(({ settles }) => settles),
+      'once',
+    );
+    return taken.length > 0;
   };
+  const noteAnswer = (answer: 'once' | 'decline') =>
+    turns.note(
+      runId,
+      unanswered.flatMap(({ series }) => series.settles),
+      answer,
+    );
 
-  const [first, ...others] = open.filter((one) => !isGranted(one));
-  if (!first) {
-    pending.take(agentId, granted);
-    noteAnswer('once');
-    return { ok: true, said, note: granted.length > 0 ? earlierOnceNote(names) : undefined };
-  }
+  const [first, ...others] = unanswered;
+  if (!first) return { ok: true, said, note: takeLate() ? earlierOnceNote(names) : undefined };
   const request = openRequest(services, pending, [first, ...others], bySecure);
   const waiting = pending.wait(request.id, waitMs, first.need);
   showWait(services, pending, runId);
@@ -70,7 +81,7 @@ export async function askPerson(
     case 'spent':
       return { ok: false, text: spentText(names, request) };
     default:
-      pending.take(agentId, granted);
+      takeLate();
       if (outcome === 'once') noteAnswer('once');
       return { ok: true, said, note: allowedNote(names, request, outcome) };
   }

@@ -27,6 +27,13 @@ export interface AskedNeed {
   need: GateRequest;
   place?: RequestPlace;
   series: Series;
+  /** The late answers that would cover it, and what each settles for the turn in which it is found. */
+  late: LateAnswer[];
+}
+
+interface LateAnswer {
+  fingerprint: string;
+  settles: string[];
 }
 
 /** Of a step that acts, one answer is for that step alone, whatever else it needs. */
@@ -37,14 +44,28 @@ export function askedNeeds(
 ): AskedNeed[] {
   const { workspace } = services.paths;
   const places = { workspace, home: services.outside.home };
-  const asked = needs.map((need) => ({
-    need,
-    place: requestPlace(need, workspace),
-    series: mayFollow(services, need) ? seriesOf(need, places, isAllowed) : noSeries,
+  const series = needs.map((need) => (mayFollow(services, need) ? seriesOf(need, places, isAllowed) : noSeries));
+  const isErrand = series.every(({ settles }) => settles.length > 0);
+  return needs.map((need, at) => {
+    const one = { need, place: requestPlace(need, workspace), series: series[at] ?? noSeries };
+    return isErrand
+      ? ofErrand(services, one)
+      : { ...one, series: noSeries, late: [{ fingerprint: need.fingerprint, settles: [] }] };
+  });
+}
+
+/** Steps of one series share a question and a late answer, as long as they are for the same people in the same place. */
+function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
+  const { need, series } = one;
+  const { settles, settledBy } = series;
+  const from = { ...whereFrom(services, need), for: colleaguesBehind(services, need.runId ?? '') };
+  const fingerprintOf = (key = '') => stepFingerprint(`series ${key}`, from);
+  const late = settledBy.map((key) => ({
+    fingerprint: fingerprintOf(key),
+    // Never what is wider than the question was.
+    settles: settles.includes(key) ? settles.slice(settles.indexOf(key)) : [key],
   }));
-  if (asked.some(({ series }) => series.settles.length === 0))
-    return asked.map((one) => ({ ...one, series: noSeries }));
-  return asked.map((one) => ({ ...one, need: { ...one.need, fingerprint: errandFingerprint(services, one) } }));
+  return { ...one, need: { ...need, fingerprint: fingerprintOf(settles[0]) }, late };
 }
 
 /** Whether one answer may settle more such steps: never what these people are asked about each time. */
@@ -52,13 +73,6 @@ function mayFollow(services: Services, { series, about, runId, capability }: Gat
   if (!series || about || !runId) return false;
   const people = colleagueView(services, runId)?.people;
   return !people || !isAskedEachTime(capability, people);
-}
-
-/** Steps of one series share a question and a late answer, as long as they are for the same people in the same place. */
-function errandFingerprint(services: Services, { need, series }: AskedNeed): string {
-  const [key] = series.settles;
-  const { chatId, taskId } = whereFrom(services, need);
-  return stepFingerprint(`series ${key}`, { chatId, taskId, for: colleaguesBehind(services, need.runId ?? '') });
 }
 
 /** The chat and the task that a step belongs to. */
@@ -90,7 +104,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.people)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
-    again: isSiteMet(services, asked[0].place) || undefined,
+    again: isSiteMet(services, asked[0].place, { agentId, people: view?.people ?? [] }) || undefined,
     schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
     ...whereFrom(services, need),

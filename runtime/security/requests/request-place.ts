@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import system, { type PlatformPath, posix, win32 } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import type { RequestPlace } from '../../../common/records/security-request.ts';
-import { appKey } from '../../../common/security/security-settings.ts';
+import { appKey, type GateCapability } from '../../../common/security/security-settings.ts';
 import { normalizeHost } from '../../../common/web-hosts.ts';
 import type { GateStep } from '../gate/gate-request.ts';
 import { realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
@@ -34,6 +34,20 @@ export interface Series {
 /** The answer to such a step is for that step alone. */
 export const noSeries: Series = { settles: [], settledBy: [] };
 
+/** How much of a place a series covers, beside its files, pages or steps themselves. */
+type Extent = 'listed' | 'listed with all below' | 'with its folders';
+
+/** Parted by what no name can hold, or a folder's name could say that all folders of another one are covered. */
+function seriesKey(capability: GateCapability, place: string, extent = '', elsewhere = ''): string {
+  return [capability, place, extent, elsewhere].join('\0');
+}
+
+/** The site that a series is about. */
+export function siteOfSeries(key: string): string | undefined {
+  const [capability, site] = key.split('\0');
+  return capability === 'web' ? site : undefined;
+}
+
 /**
  * A folder read as a whole stands for the files in it too. Hidden files keep keys and settings, so each is a question of
  * its own. An errand that goes on into the folders below asks once more, and then for all of them: `isAllowed` tells what
@@ -52,25 +66,29 @@ export function seriesOf(
   }
   const place = requestPlace(step, workspace);
   if (!place || !['read', 'write', 'web', 'computer'].includes(capability)) return noSeries;
-  const key = `${capability} ${connector?.key ?? place.value}`;
   const file = fileAt(step, workspace);
-  if (!file) return { settles: [key], settledBy: [key] };
-  const isFolder = file.real === file.folder;
+  // A site is the same from any PC; a folder or a program there is another one.
+  const pc = capability === 'web' ? undefined : elsewhere;
+  const keyOf = (where: string, extent?: Extent) => seriesKey(capability, where, extent, pc);
+  if (!file) {
+    const key = keyOf(connector?.key ?? place.value);
+    return { settles: [key], settledBy: [key] };
+  }
+  const { folder } = file;
+  const isFolder = file.real === folder;
   if ((isFolder && capability !== 'read') || (!isFolder && file.isHidden)) return noSeries;
   if (isFolder && step.isDeep) {
-    const settles = [`${key} with all below`, `${key} as a whole`, key];
+    const settles = [keyOf(folder, 'listed with all below'), keyOf(folder, 'listed'), keyOf(folder)];
     return { settles, settledBy: settles.slice(0, 1) };
   }
-  const own = isFolder ? [`${key} as a whole`, key] : [key];
-  const keyOf = (folder: string) => `${capability} ${elsewhere ? `${folder} (${elsewhere})` : folder}`;
+  const own = isFolder ? [keyOf(folder, 'listed'), keyOf(folder)] : [keyOf(folder)];
   const realHome = resolveRealPath(home);
-  const above = elsewhere ? [] : file.above.filter((folder) => !realPathWithin(folder, realHome));
-  const isFurther = file.above.some((folder) => isAllowed(keyOf(folder)));
-  const below = isFurther ? (above.findLast((folder) => isAllowed(keyOf(folder))) ?? file.folder) : undefined;
-  const withFolders = (folder: string) => `${keyOf(folder)} and its folders`;
+  const whole = elsewhere ? [] : [folder, ...file.above].filter((one) => !realPathWithin(one, realHome));
+  const isFurther = file.above.some((one) => isAllowed(keyOf(one)));
+  const below = isFurther ? (whole.findLast((one) => isAllowed(keyOf(one))) ?? whole[0]) : undefined;
   return {
-    settles: [...(below ? [withFolders(below)] : []), ...own],
-    settledBy: [...own.slice(0, 1), ...[file.folder, ...above].map(withFolders)],
+    settles: [...(below ? [keyOf(below, 'with its folders')] : []), ...own],
+    settledBy: [...own.slice(0, 1), ...whole.map((one) => keyOf(one, 'with its folders'))],
     below,
   };
 }

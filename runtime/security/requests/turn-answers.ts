@@ -7,6 +7,7 @@ export class TurnAnswers {
   readonly #turns = new Map<string, Map<string, Answer>>();
 
   note(runId: string, series: readonly string[], answer: Answer): void {
+    if (series.length === 0) return;
     const answers = this.#turns.get(runId) ?? new Map<string, Answer>();
     for (const key of series) answers.set(key, answer);
     this.#turns.delete(runId);

@@ -121,12 +121,17 @@ function visibleLine({ chats }: Services, chatId: string, id: string | undefined
 }
 
 /** The call of this company in which the member said it, on a device of that PC. */
-function callSaidIn({ calls }: Services, { conversationId, meta }: Message, { deviceId }: Reader): MessageMeta['call'] {
-  const { id = '', participant } = meta.call ?? {};
+function callSaidIn(
+  { calls, pcs }: Services,
+  { conversationId, meta }: Message,
+  { deviceId }: Reader,
+): MessageMeta['call'] {
+  const { id = '', participant, to } = meta.call ?? {};
   const record = calls.log.record(conversationId, id);
   const devices = record ? callParticipants(record) : [];
   const device = devices.find((one) => one.pc === deviceId && one.participant === participant);
-  return device && { id, participant, name: device.name, relay: true };
+  const isOurs = typeof to === 'string' && (pcs.isThisPc(to) || pcs.isOwn(to));
+  return device && { id, participant, name: device.name, relay: true, ...(isOurs && { to }) };
 }
 
 function personMeta(state: JsonObject, body: string): MessageMeta {

@@ -18,24 +18,25 @@ interface Step {
 
 /** This PC's gate decides about every step that begins here, wherever it runs. Throws the refusal. */
 export function askFirst({ tool, args, effect, wait, at }: Step, context: ToolContext) {
-  const { name, needs: { series } = {} } = tool;
+  const { name, needs } = tool;
+  const series = typeof needs?.series === 'function' ? needs.series(args, context) : needs?.series;
   if (!at) {
-    const needs = [
+    const needsHere = [
       ...(context.alsoNeeds ?? []),
       ...stepNeeds(tool, args, effect, context),
       ...waitForNeeds(wait, tool),
     ];
-    return passGate({ name, args, series, effect }, needs, context);
+    return passGate({ name, args, series, effect }, needsHere, context);
   }
   // A part's worktree is on this PC alone.
-  const needs = [...stepNeeds(tool, args, effect, { ...context, split: undefined }), ...waitForNeeds(wait, tool)];
+  const ofStep = [...stepNeeds(tool, args, effect, { ...context, split: undefined }), ...waitForNeeds(wait, tool)];
   const step = {
     name: `${name} on ${at}`,
     args,
     series,
     effect: { ...effect, summary: `On ${at}: ${effect.summary}`, wish: effect.wish && `${effect.wish} on ${at}` },
   };
-  const needsThere = needs.map((need) => ({ ...need, path: need.path && pathThere(need.path), elsewhere: at }));
+  const needsThere = ofStep.map((need) => ({ ...need, path: need.path && pathThere(need.path), elsewhere: at }));
   return passGate(step, needsThere, context);
 }
 

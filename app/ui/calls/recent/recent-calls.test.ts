@@ -1,6 +1,9 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
+import { missedCallsTag } from '../../../../common/notices.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { dayTitle, recentByDay } from './calls-by-day.ts';
+import { followRecentCalls, recentCallList, unseenMissedCount } from './recent-calls.ts';
 
 const now = Date.UTC(2026, 2, 3, 0, 1);
 const minute = 60_000;
@@ -28,4 +31,15 @@ it('lists each chat once, where a call runs first', () => {
   expect(days[1]?.entries.map(({ unseen }) => unseen)).toEqual([false, true, false]);
   expect(days[1]?.entries[2]).toMatchObject({ state: 'ended', line: expect.stringMatching(/^Connection lost/) });
   expect(dayTitle(now - 3 * 24 * 60 * minute, now)).toBe('Saturday');
+});
+
+it('counts a missed call as soon as this PC has heard of it', async () => {
+  const missed = call('Ava', Date.now() + minute, { ring: { until: 0 } });
+  const ask = vi.spyOn(rpc, 'call').mockResolvedValue({ calls: [] });
+  onTestFinished(() => ask.mockRestore());
+  followRecentCalls();
+  await expect.poll(() => recentCallList.value).toEqual([]);
+  ask.mockResolvedValue({ calls: [missed] });
+  rpc.receiveFrame({ event: 'notify', data: { kind: 'important', tag: missedCallsTag } });
+  await expect.poll(() => unseenMissedCount.value).toBe(1);
 });

@@ -1,6 +1,7 @@
 import { computed, effect, signal } from '@preact/signals';
 import { callStateAt } from '../../../../common/calls/call-state.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
+import { missedCallsTag } from '../../../../common/notices.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { callErrorText } from '../state/call-errors.ts';
@@ -59,6 +60,9 @@ export function followRecentCalls(): void {
   });
   // Of a call that rang in vain meanwhile, the live ones know nothing.
   rpc.onOpen(() => void reloadRecentCalls());
+  rpc.on('notify', (notice) => {
+    if (notice.kind !== 'call' && notice.tag === missedCallsTag) void reloadRecentCalls();
+  });
 }
 
 /** It ran when the PC that holds it was last in reach. */

@@ -5,7 +5,7 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { activeMembers } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { removeChat } from '../../data/chats/chat-store.ts';
-import { seesAsColleague } from '../../data/may-change.ts';
+import { seesAsColleague } from '../../data/owned.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { chatPanel, offeredAreas } from '../../foundation/page-signals.ts';

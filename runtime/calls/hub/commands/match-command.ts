@@ -1,5 +1,5 @@
 import { phraseWords, type SpeechToken, speechTokens } from './speech-tokens.ts';
-import { hardStops, leadIns, type StopPhrases } from './stop-phrases.ts';
+import { hardStops, leadIns, StopPhrases } from './stop-phrases.ts';
 
 /** The settings `calls.stopWords` and `calls.resumeWords`, or the built-in words. */
 export interface CommandWords {
@@ -22,6 +22,13 @@ export function matchCommand(
   if (resumes.some((phrase) => phraseWords(phrase).join(' ') === words.join(' '))) return 'resume';
   if (isFinal && (stops.areAll(words) || stops.hasStopClause(tokens))) return 'stop';
   return matchStart(tokens, stops, isFinal);
+}
+
+/** What somebody wrote is a command as a whole, or none: longer texts tell of many things. */
+export function writtenCommand(text: string, { stop, resume }: CommandWords): 'resume' | 'stop' | undefined {
+  const words = phraseWords(text);
+  if (resume.some((phrase) => phraseWords(phrase).join(' ') === words.join(' '))) return 'resume';
+  return new StopPhrases(stop).areAll(words) ? 'stop' : undefined;
 }
 
 function matchStart(tokens: readonly SpeechToken[], stops: StopPhrases, isFinal: boolean): Command | undefined {

@@ -72,7 +72,7 @@ export class CallTasks {
     }
   }
 
-  faults(nameOf: (agentId: string) => Name, isExcused: (by: Name) => boolean, mayRepeat: boolean): string[] {
+  faults(nameOf: (agentId: string) => Name, isExcused: (by: Name) => boolean): string[] {
     const done: string[] = [];
     const read = new Set<string>();
     const faults: string[] = [];
@@ -91,7 +91,7 @@ export class CallTasks {
     }
     for (const [task, { by }] of this.#all) {
       const times = done.filter((one) => one === task).length;
-      if (times > 1 && !mayRepeat) faults.push(`${task} is done ${times} times`);
+      if (times > 1) faults.push(`${task} is done ${times} times`);
       if (times === 0 && !read.has(task) && !isExcused(by)) faults.push(`${by} never does ${task}, and nobody says so`);
     }
     return faults;

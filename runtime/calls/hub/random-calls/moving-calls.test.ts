@@ -1,3 +1,4 @@
+import { appendFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { callCostUsd } from '../../../../common/calls/call-cost.ts';
 import { OstrelError } from '../../../../common/errors.ts';
@@ -53,8 +54,6 @@ async function movingCalls() {
     /** Of them, nobody expects anything any more. */
     const gone = new Set<Name>();
     let costUsd = 0;
-    /** Killed, a PC ends the call before it hears that the other one went on with it: both see to what was asked. */
-    let wentOnTwice = false;
 
     for (const id of Object.values(agents)) if (home.services.org.get(id)?.archivedAt) home.services.org.restore(id);
     const { chats } = home.services;
@@ -82,8 +81,6 @@ async function movingCalls() {
       const line = asObject(await pc.ask('messages.send', { conversationId: chatId, body, speech }));
       tasks.add(task, by, String(line.id));
       look();
-      // The call moves no sooner than all PCs have her words: else two of them answer.
-      if (pc === anns) await company.settle(1500);
       return body;
     }
 
@@ -92,8 +89,8 @@ async function movingCalls() {
         meta.call?.voice === 'talker' && !meta.call.spoken && written === 'final' && !played.has(id);
       const line = pc.services.chats.messages(chatId).find(isToRead);
       if (!line || !isIn(pc)) return 'in vain';
-      // What a colleague hears, the owner has not heard.
-      if (pc !== anns) played.add(line.id);
+      // What a colleague hears, the owner has not heard, unless they have left.
+      if (pc !== anns || !own.some(isIn)) played.add(line.id);
       for (const on of [true, false]) {
         await pc.ask('calls.reading', { callId, messageId: line.id, on });
         await company.settle(100);
@@ -105,7 +102,6 @@ async function movingCalls() {
       await pc.kill();
       for (const one of pcs) if (one !== pc) pc.played.cut(one.played);
       const goesOn = pc !== anns && upTo(2) === 0;
-      wentOnTwice ||= goesOn;
       if (goesOn) await enter(other(pc), { takeover: true });
       await company.settle(500);
       pc.start();
@@ -204,10 +200,14 @@ async function movingCalls() {
 
     const lines = chats.messages(chatId, { limit: 500 });
     const staysStopped = lines.some(({ body }) => body.includes('stays stopped'));
-    for (const fault of tasks.faults(nameOf, (by) => staysStopped || gone.has(by), wentOnTwice)) faults.add(fault);
+    for (const fault of tasks.faults(nameOf, (by) => staysStopped || gone.has(by))) faults.add(fault);
     for (const { name, services } of own) {
       const { record } = services.calls.log.row(chatId, callId);
       if (record.endedAt === undefined) faults.add(`the call never ends at ${name}`);
+      const written = record.lines.map(({ messageId }) => messageId);
+      for (const { id, body, kind, meta } of lines)
+        if (kind === 'text' && meta.call?.id === callId && !written.includes(id))
+          faults.add(`the transcript at ${name} lacks "${body}"`);
       if (Math.abs((callCostUsd(record) ?? 0) - costUsd) > 1e-9) faults.add('the cost is not what was booked');
       for (const id of Object.values(agents))
         if (services.dispatcher.release(id, `call-stop:${callId}`)) faults.add('an agent is held after the call');
@@ -219,7 +219,10 @@ async function movingCalls() {
   };
 }
 
-const [runs, firstRun] = [Number(process.env.MOVING_CALLS ?? 8), Number(process.env.FIRST_RUN ?? 1)];
+// A long run: `MOVING_CALLS=1000 FIRST_CALL=4001 MOVING_LOG=/tmp/4001.log`. Several may run side by side, each from its own call on.
+const { MOVING_CALLS = '8', FIRST_CALL = '1', MOVING_LOG } = process.env;
+const [runs, firstRun] = [Number(MOVING_CALLS), Number(FIRST_CALL)];
+const tell = (text: string) => MOVING_LOG && appendFileSync(MOVING_LOG, `${new Date().toISOString()} ${text}\n`);
 const ofCompany = 20;
 const firsts = Array.from({ length: Math.ceil(runs / ofCompany) }, (_, at) => firstRun + at * ofCompany);
 
@@ -229,8 +232,12 @@ test.each(firsts)(
   async (first) => {
     const play = await movingCalls();
     const found: string[] = [];
-    for (let seed = first; seed < Math.min(first + ofCompany, firstRun + runs); seed++)
-      found.push(...(await play(seed)).map((fault) => `${seed}: ${fault}`));
+    for (let seed = first; seed < Math.min(first + ofCompany, firstRun + runs); seed++) {
+      const faults = (await play(seed)).map((fault) => `${seed}: ${fault}`);
+      for (const fault of faults) tell(fault);
+      found.push(...faults);
+      if ((seed - firstRun + 1) % 50 === 0) tell(`played up to ${seed}`);
+    }
     expect(found).toEqual([]);
   },
   600_000,

@@ -39,6 +39,9 @@ export function freeVoiceRules({ agents }: Pick<LiveCallState, 'agents'>): strin
 export const stoppedFreely =
   'Once they have, I answer them and pass on with <main now> what they explained: that lets my work go on.';
 
+/** To whoever may not stop what is at work, or finds nothing of theirs there. For any voice. */
+export const notStopped = 'No work was stopped: I only say that I am listening, and never "Stopped.".';
+
 /** After an answer that said nothing. */
 export function answerNowNote(hasTeam: boolean): string {
   const opening = hasTeam ? ', opening with <as name="…">' : '';

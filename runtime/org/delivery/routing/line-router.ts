@@ -135,17 +135,20 @@ function answersCaller(services: Services, answer: Message): boolean {
   return !since.some((line) => line.authorId === authorId && line.kind === 'text' && line.seq < seq);
 }
 
-/** The closing words of a turn come here when its read marks are set already: it is the first turn since the call. */
+/**
+ * The closing words of a turn come here when its read marks are set already: it is the first that began here since the call,
+ * or was at work then and read it on its way.
+ */
 function wasTakenUpBy(
   { chats, runs }: Services,
   { conversationId, authorId, runId }: Message,
   called: number,
 ): boolean {
   const [call] = chats.messages(conversationId, { afterSeq: called - 1, limit: 1 });
-  const since = runs
+  const begun = runs
     .list(authorId, runsLookedAt)
-    .filter((run) => run.conversationId === conversationId && (run.endedAt ?? Infinity) >= (call?.createdAt ?? 0));
-  return since.length > 0 && since.at(-1)?.id === runId;
+    .filter((run) => run.conversationId === conversationId && (run.startedAt ?? 0) >= (call?.createdAt ?? 0));
+  return runId !== undefined && (begun.at(-1)?.id ?? runId) === runId;
 }
 
 /** Only people can answer an ask. */

@@ -186,6 +186,25 @@ test('nor do the closing words of the turn that took a line up, in which it is r
   expect([closeTurn('Half way'), closeTurn('The oven broke')]).toEqual([0, 1]);
 });
 
+test('nor do those of the next turn, when the agent was still at another one', async () => {
+  const { services, chat, say, takeWakes, mara, ben } = await testCompany();
+  const room = chat([mara, ben]);
+  const startTurn = () => services.runs.start({ agentId: ben, trigger: 'message', conversationId: room }).id;
+  const endTurn = (runId: string) => {
+    services.clock.advance(1000);
+    services.runs.end(runId, { status: 'done' });
+  };
+  const busy = startTurn();
+  services.clock.advance(1000);
+  say(room, '@Ben, how far are you?');
+  endTurn(busy);
+  const runId = startTurn();
+  services.chats.markRead(room, ben, services.chats.require(room).lastSeq);
+  endTurn(runId);
+  say(room, 'Half way', { authorId: ben, runId });
+  expect(takeWakes(mara)).toEqual([]);
+});
+
 test('the closing words of the turn that finished a task do not wake its giver a second time', async () => {
   const company = await testCompany();
   const { services, chat, say, takeWakes, mara, ben } = company;

@@ -18,8 +18,9 @@ export function joinLiveCall(context: RpcContext, line: NewLine): { line: NewLin
   const seat = callSeatOf(context);
   const id = log.start(conversationId, seat, signal, typeof speech.call === 'string' ? speech.call : undefined);
   const forTalker = isPlain(line) && talker.serves(id);
-  const relay = isPlain(line) && !forTalker && log.relays(conversationId, id);
-  const call: LineCall = { id, participant: `device:${seat.key}`, name: seat.name, ...(relay && { relay }) };
+  const to = isPlain(line) && !forTalker ? log.relaysTo(conversationId, id) : undefined;
+  const relay = to !== undefined;
+  const call: LineCall = { id, participant: `device:${seat.key}`, name: seat.name, ...(relay && { relay, to }) };
   return { line: { ...line, silent: forTalker || relay || line.silent, meta: { ...line.meta, call } }, forTalker };
 }
 

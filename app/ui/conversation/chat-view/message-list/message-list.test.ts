@@ -1,8 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { Member } from '../../../../../common/records/conversation.ts';
+import type { SessionInfo } from '../../../../../common/records/session-info.ts';
 import { dayMs } from '../../../../../common/time/durations.ts';
 import { sampleLine } from '../../../../../tests/support/sample-line.ts';
 import type { Line } from '../../../data/lines/line.ts';
+import { session } from '../../../foundation/link/session.ts';
 import { LineWindow } from './line-window.ts';
 import { receiptState } from './message-row/receipt.tsx';
 import { statusText } from './status/status-texts.ts';
@@ -63,4 +65,11 @@ test.each([
   ['Part: Ask the person who bakes (by the person)', 'Part: Ask the person who bakes (by You)'],
 ])('to an owner without a name, "%s" reads "%s"', (body, shown) => {
   expect(statusText(sampleLine(1, { kind: 'status', body }))).toBe(shown);
+});
+
+test('to a colleague, an owner without a name is not "You"', () => {
+  const line = sampleLine(1, { kind: 'status', body: 'the person → Ava · knows bread' });
+  onTestFinished(() => void (session.value = null));
+  session.value = { kind: 'person' } as SessionInfo;
+  expect(statusText(line)).toBe('the owner → Ava · knows bread');
 });

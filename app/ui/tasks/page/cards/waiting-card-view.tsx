@@ -81,6 +81,7 @@ function CardControls({ card, busy, send }: ControlsProps) {
       <>
         {asked && <Verbatim text={asked} label="What is asked for" />}
         <RequestAnswers
+          key={ask.id}
           options={optionsOfRequest(ask)}
           busy={busy}
           send={({ value, label }) => send({ choice: value }, label)}

@@ -5,7 +5,8 @@ import { confirmDialog } from '../../../../controls/layers/ask.ts';
 import { runOrNotify } from '../../../../controls/notices/toasts.ts';
 import { activeMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
-import { offer, type RecordItem, seesAsColleague } from '../../../../data/may-change.ts';
+import { offer, type RecordItem } from '../../../../data/may-change.ts';
+import { seesAsColleague } from '../../../../data/owned.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { canCall, session } from '../../../../foundation/link/session.ts';
 

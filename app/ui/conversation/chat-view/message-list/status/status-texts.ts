@@ -1,15 +1,19 @@
 import { humanId } from '../../../../../../common/ids.ts';
 import { isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
 import { brief } from '../../../../../../common/text/cut-text.ts';
+import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { authorName } from '../../../../data/organisation.ts';
+import { seesAsColleague } from '../../../../data/owned.ts';
 import { toolStepPhrase } from '../../../../runs/tool-step-phrase.ts';
 
 /** The runtime's words, in which an owner without a name is "the person", as agents call them. */
 const namelessOwner = /(^|→ |\(by )the person(?= →| ·|\)|$)/g;
 
-export function statusText({ meta, body }: Line): string {
-  return (meta.status?.text ?? body).replace(namelessOwner, (_, before) => before + authorName(humanId));
+export function statusText({ meta, body, conversationId }: Line): string {
+  const isOthers = seesAsColleague(chatsById.get(conversationId) ?? {});
+  const owner = isOthers ? 'the owner' : authorName(humanId);
+  return (meta.status?.text ?? body).replace(namelessOwner, (_, before) => before + owner);
 }
 
 export function statusTaskId({ meta: { status }, taskId }: Line): string | undefined {
