@@ -81,6 +81,8 @@ export async function approveStep(
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
   // What it types goes out with what stands there.
   const typed = step.action === 'type' ? (step.value ?? '') : '';
+  // Where paying needs no question, a letter that is sent beside a bill still may.
+  const paysFreely = services.security.check({ agentId: agent.id, capability: 'money', runId }) === 'open';
   const look = async (frames?: StepFacts['frames']) => {
     const found = await target();
     const judged: StepFacts = {
@@ -95,7 +97,7 @@ export async function approveStep(
       files: step.files?.map((path) => basename(path)),
       careful: found?.careful || isCareful(context),
     };
-    return { facts: judged, verdict: classifyStep(judged, step.submit) };
+    return { facts: judged, verdict: classifyStep(paysFreely ? { ...judged, page: undefined } : judged, step.submit) };
   };
   const lookWhole = async () => {
     const until = performance.now() + patienceMs;
