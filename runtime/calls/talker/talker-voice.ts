@@ -207,8 +207,10 @@ export class TalkerVoice {
     const isHere = pcs.isThisPc(record.pc);
     if (isHere && leftToHolder(record).includes(line.id)) this.#take(record, line);
     else if (!pcs.isThisPc(to ?? record.pc)) return;
-    else if (isHere) this.#answer(callId, line);
-    else if (record.endedAt === undefined) calls.log.leaveToHolder(line.conversationId, callId, [line.id]);
+    else if (isHere) {
+      // After a kill it is not known yet who goes on with the call. Its end there sees to the line.
+      if (calls.log.holds(callId) || record.endedAt !== undefined) this.#answer(callId, line);
+    } else if (record.endedAt === undefined) calls.log.leaveToHolder(line.conversationId, callId, [line.id]);
     // Else whoever held it to its end has seen to what was said until then.
     else if (line.createdAt > record.endedAt) letWorkAnswer(this.services, line);
   }
