@@ -1,5 +1,6 @@
 import type { MotionStyle } from '../pointer/timed-point.ts';
 import type { AgreedFacts, PageFacts } from './element-facts.ts';
+import type { OpenWeb } from './open-web.ts';
 
 // What the runtime asks of the websites in the app's window.
 
@@ -112,7 +113,7 @@ export interface SideRequest {
   masked?: string[];
   region?: { x: number; y: number; width: number; height: number };
   wait?: SideWait;
-  /** In Secure mode: the only sites that the agent may reach. */
-  web?: { sites: string[] };
+  /** In Secure mode: all that the agent may reach. */
+  web?: OpenWeb;
   steps?: SideStep[];
 }

@@ -1,7 +1,8 @@
 import { AgentView } from '../../common/browser/agent-view.ts';
+import { isOpenIn } from '../../common/browser/open-web.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
-import { domainAllowed, urlHost } from '../../common/web-hosts.ts';
+import { urlHost } from '../../common/web-hosts.ts';
 import type { Look } from './reading/compare-looks.ts';
 import type { SideTab } from './session/side-tab.ts';
 
@@ -34,7 +35,7 @@ export class AgentMemory {
   /** What the agent may know of a tab. */
   viewOf({ agent, web }: Asking, { id, hidden }: Pick<SideTab, 'id' | 'hidden'>): AgentView {
     const { sites = [] } = this.#memories.get(keyOf(agent.id, id)) ?? {};
-    return new AgentView(hidden, web && ((site) => domainAllowed([...web.sites, ...sites], site)));
+    return new AgentView(hidden, web && ((site) => isOpenIn({ ...web, sites: [...web.sites, ...sites] }, site)));
   }
 
   forget(tab: SideTab): void {

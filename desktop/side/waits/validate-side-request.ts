@@ -106,14 +106,16 @@ function readWait(value: unknown): SideWait {
 }
 
 function readWeb(value: unknown): SideRequest['web'] {
-  const sites = isPlainObject(value) ? value.sites : undefined;
-  if (!Array.isArray(sites) || sites.length > mostSites)
-    refuse(`web must be { sites: up to ${mostSites} host names }.`);
-  const read = (site: unknown, index: number) => {
-    const host = textOf(site, `web.sites[${index}]`, 1, 253);
-    return /^[a-z\d.:-]+$/.test(host) ? host : refuse('web.sites holds something that is no host name.');
+  const { sites, hosts = [] } = isPlainObject(value) ? value : {};
+  const read = (names: unknown, field: 'sites' | 'hosts') => {
+    if (!Array.isArray(names) || names.length > mostSites)
+      return refuse(`web must be { ${field}: up to ${mostSites} host names }.`);
+    return names.map((name: unknown, index) => {
+      const host = textOf(name, `web.${field}[${index}]`, 1, 253);
+      return /^[a-z\d.:-]+$/.test(host) ? host : refuse(`web.${field} holds something that is no host name.`);
+    });
   };
-  return { sites: sites.map(read) };
+  return { sites: read(sites, 'sites'), hosts: read(hosts, 'hosts') };
 }
 
 function checkNeeds({ action, url, tab, query, steps = [], expression, wait = {} }: SideRequest): void {

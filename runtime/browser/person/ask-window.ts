@@ -45,11 +45,11 @@ export class WindowLine {
     const { sideBrowser } = services.host;
     if (!sideBrowser) throwUnavailable(notOpen);
     const chat = contextChatId(this.context);
-    const sites = openSites(this.context);
+    const web = openSites(this.context);
     const from = {
       agent: { id: agent.id, name: agent.name },
       ...(chat && { chat }),
-      ...(sites && { web: { sites: [...sites, ...this.#passed] } }),
+      ...(web && { web: { ...web, sites: [...web.sites, ...this.#passed] } }),
     };
     // A call that has ended still has to say so there.
     if (!request.wait?.cancel) signal.throwIfAborted();

@@ -1,8 +1,8 @@
 import { AgentView } from '../../../common/browser/agent-view.ts';
 import { HiddenBySite } from '../../../common/browser/hidden-by-site.ts';
+import { isOpenIn } from '../../../common/browser/open-web.ts';
 import { asText } from '../../../common/json.ts';
 import { cleanAddress } from '../../../common/redaction/clean-address.ts';
-import { domainAllowed } from '../../../common/web-hosts.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { openSites } from './open-sites.ts';
 
@@ -10,8 +10,8 @@ import { openSites } from './open-sites.ts';
 export function otherPcTabLines(context: ToolContext, space: string): string[] {
   const { sideTabs, pcs } = context.services;
   const { tabs = [] } = sideTabs.layout()?.[space] ?? {};
-  const sites = openSites(context);
-  const view = new AgentView(new HiddenBySite(), sites && ((site) => domainAllowed(sites, site)));
+  const web = openSites(context);
+  const view = new AgentView(new HiddenBySite(), web && ((site) => isOpenIn(web, site)));
   const lines = tabs.flatMap(({ panel, device, url, title }) => {
     if (panel !== 'remote' || typeof device !== 'string' || typeof url !== 'string') return [];
     const pc = pcs.store.get(device)?.name ?? 'another PC';

@@ -11,6 +11,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { toToolResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
+import { startsPrograms } from '../consent/programs.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
 import { knownWindow, namesOf, throwNoWindow, windowName } from './known-windows.ts';
