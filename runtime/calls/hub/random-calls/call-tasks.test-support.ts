@@ -5,8 +5,8 @@ export type Name = (typeof names)[number];
 
 /** Who is asked for what. */
 const asked = /(Mara|Ben|Ida), do (\d+)\./g;
-/** The same in what the call tells an agent; the lines of a chat are open to all its members. */
-const told = /: "(?:Mara|Ben|Ida), do (\d+)\./g;
+/** The same where a call tells an agent what was said. The list of its chats quotes the newest lines of each, too. */
+const told = /^[^:\n]+: "(?:Mara|Ben|Ida), do (\d+)\./gm;
 /** What an agent is told to do: by a voice, or at the end of a call. */
 const order = /read: do (\d+)|act on: does ([\d ]+)/g;
 
@@ -63,12 +63,12 @@ export class CallTasks {
     this.known.set(task, one);
   }
 
-  /** Whoever is there before the PC that holds the call has the line may hear it. */
+  /** Whoever is there before the PC that holds the call has the line may hear it. The one that takes it over may lack it. */
   look(there: readonly Name[], has: (messageId: string) => boolean): void {
     for (const one of this.#all.values()) {
-      if (one.isHeard) continue;
-      for (const name of there) one.there.add(name);
+      const wasHeard = one.isHeard;
       one.isHeard = has(one.messageId);
+      if (!wasHeard || !one.isHeard) for (const name of there) one.there.add(name);
     }
   }
 

@@ -65,13 +65,18 @@ async function movingCalls() {
 
     const enter = (pc: CallingPc, how = {}) => pc.ask('calls.start', { conversationId: chatId, callId, ...how });
     const isIn = (pc: CallingPc) => pc.services.calls.log.isIn(callId, 'pc');
-    const holder = () => own.find((pc) => pc.services.calls.live.hub.get(callId));
-    const state = () => holder()?.services.calls.live.hub.need(callId).state;
-    const there = () =>
-      (state()?.agents ?? []).flatMap(({ agentId, role }) =>
+    const stateAt = ({ services }: CallingPc) => services.calls.live.hub.get(callId)?.state;
+    /** Two that lost each other may both hold the call, each with agents that come and go. */
+    const holders = () => own.filter(stateAt);
+    const holder = () => holders()[0];
+    const state = () => holders().map(stateAt)[0];
+    const thereIn = (call: ReturnType<typeof stateAt>) =>
+      (call?.agents ?? []).flatMap(({ agentId, role }) =>
         role === 'in' || role === 'listening' ? nameOf(agentId) : [],
       );
-    const look = () => tasks.look(there(), (id) => holder()?.services.chats.message(id) !== undefined);
+    const there = () => thereIn(state());
+    const isAtAll = (id: string) => holders().every(({ services }) => services.chats.message(id) !== undefined);
+    const look = () => tasks.look(holders().map(stateAt).flatMap(thereIn), isAtAll);
 
     async function says(pc: CallingPc): Promise<string> {
       if (there().length === 0 || !isIn(pc)) return 'in vain';
@@ -104,6 +109,7 @@ async function movingCalls() {
       const goesOn = pc !== anns && upTo(2) === 0;
       if (goesOn) await enter(other(pc), { takeover: true });
       await company.settle(500);
+      look();
       pc.start();
       await meet();
       return `${pc.name}${goesOn ? ', and the other one goes on' : ''}`;
@@ -167,6 +173,7 @@ async function movingCalls() {
         pc.power('suspend');
         for (const one of pcs) if (one !== pc) pc.played.cut(one.played);
         await company.settle(500);
+        look();
         pc.power('resume');
         await meet();
       },

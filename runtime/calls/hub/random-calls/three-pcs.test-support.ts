@@ -34,6 +34,8 @@ interface Minds {
 /** A PC with all that works on it. Its runtime may be killed at any time. */
 export class CallingPc {
   readonly turns = new Set<AgentTurn>();
+  /** The runs that a kill ended. Some were still on their way to their model. */
+  readonly #killed = new Set<string>();
   /** Of its window to its runtime. */
   #link = new AbortController();
 
@@ -91,6 +93,7 @@ export class CallingPc {
     const { services } = this;
     killCalls(services);
     this.loseWindow();
+    for (const { runId } of services.turns.runner.live.keys()) this.#killed.add(runId);
     services.turns.runner.live.clear();
     this.turns.clear();
     await services.dispatcher.stop();
@@ -116,6 +119,7 @@ export class CallingPc {
     const given = input.map((item) => ('text' in item ? (item.text ?? '') : ''));
     // What was said before stands in front of it.
     if (agentId === 'system') return { text: await this.minds.answer(given.at(-1) ?? '', signal), stop: 'done' };
+    if (this.#killed.has(runId)) return new Promise(() => {});
     return new Promise((resolve) => {
       const end = (isDone: boolean) => {
         if (!this.turns.delete(turn)) return;
