@@ -1,7 +1,7 @@
 import type { Timers } from '../../common/time/timers.ts';
 import { FloatRequests } from './float-requests.ts';
 import type { BubbleWork } from './model/bubble-work.ts';
-import { FloatBar, type Shot } from './model/float-bar.ts';
+import { FloatBar, type FloatPlace, type Shot } from './model/float-bar.ts';
 
 const area = { x: 0, y: 0, width: 1280, height: 800 };
 
@@ -11,10 +11,11 @@ interface ServedParts {
   /** Of its page. */
   script?: string;
   timers?: Timers;
+  kept?: FloatPlace;
 }
 
 /** The bubble as its page reaches it, on a screen that shows nothing. */
-export function servedBubble({ work, shot, script = '', timers }: ServedParts) {
+export function servedBubble({ work, shot, script = '', timers, kept }: ServedParts) {
   const requests = new FloatRequests(
     () => script,
     () => bar,
@@ -30,7 +31,7 @@ export function servedBubble({ work, shot, script = '', timers }: ServedParts) {
       redraw() {},
       menu() {},
     },
-    ...{ work, shot, timers, kept: undefined, primaryArea: area },
+    ...{ work, shot, timers, kept, primaryArea: area },
     recording: (take) => requests.recording(take),
     isRecording: () => requests.isRecording,
     keep() {},

@@ -26,7 +26,12 @@ async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
     },
   } as unknown as BubbleWork;
   const shot = async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb });
-  const { bar, requests } = servedBubble({ work, shot, script });
+  const { bar, requests } = servedBubble({
+    work,
+    shot,
+    script,
+    kept: { x: 600, y: 400, look: 'dot', toldOfShot: true },
+  });
   const profile = await speakingProfile({ viewport: { width: 336, height: 128 }, permissions: ['microphone'] });
   const page = await profile.newPage();
   await page.route(`${new URL(floatAddress).origin}/**`, async (route) => {

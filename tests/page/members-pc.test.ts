@@ -90,7 +90,7 @@ test('a chat’s notes follow on a colleague’s own PC, and keep what both side
   expect(await notes.inputValue()).toBe('Flour, 20 kg\nYeast\n');
 
   const owners = await openPage(back, { route: `/team/person/${ann}` });
-  await owners.getByRole('button', { name: 'Ann', exact: true }).click();
+  await owners.locator('#main').getByRole('button', { name: 'Ann', exact: true }).click();
   await owners.getByRole('menuitem', { name: 'Devices and chats' }).click();
   await owners.getByRole('dialog').getByText('PC · Online').waitFor();
 }, 120_000);

@@ -33,6 +33,9 @@ test.each([
   const say = (conversationId: string, body = 'Hello') => runtime.call('messages.send', { conversationId, body });
   await say(askedId, `${'Where we meet depends on who can come. '.repeat(12)} [[ui:${JSON.stringify(hall)}]]`);
   await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+  // Else it is news on one page until another one is opened.
+  const { lastSeq } = await runtime.call('chats.get', { id: askedId });
+  await runtime.call('chats.markRead', { id: askedId, seq: lastSeq });
   await runtime.call('agents.update', { id: agentId, patch: { status: 'paused' } });
   for (const chatId of [shortId, shortId, ...Array(30).fill(longId)]) await say(chatId);
 

@@ -88,6 +88,9 @@ test('a member sees, stops and lets go on the calls of their own chats, and lear
   const { rowId } = services.calls.rings.live()[0]!;
   expect(await listed()).toEqual([{ callId, rowId, conversationId: group, state: 'running' }]);
   expect([await ask('calls.stop'), await ask('calls.resume')]).toEqual([{ stopped: [] }, { resumed: [] }]);
+  const privately = { agentId: mara, conversationId: 'c99', ran: true, parts: [], doing: '', wokenBy: [] };
+  call.write((record) => ({ ...record, stop: { at: 1, by: 'button', explained: 0, work: [privately] } }));
+  await expect(ask('calls.resume')).rejects.toThrow('only the owner can continue it');
 });
 
 test('the person gives agents their roles, and asks others in', async () => {

@@ -57,12 +57,16 @@ export const stopCallWork: Handler<'calls.stop'> = async ({ callId }, context) =
   return { stopped };
 };
 
+const notTheirs = 'Work in chats that you are not in was stopped too, so only the owner can continue it.';
+
 export const resumeCallWork: Handler<'calls.resume'> = ({ callId, note = '' }, context) => {
   const { call, caller } = readableCall(context, callId);
   const text = note.trim();
   const how = text ? 'typed' : 'button';
   const by = { whose: wordsOfCaller(caller), name: caller.person?.name };
-  return { resumed: context.services.calls.live.stops.resume(call, how, text, by) };
+  const resumed = context.services.calls.live.stops.resume(call, how, text, by);
+  if (resumed.length === 0 && call.state.stop) throw new OstrelError('forbidden', notTheirs);
+  return { resumed };
 };
 
 function wordsOfCaller({ person }: ChatCallerView): WhoseWords {
