@@ -67,6 +67,20 @@ test.each([
   },
 );
 
+test('a stopped agent reads of the explanation only what was said while it was in the call', async () => {
+  const { call, ben, heard, hangUp, next } = await stoppedCall();
+  call.write((record) => ({ ...record, attendance: [{ id: ben, times: [1, 3] }] }));
+  for (const [at, text] of [
+    [2, 'In euros'],
+    [4, 'Ida, find a room'],
+  ] as const) {
+    heard(text, { at });
+    call.write(withExplanation);
+  }
+  await hangUp();
+  expect((await next()).text).toContain('ended the call: "In euros"');
+});
+
 test('a hold that nobody lifts ends after ten minutes, and starts nothing', async () => {
   const { timers, lines, attempts, call, say, room, next } = await stoppedCall();
   await timers.pass(10 * 60_000);

@@ -17,6 +17,7 @@ import {
   storedWords,
   type WhoseWords,
 } from '../../visibility/whose-words.ts';
+import { wasThere } from '../hub/attendance.ts';
 import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls } from './call-at-work.ts';
@@ -101,7 +102,12 @@ export class CallStops {
   }
 
   /** Wakes the stopped agents, and gives them: none while some of their work is not for that person to let go on. */
-  resume(call: CallAtWork, how: ResumeHow, text = '', { whose, name }: Resumer = { whose: ownersWords }): string[] {
+  resume(
+    call: CallAtWork,
+    how: ResumeHow,
+    said: string | ((agentId: string) => string) = '',
+    { whose, name }: Resumer = { whose: ownersWords },
+  ): string[] {
     const { services, needs } = this;
     const stop = stoppedNow(call);
     if (!stop?.work.every(({ conversationId }) => this.#may(whose, conversationId))) return [];
@@ -110,7 +116,8 @@ export class CallStops {
     for (const work of stop.work) {
       const { agentId, conversationId, taskId } = work;
       const { time } = callView(services, call, agentId);
-      const note = resumeNote(work, stop.at, { how, text: services.secrets.redact(text) }, { person, time });
+      const text = services.secrets.redact(typeof said === 'string' ? said : said(agentId));
+      const note = resumeNote(work, stop.at, { how, text }, { person, time });
       const coalesceKey = `call-resume:${call.id}:${agentId}`;
       const whose = withAnswers(wordsOfWork(work), call.lines);
       const wake = { agentId, reason: 'manual', conversationId, taskId, coalesceKey, wokenBy: whose } as const;
@@ -146,8 +153,10 @@ export class CallStops {
     if (!ended) return [];
     if (explained === 0) return this.#giveUp(call, endedWhileStopped);
     const own = call.lines.filter(({ who, source }) => who === 'person' && source !== undefined);
-    const said = own.slice(-explained).map(({ text }) => text);
-    return this.resume(call, 'call ended', said.join(' '));
+    const explanation = own.slice(-explained);
+    const saidTo = (agentId: string) =>
+      explanation.filter(({ at }) => wasThere(call.record.attendance, agentId, at)).map(({ text }) => text);
+    return this.resume(call, 'call ended', (agentId) => saidTo(agentId).join(' '));
   }
 
   /** What the voices took on while the work was stopped. */
