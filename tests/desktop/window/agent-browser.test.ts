@@ -15,7 +15,7 @@ test("an agent's browser is live in the window, and its own window comes onto th
   const [{ id: agentId } = { id: '' }] = await app.call('agents.list');
   const tab = { id: `agent:${agentId}`, panel: 'agent', agentId };
   writeFileSync(join(app.data, 'side-tabs.json'), JSON.stringify({ version: 2, spaces: { global: { tabs: [tab] } } }));
-  await app.sees('pressed', '[aria-label="Browser"]');
+  await app.sees('pressed', '[aria-label="Side pane"]');
   // It takes the keyboard from nobody who is typing meanwhile.
   const typedInto = new Set<string | undefined>();
   const typing = setInterval(() => typedInto.add(attempt(() => screen.hands('getwindowfocus'))), 50);
