@@ -16,8 +16,10 @@ import { installLauncher } from '../ot/launcher.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
 import { WaitingBadge } from '../server/notifier/waiting-badge.ts';
+import { rescueData } from '../server/repair/rescue-data.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
+import { isDamage, isMarkedDamaged, markDamaged } from '../storage/data-file/damage.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
 import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
@@ -51,8 +53,26 @@ export interface RuntimeHandle {
   shutdown(reason: string): Promise<void>;
 }
 
-/** Brings a company up. A start that fails leaves nothing running, and its reason in the log. */
+/**
+ * Brings a company up. When the start meets damage in the data file, the company comes up once more, with all that could
+ * be saved of it.
+ */
 export async function startRuntime(options: StartOptions): Promise<RuntimeHandle> {
+  const dataDir = resolve(options.dataDir);
+  const wasRescued = isMarkedDamaged(dataDir);
+  try {
+    const runtime = await startOnce(options);
+    if (wasRescued || !isMarkedDamaged(dataDir)) return runtime;
+    await runtime.shutdown('data damaged');
+  } catch (error) {
+    if (wasRescued || !isDamage(error)) throw error;
+    markDamaged(dataDir);
+  }
+  return startOnce(options);
+}
+
+/** A start that fails leaves nothing running, and its reason in the log. */
+async function startOnce(options: StartOptions): Promise<RuntimeHandle> {
   const startedAt = Date.now();
   const { host, version, outside, workspaceDir } = options;
   const dataDir = resolve(options.dataDir);
@@ -85,6 +105,7 @@ async function bringUp(
 ): Promise<RuntimeHandle> {
   const { host } = options;
   await restoreIfStaged(paths, host, log);
+  if (isMarkedDamaged(paths.data)) await rescueData(paths, log);
 
   const baseUrl = () => `http://127.0.0.1:${shutdown.network?.http.port}`;
   const core = await buildServices({ ...options, paths, log, baseUrl });
