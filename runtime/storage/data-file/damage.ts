@@ -5,10 +5,12 @@ import { errorText } from '../../../common/errors.ts';
 
 const pattern = /malformed|not a database|file is encrypted|SQLITE_(?:CORRUPT|NOTADB)/i;
 
+export class DamagedData extends Error {}
+
 /** Whether the failure says that the data file itself is damaged. */
 export function isDamage(failure: unknown): boolean {
   // "malformed JSON" is about one cell: calling the whole file unreadable would offer the wrong repair.
-  return pattern.test(errorText(failure).replace(/malformed JSON/gi, ''));
+  return failure instanceof DamagedData || pattern.test(errorText(failure).replace(/malformed JSON/gi, ''));
 }
 
 /** While it stands, the next start rescues what can still be read. */
