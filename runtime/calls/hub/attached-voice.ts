@@ -29,12 +29,12 @@ export class AttachedVoice implements VoiceEvents {
     private readonly source: SpeechSource,
   ) {}
 
-  heardPartial(text: string, source: SpeechSource): void {
-    if (this.#isEar() && text.trim()) this.hub.heardPartial(this.call, text.trim(), source);
+  heardPartial(text: string): void {
+    if (this.#isEar() && text.trim()) this.hub.heardPartial(this.call, text.trim(), this.source);
   }
 
-  heard(text: string, source: SpeechSource): void {
-    if (this.#isEar() && text.trim()) this.hub.heard(this.call, text.trim(), source);
+  heard(text: string): void {
+    if (this.#isEar() && text.trim()) this.hub.heard(this.call, text.trim(), this.source);
   }
 
   speechStarted(): void {

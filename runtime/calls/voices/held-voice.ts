@@ -79,11 +79,9 @@ export class HeldVoice implements VoiceSession {
   }
 
   /** Opens it, or gives it a new connection. The answer is for the device that offered one. */
-  async connect(engine: VoiceEngine, offer?: string, signal?: AbortSignal): Promise<string> {
+  async connect(open: VoiceEngine, offer?: string, signal?: AbortSignal): Promise<string> {
     const connection = ++this.connections;
-    const { config, leg } = this.plan;
-    const legs = { source: leg.source, ...(offer !== undefined && { offer }) };
-    const { session, answer = '' } = await engine.open(config, this.#events(connection), legs, signal);
+    const { session, answer = '' } = await open(this.plan.config, this.#events(connection), offer, signal);
     if (this.#isClosing || connection !== this.connections) {
       session.close();
       throw new OstrelError('conflict', 'The call ended while its voice opened.');
@@ -179,7 +177,6 @@ export class HeldVoice implements VoiceSession {
   }
 
   #events(connection: number): VoiceEvents {
-    const { source } = this.plan.leg;
     const isCurrent = () => !this.isClosed && connection === this.#connection;
     const tell = (hear: (listener: Partial<VoiceEvents>) => void) => {
       if (isCurrent()) this.#tell(hear);
@@ -190,9 +187,8 @@ export class HeldVoice implements VoiceSession {
       this.#untold = [];
     };
     return {
-      // Who speaks there, the provider does not know.
-      heardPartial: (text) => tell((to) => to.heardPartial?.(text, source)),
-      heard: (text) => this.needs.isSpeech(text) && tell((to) => to.heard?.(text, source)),
+      heardPartial: (text) => tell((to) => to.heardPartial?.(text)),
+      heard: (text) => this.needs.isSpeech(text) && tell((to) => to.heard?.(text)),
       speechStarted: () => tell((to) => to.speechStarted?.()),
       speechStopped: () => tell((to) => to.speechStopped?.()),
       answerStarted: (facts) => {

@@ -14,8 +14,7 @@ async function talker(runs = true) {
   });
   const voice = { serves: () => true, heard() {}, cut: vi.fn(), wasHeard() {}, unheard() {}, note: vi.fn(() => runs) };
   const engine = talkerEngine({ services, talker: voice, chatId, callId: 'c1' });
-  const config = { engine: 'talker', model: 'talker', instructions: '', context: '', history: [] } as const;
-  const { session } = await engine.open({ ...config, history: [] }, events, {});
+  const { session } = await engine({ instructions: '' }, events);
   useFakeTimers();
   return {
     session,
@@ -34,7 +33,7 @@ test('the free voice tells what the person said, and of an answer what a device 
   say('In another call.', { id: 'c2' });
   say('When do we meet?', { id: 'c1' });
   const answer = say('At nine, as always.', { id: 'c1', voice: 'talker' }, mara);
-  expect(told.splice(0)).toEqual([['heard', 'When do we meet?', 'person-mic']]);
+  expect(told.splice(0)).toEqual([['heard', 'When do we meet?']]);
 
   session.reading?.(answer, true);
   vi.advanceTimersByTime(2000);

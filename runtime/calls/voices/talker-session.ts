@@ -23,7 +23,7 @@ export interface TalkerOptions {
 
 /** The free voice: devices hear and read aloud, and a text model answers. */
 export function talkerEngine(options: TalkerOptions): VoiceEngine {
-  return { id: 'talker', open: async (_, events) => ({ session: new TalkerSession(options, events) }) };
+  return async (_, events) => ({ session: new TalkerSession(options, events) });
 }
 
 class TalkerSession implements VoiceSession {
@@ -113,7 +113,7 @@ class TalkerSession implements VoiceSession {
     if (!isOfCall || !body.trim() || this.#taken.has(id)) return;
     if (authorId === humanId) {
       this.#taken.add(id);
-      this.events.heard(body.trim(), 'person-mic');
+      this.events.heard(body.trim());
     } else if (line.authorKind === 'agent' && meta.call?.voice === 'talker') {
       this.#taken.add(id);
       this.#readAloud.await(id);

@@ -5,9 +5,9 @@ import type { ProviderAccess } from '../voice-socket.ts';
 import { ControlLine } from './control-line.ts';
 import type { LivePass } from './create-live-call.ts';
 import type { LiveDialect } from './live-dialect.ts';
-import { splitByBytes } from './live-instructions.ts';
 import { LiveTurns } from './live-turns.ts';
 import { OutputMute } from './output-mute.ts';
+import { splitByBytes } from './split-by-bytes.ts';
 
 const pieceBytes = 500;
 const keptEventIds = 500;
@@ -26,7 +26,7 @@ export interface LiveLink {
   controlUrl: string;
   instructions: string;
   /** Silences the voice on the device that plays it, or lets it be heard again. */
-  mute?(on: boolean): void;
+  mute(on: boolean): void;
 }
 
 /** Steers a live voice whose sound flows between the device and the provider. */
