@@ -16,7 +16,7 @@ export function geminiLive(
     headers: { 'x-goog-api-key': access.key },
     setup: geminiSetup(config),
     confirms: (frame: object) => 'setupComplete' in frame,
-    begin: (line: VoiceLine) => new GeminiSession(line, config, events),
+    begin: (line: VoiceLine) => new GeminiSession(line, events),
     closeTexts: {
       1007: 'Gemini Live refused the session setup.',
       1008: 'Gemini Live refused the session: check the API key and the model.',

@@ -13,7 +13,7 @@ function session() {
   });
   const sent: JsonObject[] = [];
   const line = { send: (message: object) => void sent.push(message as JsonObject), close() {} };
-  const voice = new GeminiSession(line, { model: 'm', instructions: 'I am Mara.' }, events);
+  const voice = new GeminiSession(line, events);
   return {
     voice,
     events,

@@ -1,7 +1,7 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import type { SocketVoiceConfig, SocketVoiceEvents, SocketVoiceSession } from '../voices/voice-engine.ts';
+import type { SocketVoiceEvents, SocketVoiceSession } from '../voices/voice-engine.ts';
 import { answerHandOver, answerTool, maxTextLength, quietText } from './hand-over.ts';
 import { PcmResampler } from './pcm-resampler.ts';
 import { SpeechEdges } from './speech-edges.ts';
@@ -20,7 +20,6 @@ interface Turn {
 export class GeminiSession implements SocketVoiceSession {
   readonly #resampler = new PcmResampler();
   readonly #edges: SpeechEdges;
-  #instructions: string;
   #quiet = false;
   #answering = false;
   /** Nobody is to hear the rest of the answer, or the one that we have just asked for. */
@@ -31,16 +30,13 @@ export class GeminiSession implements SocketVoiceSession {
   #said = '';
   /** They wait while somebody speaks, because a turn of ours would cut in. */
   #held: Turn[] = [];
-  readonly #informed = new Map<string, string>();
   /** An answer is about to begin: to what the person said, or because we asked for one. */
   #answerWait?: NodeJS.Timeout;
 
   constructor(
     private readonly line: VoiceLine,
-    { instructions }: SocketVoiceConfig,
     private readonly events: SocketVoiceEvents,
   ) {
-    this.#instructions = instructions;
     this.#edges = new SpeechEdges(
       () => {
         this.#answerBegins();
@@ -76,22 +72,17 @@ export class GeminiSession implements SocketVoiceSession {
     this.#put({ text, respond: true });
   }
 
-  inform(given: string, key?: string): void {
-    const text = given.trim();
-    if (!text || (key !== undefined && this.#informed.get(key) === text)) return;
-    if (key !== undefined) this.#informed.set(key, text);
+  inform(text: string, key?: string): void {
     this.#put({ text: `[Status for me – not said by the person] ${text}`, key: key && `inform:${key}` });
   }
 
   redirect(instructions: string): void {
-    this.#instructions = instructions;
     const head = '[New standing instructions for me from now on – they replace my earlier ones]';
     const quiet = this.#quiet ? `\n\n${quietText}` : '';
-    this.#put({ text: `${head}\n${this.#instructions}${quiet}`, key: 'redirect' });
+    this.#put({ text: `${head}\n${instructions}${quiet}`, key: 'redirect' });
   }
 
   setQuiet(quiet: boolean): void {
-    if (quiet === this.#quiet) return;
     this.#quiet = quiet;
     const rule = quiet ? quietText : 'I speak as before: I answer when the person speaks.';
     this.#put({ text: `[From now on] ${rule}`, key: 'quiet' });

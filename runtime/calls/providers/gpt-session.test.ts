@@ -86,9 +86,9 @@ test('an answer that was asked for and has not begun is called off', () => {
   expect(sent()).toEqual(['item.create', 'response.create', 'item.delete', 'response.cancel']);
 });
 
-test('background is sent once, and a newer one takes its place', () => {
+test('a newer background takes the place of the one before', () => {
   const { voice, sent } = session();
-  for (const text of ['At work.', 'At work. ', 'Done.']) voice.inform(text, 'mara');
+  for (const text of ['At work.', 'Done.']) voice.inform(text, 'mara');
   expect(sent()).toEqual(['item.create', 'item.delete', 'item.create']);
 });
 

@@ -31,7 +31,8 @@ export class GptSession implements SocketVoiceSession {
   #told: string[] = [];
   #begun: string[] = [];
   #lastId = 0;
-  readonly #informed = new Map<string, { id: string; text: string }>();
+  /** Ids of the lines that a newer one of their kind takes the place of. */
+  readonly #informed = new Map<string, string>();
   readonly #partials = new Map<string, string>();
 
   constructor(
@@ -76,13 +77,11 @@ export class GptSession implements SocketVoiceSession {
     this.#respond();
   }
 
-  inform(given: string, key?: string): void {
-    const text = given.trim();
+  inform(text: string, key?: string): void {
     const earlier = key === undefined ? undefined : this.#informed.get(key);
-    if (!text || earlier?.text === text) return;
-    if (earlier) this.#deleteItem(earlier.id);
+    if (earlier) this.#deleteItem(earlier);
     const id = this.#newId('inf');
-    if (key !== undefined) this.#informed.set(key, { id, text });
+    if (key !== undefined) this.#informed.set(key, id);
     this.#addItem('system', text, id);
   }
 
@@ -92,7 +91,6 @@ export class GptSession implements SocketVoiceSession {
   }
 
   setQuiet(quiet: boolean): void {
-    if (quiet === this.#quiet) return;
     this.#quiet = quiet;
     this.line.send(gptRules(this.#instructions, quiet, true));
     // Whoever found that it is asked did so after the person's words, to which the provider makes no answer any more.

@@ -51,8 +51,8 @@ export interface HeldVoiceNeeds {
 }
 
 /**
- * A voice of a call for as long as the call has it. A new connection takes the place of one that stays mute, and is told
- * what the voice had been told.
+ * A voice of a call for as long as the call has it. Whatever it was told is remembered here alone: its connection hears each
+ * thing once, and a new one, in place of one that stays mute, all of it again.
  */
 export class HeldVoice implements VoiceSession {
   readonly transport: VoiceSession['transport'];
@@ -66,7 +66,7 @@ export class HeldVoice implements VoiceSession {
   /** The one whose events count. */
   #connection = 0;
   #isClosing = false;
-  #rules?: string;
+  #rules: string;
   #isQuiet = false;
   readonly #informs = new Map<string, string>();
   #untold: string[] = [];
@@ -76,6 +76,7 @@ export class HeldVoice implements VoiceSession {
     private readonly needs: HeldVoiceNeeds,
   ) {
     this.transport = voiceTransports[plan.candidate.offer.id];
+    this.#rules = plan.config.instructions;
   }
 
   /** Opens it, or gives it a new connection. The answer is for the device that offered one. */
@@ -108,7 +109,9 @@ export class HeldVoice implements VoiceSession {
     if (this.transport === 'socket') this.plan.leg.cut(true);
   }
 
-  inform(text: string, key?: string): void {
+  inform(given: string, key?: string): void {
+    const text = given.trim();
+    if (!text || (key !== undefined && this.#informs.get(key) === text)) return;
     if (key !== undefined) {
       this.#informs.delete(key);
       this.#informs.set(key, text);
@@ -125,11 +128,13 @@ export class HeldVoice implements VoiceSession {
   }
 
   redirect(instructions: string): void {
+    if (instructions === this.#rules) return;
     this.#rules = instructions;
     this.#send('instructions', instructions, (session) => session.redirect(instructions));
   }
 
   setQuiet(quiet: boolean): void {
+    if (quiet === this.#isQuiet) return;
     this.#isQuiet = quiet;
     this.#session?.setQuiet(quiet);
   }
@@ -158,7 +163,7 @@ export class HeldVoice implements VoiceSession {
 
   /** A new connection knows nothing of what the last one was told. */
   #remind(session: VoiceSession): void {
-    if (this.#rules !== undefined) session.redirect(this.#rules);
+    if (this.#rules !== this.plan.config.instructions) session.redirect(this.#rules);
     if (this.#isQuiet) session.setQuiet(true);
     for (const [key, text] of this.#informs) session.inform(text, key);
     for (const text of this.#untold.splice(0)) this.tell(text);

@@ -30,8 +30,7 @@ export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, l
   const events: AttachedVoice = live.hub.attachVoice(call, session, shownVoice(candidate), leg.source, key);
   voice.listeners.push(isPerson ? events : outsideEvents(services, leg.source, events));
   // Somebody came in, or the work was stopped, while it opened.
-  const rules = live.rules(call, key);
-  if (isLive && (isPerson ? rules !== config.instructions : call.state.stop)) session.redirect(rules);
+  if (isLive) session.redirect(live.rules(call, key));
 }
 
 /** The voice reads what people type meanwhile, what they say to other devices, and why an agent cannot answer. */

@@ -83,7 +83,6 @@ test('what the free voice is told goes to its model, but for lines that it reads
   expect(voice.note).not.toHaveBeenCalled();
   session.tell('They said "yes".');
   session.setQuiet(true);
-  session.setQuiet(true);
   session.redirect('Be brief.');
   const notes = voice.note.mock.calls as unknown as [string, string, string, object][];
   expect(notes.map(([, , text, options]) => [text, options])).toEqual([

@@ -80,7 +80,6 @@ class TalkerSession implements VoiceSession {
   }
 
   setQuiet(quiet: boolean): void {
-    if (quiet === this.#quiet) return;
     this.#quiet = quiet;
     const text = quiet
       ? `From now on: ${quietText}`

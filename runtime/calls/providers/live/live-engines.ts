@@ -90,7 +90,7 @@ function openThrough(services: Services, mute: Mute, door: Door): VoiceEngine {
         requireCall();
         throw error instanceof LiveCallError ? openingError(error, door) : error;
       });
-    const link = { services, dialect, pass, controlUrl: door.controlUrl(id), instructions: config.instructions, mute };
+    const link = { services, dialect, pass, controlUrl: door.controlUrl(id), mute };
     const session = new LiveSession(link, events);
     if (signal?.aborted) session.close();
     requireCall();
