@@ -1,6 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
+import { isPersonSource } from '../words/whose-voice.ts';
+import { stoppedRules } from '../work/call-stops.ts';
 import type {
   SpeechSource,
   VoiceCandidate,
@@ -52,7 +54,8 @@ export interface HeldVoiceNeeds {
 
 /**
  * A voice of a call for as long as the call has it. Whatever it was told is remembered here alone: its connection hears each
- * thing once, and a new one, in place of one that stays mute, all of it again.
+ * thing once, and a new one, in place of one that stays mute, all of it again. One that speaks with a caller or hears an app
+ * is told nothing but what to say, and keeps its own instructions: the rest is for the owner's ears.
  */
 export class HeldVoice implements VoiceSession {
   readonly transport: VoiceSession['transport'];
@@ -110,7 +113,7 @@ export class HeldVoice implements VoiceSession {
   }
 
   inform(given: string, key?: string): void {
-    const text = given.trim();
+    const text = this.#isOutside ? '' : given.trim();
     if (!text || (key !== undefined && this.#informs.get(key) === text)) return;
     if (key !== undefined) {
       this.#informs.delete(key);
@@ -127,7 +130,9 @@ export class HeldVoice implements VoiceSession {
     this.needs.mute(this);
   }
 
-  redirect(instructions: string): void {
+  redirect(given: string): void {
+    const own = this.plan.config.instructions;
+    const instructions = !this.#isOutside ? given : given === stoppedRules ? `${own}\n\n${given}` : own;
     if (instructions === this.#rules) return;
     this.#rules = instructions;
     this.#send('instructions', instructions, (session) => session.redirect(instructions));
@@ -159,6 +164,10 @@ export class HeldVoice implements VoiceSession {
     this.#tell((to) => to.closed?.(reason));
     this.isClosed = true;
     this.needs.closed(this, reason);
+  }
+
+  get #isOutside(): boolean {
+    return !isPersonSource(this.plan.leg.source);
   }
 
   /** A new connection knows nothing of what the last one was told. */
