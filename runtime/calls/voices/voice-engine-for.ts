@@ -16,7 +16,8 @@ export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config
   const { account, model, offer } = candidate;
   const { id } = offer;
   const mute = (on: boolean) => leg.cut(on, key || undefined);
-  if (id === 'talker') return talkerEngine({ services, talker: services.calls.talker, chatId, callId });
+  if (id === 'talker')
+    return talkerEngine({ services, chatId, callId, talker: () => services.calls.talker.in(callId) });
   if (!account) throw new OstrelError('unavailable', 'No account serves this voice.');
   if (id === 'codex-live') return codexLive(services, account, mute);
   if (id === 'gpt-live') return billedVoice(services, gptLive(services, account, mute), plan);

@@ -145,7 +145,7 @@ export class VoiceHub {
   useTalker(callId: string): void {
     const { log, talker, live } = this.services.calls;
     const main = this.main(callId);
-    const isComing = !main && talker.isIn(callId);
+    const isComing = !main && talker.in(callId) !== undefined;
     if (!log.holds(callId) || isComing) return;
     this.#opener.giveUp(callId);
     if (main?.transport !== 'device-speech') this.#voices.close(callId);
