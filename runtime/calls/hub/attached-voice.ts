@@ -9,7 +9,7 @@ import type {
   VoiceEvents,
   VoiceSession,
 } from '../voices/voice-engine.ts';
-import { wordsOfSource } from '../words/whose-voice.ts';
+import { isPersonSource, wordsOfSource } from '../words/whose-voice.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
 
@@ -29,12 +29,12 @@ export class AttachedVoice implements VoiceEvents {
     private readonly source: SpeechSource,
   ) {}
 
-  heardPartial(text: string, source: SpeechSource): void {
-    if (this.#isEar() && text.trim()) this.hub.heardPartial(this.call, text.trim(), source);
+  heardPartial(text: string): void {
+    if (this.#isEar() && text.trim()) this.hub.heardPartial(this.call, text.trim(), this.source);
   }
 
-  heard(text: string, source: SpeechSource): void {
-    if (this.#isEar() && text.trim()) this.hub.heard(this.call, text.trim(), source);
+  heard(text: string): void {
+    if (this.#isEar() && text.trim()) this.hub.heard(this.call, text.trim(), this.source);
   }
 
   speechStarted(): void {
@@ -77,10 +77,12 @@ export class AttachedVoice implements VoiceEvents {
       text: text.trim(),
       mode: when,
       whose: this.#whose(),
+      source: this.source,
     });
   }
 
   async toolCall(name: string, args: unknown): Promise<string> {
+    if (!isPersonSource(this.source)) return 'Not available in this call.';
     const answer = this.#isLive() ? this.hub.parts.toolCall?.(this.call, name, args, this.#whose()) : undefined;
     return answer ?? 'The call has ended.';
   }

@@ -111,7 +111,7 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
       return `${nameOf(agentId)} is in the call now.`;
     }
     default:
-      return 'Unknown tool.';
+      return 'There is no such tool.';
   }
 }
 

@@ -13,12 +13,11 @@ function session() {
   });
   const sent: JsonObject[] = [];
   const line = { send: (message: object) => void sent.push(message as JsonObject), close() {} };
-  const config = { model: 'm', instructions: 'I am Mara.', voice: '', history: [], handOver: true } as const;
-  const voice = new GeminiSession(line, { ...config, history: [] }, events);
+  const voice = new GeminiSession(line, events);
   return {
     voice,
     events,
-    tell: (text: string) => voice.addText('user', text, { respond: true }),
+    tell: (text: string) => voice.tell(text),
     sound: (data = 'AAAA') => voice.handle({ serverContent: { modelTurn: { parts: [{ inlineData: { data } }] } } }),
     turnComplete: () => voice.handle({ serverContent: { turnComplete: true } }),
     /** The texts it put into the conversation since the last look; "!" asks for an answer. */

@@ -31,7 +31,8 @@ export class GptSession implements SocketVoiceSession {
   #told: string[] = [];
   #begun: string[] = [];
   #lastId = 0;
-  readonly #informed = new Map<string, { id: string; text: string }>();
+  /** Ids of the lines that a newer one of their kind takes the place of. */
+  readonly #informed = new Map<string, string>();
   readonly #partials = new Map<string, string>();
 
   constructor(
@@ -41,7 +42,6 @@ export class GptSession implements SocketVoiceSession {
   ) {
     this.#instructions = config.instructions;
     line.send(gptSetup(config));
-    for (const { role, text } of config.history) this.#addItem(role, text);
   }
 
   sendAudio(pcm: Uint8Array): void {
@@ -66,22 +66,22 @@ export class GptSession implements SocketVoiceSession {
     this.line.send({ type: 'conversation.item.truncate', item_id: item.id, content_index: 0, audio_end_ms });
   }
 
-  addText(role: 'user' | 'assistant' | 'system', text: string, { respond = false } = {}): void {
-    if (!text.trim()) return;
-    const id = respond ? this.#newId('told') : undefined;
-    this.#addItem(role, text, id);
-    if (!id) return;
+  typed(text: string): void {
+    this.#addItem('user', text);
+  }
+
+  tell(text: string): void {
+    const id = this.#newId('told');
+    this.#addItem('user', text, id);
     this.#told.push(id);
     this.#respond();
   }
 
-  inform(given: string, key?: string): void {
-    const text = given.trim();
+  inform(text: string, key?: string): void {
     const earlier = key === undefined ? undefined : this.#informed.get(key);
-    if (!text || earlier?.text === text) return;
-    if (earlier) this.#deleteItem(earlier.id);
+    if (earlier) this.#deleteItem(earlier);
     const id = this.#newId('inf');
-    if (key !== undefined) this.#informed.set(key, { id, text });
+    if (key !== undefined) this.#informed.set(key, id);
     this.#addItem('system', text, id);
   }
 
@@ -91,7 +91,6 @@ export class GptSession implements SocketVoiceSession {
   }
 
   setQuiet(quiet: boolean): void {
-    if (quiet === this.#quiet) return;
     this.#quiet = quiet;
     this.line.send(gptRules(this.#instructions, quiet, true));
     // Whoever found that it is asked did so after the person's words, to which the provider makes no answer any more.
@@ -170,7 +169,7 @@ export class GptSession implements SocketVoiceSession {
     this.#partials.set(id, text);
     const [oldest] = this.#partials.keys();
     if (this.#partials.size > maxPartials && oldest !== undefined) this.#partials.delete(oldest);
-    tellText(text, (words) => this.events.heardPartial?.(words));
+    tellText(text, (words) => this.events.heardPartial(words));
   }
 
   #sound(id: string, pcm: Buffer): void {
@@ -187,7 +186,6 @@ export class GptSession implements SocketVoiceSession {
     const args = tryParseJson(asText(given));
     const handedOver = answerHandOver(asText(name), args, this.events);
     const output = handedOver ? JSON.stringify(handedOver) : await answerTool(asText(name), args, this.events);
-    if (output === undefined) return;
     this.line.send({ type: 'conversation.item.create', item: { type: 'function_call_output', call_id, output } });
     this.#respond();
   }
@@ -217,9 +215,8 @@ export class GptSession implements SocketVoiceSession {
     return `item_${kind}_${++this.#lastId}`;
   }
 
-  #addItem(role: 'user' | 'assistant' | 'system', text: string, id?: string): void {
-    const type = role === 'assistant' ? 'output_text' : 'input_text';
-    const content = [{ type, text: firstChars(text, maxTextLength) }];
+  #addItem(role: 'user' | 'system', text: string, id?: string): void {
+    const content = [{ type: 'input_text', text: firstChars(text, maxTextLength) }];
     this.line.send({ type: 'conversation.item.create', item: { type: 'message', ...(id && { id }), role, content } });
   }
 

@@ -1,4 +1,5 @@
 import { clamp } from '../../../common/clamp.ts';
+import { voiceFor } from '../../../common/models/realtime-voices.ts';
 import type { SocketVoiceConfig } from '../voices/voice-engine.ts';
 import { quietText, voiceFunctions } from './hand-over.ts';
 
@@ -6,7 +7,6 @@ const format = { type: 'audio/pcm', rate: 24_000 };
 
 export function gptSetup(config: SocketVoiceConfig): object {
   const { model, instructions, voice, speed, vocabulary } = config;
-  const tools = voiceFunctions(config).map((tool) => ({ type: 'function', ...tool }));
   return {
     type: 'session.update',
     session: {
@@ -25,11 +25,12 @@ export function gptSetup(config: SocketVoiceConfig): object {
         },
         output: {
           format,
-          voice: voice || 'marin',
+          voice: voiceFor('openai', voice, [], 'marin'),
           ...(speed !== undefined && { speed: clamp(speed, 0.25, 1.5) }),
         },
       },
-      ...(tools.length > 0 && { tools, tool_choice: 'auto' }),
+      tools: voiceFunctions.map((tool) => ({ type: 'function', ...tool })),
+      tool_choice: 'auto',
     },
   };
 }

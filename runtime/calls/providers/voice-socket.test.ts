@@ -8,7 +8,7 @@ import type { SocketVoiceConfig, SocketVoiceEvents } from '../voices/voice-engin
 import { geminiLive } from './gemini-live.ts';
 import { gptRealtime } from './gpt-realtime.ts';
 
-const config: SocketVoiceConfig = { model: 'm', instructions: 'I am Mara.', voice: '', history: [], handOver: true };
+const config: SocketVoiceConfig = { model: 'm', instructions: 'I am Mara.' };
 const engines = { gptRealtime, geminiLive };
 
 async function provider(baseUrl?: string) {
@@ -21,7 +21,7 @@ async function provider(baseUrl?: string) {
   return {
     live,
     closed,
-    open: (name: keyof typeof engines, signal?: AbortSignal) => engines[name](access).open(config, events, signal),
+    open: (name: keyof typeof engines, signal?: AbortSignal) => engines[name](access, config, events, signal),
   };
 }
 

@@ -8,10 +8,11 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import type { SpendLedger } from '../../models/spend/spend-ledger.ts';
 import type { Calls } from '../calls.ts';
+import { geminiLive } from '../providers/gemini-live.ts';
+import { gptRealtime } from '../providers/gpt-realtime.ts';
 import { billedVoice } from './billed-voice.ts';
-import { realtimeProfile } from './realtime-profile.ts';
 import { socketVoice } from './socket-voice.ts';
-import type { VoiceConfig, VoiceEvents } from './voice-engine.ts';
+import type { VoiceEvents } from './voice-engine.ts';
 import { socketOffer } from './voice-offers.ts';
 
 type Told = [keyof VoiceEvents, ...unknown[]];
@@ -19,7 +20,7 @@ type Told = [keyof VoiceEvents, ...unknown[]];
 const pieceBytes = 1920;
 
 /** A voice of the provider, opened on a stand-in. `told` holds its events but for signs of life. */
-async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}, config: Partial<VoiceConfig> = {}) {
+async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}) {
   const booked: unknown[] = [];
   const services = {
     clock: systemClock,
@@ -55,19 +56,12 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
     answerDelta() {},
     usage() {},
   } as unknown as VoiceEvents;
-  const voice = socketVoice({
-    services,
-    candidate,
-    onAudio: (pcm) => void heard.push(pcm),
-    connect: async () => {
-      const profile = realtimeProfile({ provider });
-      if (!profile) throw new Error('no profile');
-      return profile.connect({ services, key: 'made-up', baseUrl: `${live.baseUrl}/v1` });
-    },
+  const voice = socketVoice(provider === 'google' ? geminiLive : gptRealtime, {
+    ...{ services, model: 'live-1', onAudio: (pcm) => void heard.push(pcm) },
+    access: async () => ({ services, key: 'made-up', baseUrl: `${live.baseUrl}/v1` }),
   });
   const engine = billedVoice(services, voice, { callId: 'c', agentId: '1', candidate });
-  const given = { engine: engine.id, model: 'live-1', instructions: 'I am Mara.', context: '', history: [], ...config };
-  const { session } = await engine.open(given, events, {});
+  const { session } = await engine({ instructions: 'I am Mara.' }, events);
   return {
     booked,
     live,
@@ -89,16 +83,12 @@ const long = 'This answer goes on and on, because the one who gives it likes to 
 
 for (const provider of ['openai', 'google'] as const) {
   test(`${provider}: a spoken sentence is heard, and its answer is told of as it is spoken`, async () => {
-    const { say, told, heardSound, names, of } = await openVoice(
-      provider,
-      { reply: () => 'At nine.' },
-      { history: [{ role: 'user', text: 'Good morning.' }] },
-    );
+    const { say, told, heardSound, names, of } = await openVoice(provider, { reply: () => 'At nine.' });
     say('When do we meet?');
     await vi.waitFor(() => expect(names()).toContain('answerStarted'));
     expect(names()).not.toContain('said');
     await vi.waitFor(() => expect(names()).toContain('answerDone'), 3000);
-    expect(of('heard')).toEqual([['When do we meet?', 'person-mic']]);
+    expect(of('heard')).toEqual([['When do we meet?']]);
     expect(told.slice(-2)).toEqual([['said', 'At nine.', { words: 2 }], ['answerDone']]);
     expect(of('speechStarted')).toHaveLength(1);
     expect(heardSound()).toBe('At nine.');

@@ -28,7 +28,7 @@ export function voicePlan(
   const isTalker = candidate.offer.id === 'talker';
   const brief = isTalker ? '' : briefText(voiceBrief(services, call, key, services.calls.live.digest));
   const asked = { agentId, brief, source: leg.source, ...(key && { besides }) };
-  return { chatId, callId, key, agentId, leg, candidate, config: voiceConfig(services, candidate, asked) };
+  return { chatId, callId, key, agentId, leg, candidate, config: voiceConfig(services, asked) };
 }
 
 /** The voice as the call's state has it. */
