@@ -2,6 +2,7 @@ import { asObject, asText } from '../json.ts';
 import { type GateCapability, permissionLabels } from '../security/security-settings.ts';
 import { listText, presentTexts } from '../text/present-texts.ts';
 import { isRequest } from './is-request.ts';
+import { keptIn } from './lasting-grant.ts';
 import type { Task } from './task.ts';
 
 export const requestChoices = ['once', 'setting', 'place', 'decline'] as const;
@@ -108,7 +109,7 @@ export function requestLabel(request: Asked): string {
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
   if (request.onceOnly && choice !== 'decline') return choice === 'once';
   const places = needsOf(request).map(({ place }) => place);
-  if (choice === 'place') return places.some(Boolean) && places.every((place) => place?.kind !== 'elsewhere');
+  if (choice === 'place') return places.some(Boolean) && places.every((place) => !place || keptIn[place.kind]);
   return choice !== 'setting' || places.every((place) => place?.kind !== 'login');
 }
 
@@ -144,18 +145,18 @@ export function optionsOfRequest({ widget }: Pick<Task, 'widget'>): RequestOptio
   });
 }
 
-/** What an "Always" leaves behind. Some of it is kept beside the settings, for one login, one app or some people. */
+/** What an "Always" leaves behind, in the settings or beside them. */
 function lasting(
   { agentName, ...request }: Asked & Pick<SecurityRequestView, 'agentName'>,
   choice: RequestChoice,
 ): Pick<RequestOption, 'hint' | 'confirm'> {
   const needs = needsOf(request);
   const { forPeople } = request;
-  const isSetting = !forPeople && !needs.some(({ place }) => place?.kind === 'login' || place?.kind === 'connector');
-  const until = isSetting ? ', until you change it in Settings › Security' : '';
+  const isSetting = !forPeople && needs.every(({ place }) => !place || keptIn[place.kind] === 'settings');
+  const until = `until you ${isSetting ? 'change it' : 'take it back'} in Settings › Security`;
   const hint = forPeople
-    ? `${agentName} no longer asks you about this for ${forPeople}`
-    : `No agent asks you about this any more${until}`;
+    ? `${agentName} no longer asks you about this for ${forPeople}, ${until}`
+    : `No agent asks you about this any more, ${until}`;
   const opened = needs.filter(({ place }) => choice === 'setting' || !place);
   if (opened.length === 0) return { hint };
   const labels = joined(opened.map(({ capability }) => permissionLabels[capability]));

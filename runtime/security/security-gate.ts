@@ -21,6 +21,7 @@ import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
+import { grantOf } from './grants/grants.ts';
 import { resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
@@ -52,7 +53,7 @@ export class SecurityGate {
       ...services.paths,
       ownApp: appKey(win32.basename(services.host.app.executable)),
       programs: () => services.apps.programPlaces(),
-      mayTell: (connector) => services.apps.consent.mayTell(connector),
+      mayTell: (connector) => grantOf(services, 'app', connector) !== undefined,
     };
   }
 

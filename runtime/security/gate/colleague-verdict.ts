@@ -6,7 +6,7 @@ import { isOutsider } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import { resolveRealPath } from '../real-path.ts';
-import { allowedFor, nothingAllowed } from '../requests/allowed-for-colleagues.ts';
+import { allowedFor } from '../requests/allowed-for-colleagues.ts';
 import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
 import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
 import type { GateStep } from './gate-request.ts';
@@ -39,7 +39,7 @@ export function colleagueVerdict(
   const ordered = [capability, theirs.capability].find((one) => ownersOnly.includes(one));
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
   if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
-  const allowed = { ...nothingAllowed, ...allowedFor(services, { agentId: step.agentId, people }) };
+  const allowed = allowedFor(services, { agentId: step.agentId, people });
   const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
   return opened.verdict === 'open' ? opened : decided;
 }
