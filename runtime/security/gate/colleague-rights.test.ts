@@ -70,7 +70,12 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['the workspace', write(join(workspace, 'plan.md')), 'open', 'always', 'open'],
     ['what Gemini would obey there', write(join(workspace, 'GEMINI.md')), 'always', 'always', 'always'],
     ['a skill of a coding agent', write(join(workspace, 'site/.claude/skills/a/SKILL.md')), 'always', 'always', 'always'],
-    ['a note', write(join(data, 'memory', 'plan.md')), 'open', 'open', 'open'],
+    ['a skill of a project', write(join(workspace, 'site/docs/SKILL.md')), 'always', 'always', 'always'],
+    ['what a shell runs there', write(join(workspace, 'site/.envrc')), 'always', 'always', 'always'],
+    ['what the next build runs', write(join(workspace, 'site/package.json')), 'open', 'always', 'always'],
+    ['a program', write(join(workspace, 'site/deploy')), 'open', 'always', 'always'],
+    ['an invoice', write(join(workspace, 'invoices/May 2.pdf')), 'open', 'always', 'open'],
+    ['a note, past the tool for notes', write(join(data, 'memory', 'plan.md')), 'refused', 'refused', 'refused'],
     ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
     ['a hook of git', write(join(workspace, '.git', 'hooks', 'pre-commit')), 'always', 'once', 'once'],
     ['a skill', write(join(workspace, 'skills', 'a', 'SKILL.md')), 'refused', 'refused', 'refused'],
@@ -142,7 +147,7 @@ test('a coding agent’s own tools read what the turn may read', async () => {
   expect(scope.read).not.toContain(join(data, 'agents', agentId));
   // Their skills lie in the workspace, which is open to writing.
   expect(scope.guarded).toContain(join(workspace, 'agents'));
-  expect(scopeFor(kim)).toMatchObject({ write: [join(data, 'memory')], web: 'chosen', sites: [] });
+  expect(scopeFor(kim)).toMatchObject({ write: [], web: 'chosen', sites: [] });
 });
 
 test('the other PC of a step and the commands that outlive a turn know whom it is for', async () => {

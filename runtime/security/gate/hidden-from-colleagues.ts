@@ -19,9 +19,10 @@ export function hiddenFromColleagues(services: Services, { path, capability, run
   const liesIn = (folder: string) => realPathWithin(resolveRealPath(folder), real);
   const touchesData = liesIn(data) || realPathWithin(real, resolveRealPath(data));
   if (!touchesData || [workspace, temp].some(liesIn)) return undefined;
-  const isOpen = liesIn(join(data, 'memory'))
-    ? !isOthersNote(services, view, path, capability)
-    : seesStoredFile(services, view, path);
+  const isNote = liesIn(join(data, 'memory'));
+  if (isNote && capability === 'write')
+    return `${view.why}. What they say I note with memory.write, which keeps whose words it is: not ${path}.`;
+  const isOpen = isNote ? !isOthersNote(services, view, path, capability) : seesStoredFile(services, view, path);
   return isOpen ? undefined : `${view.why}. Not ${path}.`;
 }
 
