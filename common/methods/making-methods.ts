@@ -17,3 +17,6 @@ export const makingMethods: ReadonlySet<string> = new Set<Method>([
   'tasks.handOverItem',
   'tasks.runAgain',
 ]);
+
+/** Answers to a question, which has one: sent again, it counts as given, and another one is refused. */
+export const answeringMethods: ReadonlySet<string> = new Set<Method>(['blocks.answer', 'tasks.finish']);

@@ -1,5 +1,5 @@
 import { useSignal } from '@preact/signals';
-import { useLayoutEffect, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { permissionLabels } from '../../../../common/security/security-settings.ts';
 import type { SecurityTopic } from '../../../../common/security/security-topics.ts';
 import { maxSecurityTextChars } from '../../../../common/security/security-topics.ts';
@@ -8,6 +8,7 @@ import { Callout } from '../../controls/callout.tsx';
 import { TextAreaInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { canEditSettings } from '../settings-lock.ts';
 import { FocusArea, LockButton, useGuardedChange } from './guarded-change.tsx';
 import { confirmText, isPlainNote, needsConfirmation, topicTextToSave } from './rules/agreements.ts';
@@ -47,7 +48,7 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
   const area = useRef<HTMLDivElement>(null);
   const field = () => area.current?.querySelector('textarea');
   /** Absent while the field follows the stored text. */
-  const edited = useSignal<string | undefined>(undefined);
+  const edited = useSignal<{ text: string; over: string } | undefined>(undefined);
   const guard = useGuardedChange(needsConfirmation(texts.mode, topic));
   const [busy, run] = useBusyAction();
   const stored = texts.entries?.find((entry) => entry.topic === topic);
@@ -58,17 +59,20 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
   const latestLeave = useLatest(leave);
   useLayoutEffect(() => () => latestLeave.current(), []);
 
-  async function save(text: string | null): Promise<void> {
-    await run(() => texts.save(topic, text), 'Could not save the text');
-    edited.value = undefined;
+  // What a lost link kept from being saved stays in the field until then.
+  useEffect(() => rpc.onOpen(() => void (document.activeElement !== field() && latestLeave.current())), []);
+
+  async function save(text: string | null, over?: string): Promise<void> {
+    if (await run(() => texts.save(topic, text, over), 'Could not save the text')) edited.value = undefined;
   }
 
   function leave(): void {
     guard.lock();
     if (!writable || edited.value === undefined) return;
-    const text = topicTextToSave(stored.text, edited.value, !title);
-    if (text === undefined) edited.value = undefined;
-    else void save(text);
+    const { text, over } = edited.value;
+    const changed = topicTextToSave(over, text, !title);
+    if (changed === undefined) edited.value = undefined;
+    else void save(changed, over);
   }
 
   function discard(): void {
@@ -117,8 +121,8 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
           maxLength={maxSecurityTextChars}
           spellcheck
           readOnly={!writable}
-          value={edited.value ?? stored?.text ?? ''}
-          onChange={(text) => (edited.value = text)}
+          value={edited.value?.text ?? stored?.text ?? ''}
+          onChange={(text) => (edited.value = { text, over: edited.value?.over ?? stored?.text ?? '' })}
           onKeyDown={onKeyDown}
         />
       </div>

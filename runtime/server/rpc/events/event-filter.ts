@@ -18,6 +18,7 @@ const plainHttpEvents = new Set([
   'models.updated',
   'update.state',
   'theme.updated',
+  'securityTexts.changed',
   'notify',
   'settings.updated',
   'knowledge.upserted',
