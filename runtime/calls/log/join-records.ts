@@ -3,7 +3,7 @@ import { compareVersions } from '../../../common/compare-versions.ts';
 import { asText } from '../../../common/json.ts';
 import type { CallRecord, CallShare } from '../../../common/records/call.ts';
 import type { CompanyPcs } from '../../devices/company-pcs.ts';
-import { withUnheardStops } from './join-stops.ts';
+import { withStopsOf } from './join-stops.ts';
 import { heldSince } from './record-devices.ts';
 
 const joinsStopsSince = '0.3.47';
@@ -22,7 +22,7 @@ export function joinRecords(here: CallRecord, came: CallRecord, pcs: Pick<Compan
   const [kept, other] = isOurs ? [here, came] : [came, here];
   // An older version would answer what was added to its record with that record, again and again.
   const isOld = compareVersions(asText(pcs.store.get(kept.pc ?? '')?.caps.version), joinsStopsSince) < 0;
-  const record = isOld ? kept : withUnheardStops(kept, other);
+  const record = isOld ? kept : withStopsOf(other, kept);
   return dropUndefined({ ...record, byPc: shares.size > 0 ? [...shares.values()] : undefined });
 }
 
