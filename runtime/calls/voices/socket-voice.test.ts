@@ -12,8 +12,8 @@ import { geminiLive } from '../providers/gemini-live.ts';
 import { gptRealtime } from '../providers/gpt-realtime.ts';
 import { billedVoice } from './billed-voice.ts';
 import { socketVoice } from './socket-voice.ts';
+import { socketOffer } from './voice-candidates.ts';
 import type { VoiceEvents } from './voice-engine.ts';
-import { socketOffer } from './voice-offers.ts';
 
 type Told = [keyof VoiceEvents, ...unknown[]];
 
@@ -31,7 +31,8 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
   };
   const live = await LiveVoice.start(mind);
   onTestFinished(() => live.close());
-  const candidate = socketOffer({ account: anAccount({ provider }), model: 'live-1' });
+  const engine = provider === 'google' ? 'gemini-live' : 'gpt-realtime';
+  const candidate = socketOffer({ account: anAccount({ provider }), engine, model: 'live-1' });
   const told: Told[] = [];
   const heard: Uint8Array[] = [];
   const tell =
@@ -60,8 +61,8 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
     ...{ services, model: 'live-1', onAudio: (pcm) => void heard.push(pcm) },
     access: async () => ({ services, key: 'made-up', baseUrl: `${live.baseUrl}/v1` }),
   });
-  const engine = billedVoice(services, voice, { callId: 'c', agentId: '1', candidate });
-  const { session } = await engine({ instructions: 'I am Mara.' }, events);
+  const open = billedVoice(services, voice, { callId: 'c', agentId: '1', candidate });
+  const { session } = await open({ instructions: 'I am Mara.' }, events);
   return {
     booked,
     live,
