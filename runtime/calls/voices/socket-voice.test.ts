@@ -90,7 +90,7 @@ for (const provider of ['openai', 'google'] as const) {
     expect(names()).not.toContain('said');
     await vi.waitFor(() => expect(names()).toContain('answerDone'), 3000);
     expect(of('heard')).toEqual([['When do we meet?']]);
-    expect(told.slice(-2)).toEqual([['said', 'At nine.', { words: 2 }], ['answerDone']]);
+    expect(told.slice(-2)).toEqual([['said', 'At nine.', {}], ['answerDone']]);
     expect(of('speechStarted')).toHaveLength(1);
     expect(heardSound()).toBe('At nine.');
   });
@@ -113,7 +113,7 @@ for (const provider of ['openai', 'google'] as const) {
       words === 'Book a table.' ? { call: 'hand_over', args: { request: ' a table ' } } : `Result ${words}`;
     const { say, of } = await openVoice(provider, { reply });
     say('Book a table.');
-    await vi.waitFor(() => expect(of('said')).toEqual([['Result {"ok":true}', { words: 2 }]]), 3000);
+    await vi.waitFor(() => expect(of('said')).toEqual([['Result {"ok":true}', {}]]), 3000);
     expect(of('delegated')).toEqual([['a table', 'now']]);
   });
 

@@ -140,11 +140,10 @@ export class SpokenAnswers {
 
   #tell({ text, ms, heardMs = ms, brokenOff }: Answer): void {
     if (!text || heardMs === 0) return;
-    const words = text.split(/\s+/).length;
     const isCutShort = brokenOff && heardMs >= ms;
     const wholeMs = isCutShort ? Math.max(ms, text.length * msPerChar) : ms;
     const heardChars = wholeWords(text, (text.length * heardMs) / wholeMs);
-    this.events.said(text, { words, ...(heardChars < text.length && { heardChars }) });
+    this.events.said(text, heardChars < text.length ? { heardChars } : {});
   }
 }
 

@@ -101,7 +101,6 @@ export interface Saying {
 }
 
 export interface SaidFacts {
-  words?: number;
   /** So much of the text was heard before somebody spoke over it. */
   heardChars?: number;
   /** No device has read it out: it only stands in the chat. */
