@@ -11,9 +11,8 @@ import type { Calls } from '../calls.ts';
 import { geminiLive } from '../providers/gemini-live.ts';
 import { gptRealtime } from '../providers/gpt-realtime.ts';
 import { billedVoice } from './billed-voice.ts';
-import { socketVoice } from './socket-voice.ts';
 import { socketOffer } from './voice-candidates.ts';
-import type { VoiceEvents } from './voice-engine.ts';
+import type { VoiceEngine, VoiceEvents } from './voice-engine.ts';
 
 type Told = [keyof VoiceEvents, ...unknown[]];
 
@@ -57,9 +56,10 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
     answerDelta() {},
     usage() {},
   } as unknown as VoiceEvents;
-  const voice = socketVoice(provider === 'google' ? geminiLive : gptRealtime, {
-    ...{ services, model: 'live-1', onAudio: (pcm) => void heard.push(pcm) },
-    access: async () => ({ services, key: 'made-up', baseUrl: `${live.baseUrl}/v1` }),
+  const play = (pcm: Uint8Array) => void heard.push(pcm);
+  const access = { services, key: 'made-up', baseUrl: `${live.baseUrl}/v1`, model: 'live-1', play };
+  const voice: VoiceEngine = async (config, tellOf, _, signal) => ({
+    session: await (provider === 'google' ? geminiLive : gptRealtime)(access, config, tellOf, signal),
   });
   const open = billedVoice(services, voice, { callId: 'c', agentId: '1', candidate });
   const { session } = await open({ instructions: 'I am Mara.' }, events);
