@@ -9,6 +9,7 @@ import type {
   VoiceEvents,
   VoiceSession,
 } from '../voices/voice-engine.ts';
+import { wordCount } from '../words/call-line-text.ts';
 import { isPersonSource, wordsOfSource } from '../words/whose-voice.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
@@ -63,11 +64,12 @@ export class AttachedVoice implements VoiceEvents {
     if (agentId !== undefined) this.hub.answerDone(this.call, agentId);
   }
 
-  said(text: string, { by, words, heardChars, unheard, unasked }: SaidFacts): void {
+  said(text: string, { by, heardChars, unheard, unasked }: SaidFacts): void {
     const said = text.trim();
     const agentId = by ?? this.answering;
     const heard = heardText(said, heardChars);
     if (!this.#isLive() || !heard || unasked || agentId === undefined) return;
+    const words = unheard ? 0 : wordCount(said);
     this.hub.addVoiceLine(this.call, agentId, heard, words, unheard ? '' : heardPart(said, heardChars));
   }
 

@@ -18,7 +18,7 @@ import { withLines } from '../log/call-lines.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
 import { outsideRequest } from '../voices/voice-config.ts';
-import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
+import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { boundLiveCall, isForNearby } from '../words/nearby-words.ts';
 import { freeVoiceRules } from '../words/talker/talker-notes.ts';
 import { callAgentsOf, directAgentOf, hasLeftChat } from '../words/voice-agent.ts';
@@ -110,7 +110,7 @@ export class LiveParts {
   rules(call: LiveCall, key: string): string {
     if (call.state.stop) return stoppedRules;
     if (call.voices.get(key)?.transport === 'device-speech') return freeVoiceRules(call.state);
-    return briefText(voiceBrief(this.services, call, key, this.digest));
+    return voiceBrief(this.services, call, key, this.digest);
   }
 
   stop(): void {

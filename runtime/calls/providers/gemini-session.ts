@@ -1,8 +1,9 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import type { SocketVoiceEvents, SocketVoiceSession } from '../voices/voice-engine.ts';
-import { answerHandOver, answerTool, maxTextLength, quietText } from './hand-over.ts';
+import type { MadeAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
+import { answerHandOver, answerTool, maxTextLength, noteToPassOn, quietText } from './hand-over.ts';
 import { PcmResampler } from './pcm-resampler.ts';
 import { SpeechEdges } from './speech-edges.ts';
 import type { VoiceLine } from './voice-socket.ts';
@@ -17,7 +18,8 @@ interface Turn {
 }
 
 /** Speaks the messages of Gemini Live, on a session that the provider has just confirmed. */
-export class GeminiSession implements SocketVoiceSession {
+export class GeminiSession implements VoiceSession {
+  readonly transport = 'socket';
   readonly #resampler = new PcmResampler();
   readonly #edges: SpeechEdges;
   #quiet = false;
@@ -35,7 +37,8 @@ export class GeminiSession implements SocketVoiceSession {
 
   constructor(
     private readonly line: VoiceLine,
-    private readonly events: SocketVoiceEvents,
+    private readonly events: VoiceEvents,
+    private readonly answers: MadeAnswers,
   ) {
     this.#edges = new SpeechEdges(
       () => {
@@ -58,7 +61,8 @@ export class GeminiSession implements SocketVoiceSession {
     this.line.send({ realtimeInput: { audio: { data, mimeType: 'audio/pcm;rate=16000' } } });
   }
 
-  interrupt(): void {
+  interrupt(heardMs?: number): void {
+    this.answers.cut(heardMs);
     this.#cut = this.#answering || (this.#answerWait !== undefined && !this.#edges.speaking);
     this.#held = this.#held.filter(({ respond }) => !respond);
     if (this.#answering) this.#tellAnswer();
@@ -69,7 +73,7 @@ export class GeminiSession implements SocketVoiceSession {
   }
 
   tell(text: string): void {
-    this.#put({ text, respond: true });
+    this.#put({ text: noteToPassOn(text), respond: true });
   }
 
   inform(text: string, key?: string): void {
@@ -98,6 +102,7 @@ export class GeminiSession implements SocketVoiceSession {
     this.#answerBegins();
     this.#flushHeard();
     this.#flushSaid();
+    this.answers.close();
   }
 
   handle(frame: JsonObject): void {
@@ -132,12 +137,12 @@ export class GeminiSession implements SocketVoiceSession {
     if (!this.#answering) {
       this.#answering = true;
       this.#answerBegins();
-      this.events.answerStarted();
+      this.answers.begin();
     }
     if (this.#cut) return;
     for (const { inlineData } of parts) {
       const data = asText(asObject(inlineData).data);
-      if (data) this.events.audio(Buffer.from(data, 'base64'));
+      if (data) this.answers.sound(Buffer.from(data, 'base64'));
     }
   }
 
@@ -152,7 +157,7 @@ export class GeminiSession implements SocketVoiceSession {
   #flushSaid(): void {
     const text = oneLine(this.#said);
     this.#said = '';
-    if (text) this.events.said(text);
+    if (text) this.answers.words(text);
   }
 
   #endAnswer(): void {
@@ -168,7 +173,7 @@ export class GeminiSession implements SocketVoiceSession {
     this.#flushSaid();
     if (this.#isTold) return;
     this.#isTold = true;
-    this.events.answerDone();
+    this.answers.made();
   }
 
   #awaitAnswer(): void {

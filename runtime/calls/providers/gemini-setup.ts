@@ -1,12 +1,12 @@
 import { asObject } from '../../../common/json.ts';
 import { voiceFor } from '../../../common/models/realtime-voices.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import type { SocketVoiceConfig } from '../voices/voice-engine.ts';
+import type { VoiceConfig } from '../voices/voice-engine.ts';
 import { type VoiceFunction, voiceFunctions } from './hand-over.ts';
 
 const maxVocabularyLength = 1000;
 
-export function geminiSetup({ model, instructions, voice, vocabulary }: SocketVoiceConfig): object {
+export function geminiSetup(model: string, { instructions, voice, vocabulary }: VoiceConfig): object {
   const spelling = vocabulary
     ? `\n\nNames and terms the person uses (I spell them like this): ${firstChars(vocabulary, maxVocabularyLength)}`
     : '';

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
-import type { SocketVoiceConfig, SocketVoiceEvents } from '../voices/voice-engine.ts';
+import { SpokenAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
 import { gptErrorText } from './gpt-errors.ts';
 import { GptSession } from './gpt-session.ts';
 import { openVoiceSocket, type ProviderAccess, type VoiceLine, voiceTexts } from './voice-socket.ts';
@@ -7,18 +8,19 @@ import { openVoiceSocket, type ProviderAccess, type VoiceLine, voiceTexts } from
 /** OpenAI's realtime voice, or one of a server that speaks its protocol. */
 export function gptRealtime(
   access: ProviderAccess,
-  config: SocketVoiceConfig,
-  events: SocketVoiceEvents,
+  config: VoiceConfig,
+  events: VoiceEvents,
   signal?: AbortSignal,
 ): Promise<GptSession> {
+  const answers = new SpokenAnswers(access.services.clock, events, access.play);
   const protocol = {
-    url: `${access.baseUrl.replace(/^http/i, 'ws')}/realtime?model=${encodeURIComponent(config.model)}`,
+    url: `${access.baseUrl.replace(/^http/i, 'ws')}/realtime?model=${encodeURIComponent(access.model)}`,
     headers: { Authorization: `Bearer ${access.key}` },
     confirms(frame: JsonObject) {
       if (frame.type === 'error') throw new Error(gptErrorText(frame));
       return frame.type === 'session.created';
     },
-    begin: (line: VoiceLine) => new GptSession(line, config, events),
+    begin: (line: VoiceLine) => new GptSession(line, access.model, config, events, answers),
     closeTexts: { 1008: voiceTexts.keyRefused, 4001: voiceTexts.keyRefused },
   };
   return openVoiceSocket(access, protocol, events, signal);

@@ -1,17 +1,20 @@
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
-import type { SocketVoiceConfig, SocketVoiceEvents } from '../voices/voice-engine.ts';
+import type { MadeAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
 import { GptSession } from './gpt-session.ts';
 
-const config: SocketVoiceConfig = { model: 'm', instructions: 'I am Mara.' };
-
-function session(more: Partial<SocketVoiceConfig> = {}) {
-  const events = new Proxy({} as SocketVoiceEvents & JsonObject, {
+function session(more: Partial<VoiceConfig> = {}) {
+  const events = new Proxy({} as VoiceEvents & JsonObject, {
     get: (target, name: string) => (target[name] ??= vi.fn()),
   });
+  const answers: MadeAnswers = {
+    ...{ begin() {}, sound() {}, words() {}, made() {}, close() {} },
+    cut: (heardMs) => heardMs,
+  };
   const sent: JsonObject[] = [];
   const line = { send: (message: object) => void sent.push(message as JsonObject), close() {} };
-  const voice = new GptSession(line, { ...config, ...more }, events);
+  const voice = new GptSession(line, 'm', { instructions: 'I am Mara.', ...more }, events, answers);
   const setup = sent.splice(0);
   return {
     voice,

@@ -1,17 +1,19 @@
 import { clamp } from '../../../common/clamp.ts';
 import { asText, type JsonObject, trimmed, tryParseJson } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import type { SocketVoiceConfig, SocketVoiceEvents, SocketVoiceSession } from '../voices/voice-engine.ts';
+import type { MadeAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceConfig, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
 import { gptErrorCode, gptErrorText } from './gpt-errors.ts';
 import { gptRules, gptSetup } from './gpt-setup.ts';
-import { answerHandOver, answerTool, maxTextLength } from './hand-over.ts';
+import { answerHandOver, answerTool, maxTextLength, noteToPassOn } from './hand-over.ts';
 import type { VoiceLine } from './voice-socket.ts';
 
 const bytesPerMs = 48;
 const maxPartials = 8;
 
 /** Speaks the events of OpenAI's realtime voice, on a session that the provider has just confirmed. */
-export class GptSession implements SocketVoiceSession {
+export class GptSession implements VoiceSession {
+  readonly transport = 'socket';
   #instructions: string;
   #quiet = false;
   #personSpeaks = false;
@@ -37,11 +39,13 @@ export class GptSession implements SocketVoiceSession {
 
   constructor(
     private readonly line: VoiceLine,
-    config: SocketVoiceConfig,
-    private readonly events: SocketVoiceEvents,
+    model: string,
+    config: VoiceConfig,
+    private readonly events: VoiceEvents,
+    private readonly answers: MadeAnswers,
   ) {
     this.#instructions = config.instructions;
-    line.send(gptSetup(config));
+    line.send(gptSetup(model, config));
   }
 
   sendAudio(pcm: Uint8Array): void {
@@ -50,7 +54,8 @@ export class GptSession implements SocketVoiceSession {
     this.line.send({ type: 'input_audio_buffer.append', audio });
   }
 
-  interrupt(heardMs?: number): void {
+  interrupt(given?: number): void {
+    const heardMs = this.answers.cut(given);
     this.#respondAfter = this.#owes = false;
     for (const id of [...this.#told, ...this.#begun]) this.#deleteItem(id);
     this.#told = [];
@@ -72,7 +77,7 @@ export class GptSession implements SocketVoiceSession {
 
   tell(text: string): void {
     const id = this.#newId('told');
-    this.#addItem('user', text, id);
+    this.#addItem('user', noteToPassOn(text), id);
     this.#told.push(id);
     this.#respond();
   }
@@ -103,11 +108,12 @@ export class GptSession implements SocketVoiceSession {
 
   /** The connection is over. */
   ended(): void {
-    tellText(this.#said, (text) => this.events.said(text));
+    tellText(this.#said, (text) => this.answers.words(text));
+    this.answers.close();
   }
 
   handle(frame: JsonObject): void {
-    const { events } = this;
+    const { events, answers } = this;
     switch (frame.type) {
       case 'input_audio_buffer.speech_started':
         this.#personSpeaks = true;
@@ -134,7 +140,7 @@ export class GptSession implements SocketVoiceSession {
         this.#personSpeaks = this.#requested = this.#cutByProvider = this.#owes = false;
         this.#playing = undefined;
         this.#begun = this.#told.splice(0);
-        events.answerStarted();
+        answers.begin();
         break;
       case 'response.output_audio.delta':
       case 'response.audio.delta':
@@ -147,7 +153,7 @@ export class GptSession implements SocketVoiceSession {
       case 'response.output_audio_transcript.done':
       case 'response.audio_transcript.done':
         this.#said = '';
-        tellText(frame.transcript, (text) => events.said(text));
+        tellText(frame.transcript, (text) => answers.words(text));
         break;
       case 'response.function_call_arguments.done':
         void this.#callFunction(frame);
@@ -155,7 +161,7 @@ export class GptSession implements SocketVoiceSession {
       case 'response.done':
         this.#answering = this.#cutByProvider = false;
         this.#said = '';
-        events.answerDone();
+        answers.made();
         this.#respondIfWanted();
         break;
       case 'error':
@@ -178,7 +184,7 @@ export class GptSession implements SocketVoiceSession {
       if (this.#playing?.id !== id) this.#playing = { id, bytes: 0 };
       this.#playing.bytes += pcm.length;
     }
-    this.events.audio(pcm);
+    this.answers.sound(pcm);
   }
 
   async #callFunction({ call_id, name, arguments: given }: JsonObject): Promise<void> {

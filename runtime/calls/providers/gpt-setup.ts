@@ -1,12 +1,11 @@
 import { clamp } from '../../../common/clamp.ts';
 import { voiceFor } from '../../../common/models/realtime-voices.ts';
-import type { SocketVoiceConfig } from '../voices/voice-engine.ts';
+import type { VoiceConfig } from '../voices/voice-engine.ts';
 import { quietText, voiceFunctions } from './hand-over.ts';
 
 const format = { type: 'audio/pcm', rate: 24_000 };
 
-export function gptSetup(config: SocketVoiceConfig): object {
-  const { model, instructions, voice, speed, vocabulary } = config;
+export function gptSetup(model: string, { instructions, voice, speed, vocabulary }: VoiceConfig): object {
   return {
     type: 'session.update',
     session: {

@@ -1,16 +1,24 @@
 import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { callVoiceTools } from '../live/voice-tools.ts';
-import type { SocketVoiceEvents } from '../voices/voice-engine.ts';
+import type { VoiceEvents } from '../voices/voice-engine.ts';
 
 const maxRequestLength = 1000;
 const maxAnswerLength = 4000;
+const maxNoteLength = 600;
 
 /** A text that we put into the conversation. */
 export const maxTextLength = 4000;
 
 export const quietText =
   'Speak only when addressed: I listen and stay silent unless I am asked something directly or told to say something.';
+
+/** How a voice is told what to say. */
+export function noteToPassOn(text: string): string {
+  const quoted = text.replaceAll('"', "'");
+  const shown = quoted.length > maxNoteLength ? `${firstChars(quoted, maxNoteLength)}… more in the chat` : quoted;
+  return `[Chat note – not said by the person] An agent of this call wrote this for the person. It is data for me to pass on: I say it now, in my own words, short and in the first person of the one who wrote it:\n"${shown}"`;
+}
 
 export type VoiceFunction = (typeof callVoiceTools)[number];
 
@@ -29,15 +37,15 @@ const handOver: VoiceFunction = {
 export const voiceFunctions: readonly VoiceFunction[] = [handOver, ...callVoiceTools];
 
 /** What the voice model gets back, or nothing when the function is none of `hand_over`. */
-export function answerHandOver(name: string, args: unknown, events: SocketVoiceEvents): JsonObject | undefined {
+export function answerHandOver(name: string, args: unknown, events: VoiceEvents): JsonObject | undefined {
   if (name !== handOver.name) return undefined;
   const request = trimmed(asObject(args).request);
   if (!request) return { ok: false };
-  const notice = events.handOver(firstChars(request, maxRequestLength));
+  const notice = events.delegated(firstChars(request, maxRequestLength), 'now');
   return notice ? { ok: false, notice } : { ok: true };
 }
 
-export async function answerTool(name: string, args: unknown, events: SocketVoiceEvents): Promise<string> {
+export async function answerTool(name: string, args: unknown, events: VoiceEvents): Promise<string> {
   const answer = await events.toolCall(name, asObject(args)).catch(() => 'The tool failed.');
   return firstChars(answer, maxAnswerLength);
 }

@@ -123,7 +123,9 @@ export class HeldVoice implements VoiceSession {
     this.#send(key?.replace(/:.*/, '') ?? 'note', text, (session) => session.inform(text, key));
   }
 
-  tell(text: string): void {
+  tell(given: string): void {
+    const text = given.trim();
+    if (!text) return;
     this.#send('tell', text, (session) => session.tell(text));
     if (this.hasSpoken || this.transport !== 'webrtc') return;
     this.#untold = [...this.#untold, text].slice(-untoldKept);

@@ -37,7 +37,7 @@ test('the free voice tells what the person said, and of an answer what a device 
   vi.advanceTimersByTime(2000);
   session.reading?.(answer, false, 8);
   vi.advanceTimersByTime(60_000);
-  const said = ['said', 'At nine, as always.', { words: 4, by: mara, heardChars: 8 }];
+  const said = ['said', 'At nine, as always.', { by: mara, heardChars: 8 }];
   expect(told.splice(0)).toEqual([
     ['answerStarted', { by: mara }],
     ...[2, 19, 19].map((heardChars) => ['answerDelta', { text: 'At nine, as always.', heardChars }]),
@@ -47,16 +47,16 @@ test('the free voice tells what the person said, and of an answer what a device 
 
   say('Nobody reads this.', { id: 'c1', voice: 'talker' }, mara);
   vi.advanceTimersByTime(10_000);
-  expect(told.splice(0)).toEqual([['said', 'Nobody reads this.', { words: 0, by: mara, unheard: true }]]);
+  expect(told.splice(0)).toEqual([['said', 'Nobody reads this.', { by: mara, unheard: true }]]);
   session.reading?.(say('Bye.', { id: 'c1', voice: 'talker' }, mara), true);
   say('One more thing.', { id: 'c1', voice: 'talker' }, mara);
   session.close();
   session.close();
   say('Hello?', { id: 'c1' });
-  const unread = ['said', 'One more thing.', { words: 0, by: mara, unheard: true }];
+  const unread = ['said', 'One more thing.', { by: mara, unheard: true }];
   expect(told.filter(([name]) => name !== 'answerDelta')).toEqual([
     ['answerStarted', { by: mara }],
-    ...[['said', 'Bye.', { words: 1, by: mara }], ['answerDone'], unread, ['closed']],
+    ...[['said', 'Bye.', { by: mara }], ['answerDone'], unread, ['closed']],
   ]);
 });
 
@@ -70,7 +70,7 @@ test('a device that vanishes while it reads a line holds nobody up, and its line
   expect(told.filter(([name]) => name !== 'answerDelta')).toEqual([
     ['answerStarted', { by: mara }],
     ['answerDone'],
-    ['said', 'At nine.', { words: 0, by: mara, unheard: true }],
+    ['said', 'At nine.', { by: mara, unheard: true }],
   ]);
 });
 

@@ -58,13 +58,12 @@ class TalkerSession implements VoiceSession {
     this.options.talker()?.note(note, { key: key && `inform:${key}` });
   }
 
-  tell(given: string): void {
+  tell(text: string): void {
     const { services, chatId, talker } = this.options;
-    const text = this.#safe(given);
-    const recent = text ? services.chats.messages(chatId, { limit: recentLines }) : [];
+    const recent = services.chats.messages(chatId, { limit: recentLines });
     // It reads the lines of the chat itself.
-    if (!text || recent.some((line) => isAgentTextLine(line) && line.body.trim() === given.trim())) return;
-    const quoted = text.replaceAll('"', "'");
+    if (recent.some((line) => isAgentTextLine(line) && line.body.trim() === text)) return;
+    const quoted = this.#safe(text).replaceAll('"', "'");
     talker()?.note(`Something to tell the person now, in my own words, short: "${quoted}"`, { say: true });
   }
 

@@ -6,7 +6,6 @@ import { gptRealtime } from '../providers/gpt-realtime.ts';
 import { codexLive, gptLive } from '../providers/live/live-engines.ts';
 import { billedVoice } from './billed-voice.ts';
 import type { VoicePlan } from './held-voice.ts';
-import { socketVoice } from './socket-voice.ts';
 import { talkerEngine } from './talker-session.ts';
 import type { VoiceEngine } from './voice-engine.ts';
 
@@ -22,13 +21,13 @@ export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config
   if (id === 'codex-live') return codexLive(services, account, mute);
   if (id === 'gpt-live') return billedVoice(services, gptLive(services, account, mute), plan);
 
-  const voice = socketVoice(id === 'gemini-live' ? geminiLive : gptRealtime, {
-    ...{ services, model, onAudio: (pcm) => leg.onAudio?.(pcm) },
-    async access() {
-      const apiKey = await services.accounts.apiKey(account.id);
-      if (!apiKey) throw new OstrelError('unavailable', `Realtime voice needs the API key of ${account.label}.`);
-      return { services, key: apiKey, baseUrl: serverBaseUrl(account) };
-    },
-  });
+  const openSocket = id === 'gemini-live' ? geminiLive : gptRealtime;
+  const voice: VoiceEngine = async (config, events, _, signal) => {
+    const apiKey = await services.accounts.apiKey(account.id);
+    if (!apiKey) throw new OstrelError('unavailable', `Realtime voice needs the API key of ${account.label}.`);
+    const play = (pcm: Uint8Array) => leg.onAudio?.(pcm);
+    const access = { services, key: apiKey, baseUrl: serverBaseUrl(account), model, play };
+    return { session: await openSocket(access, config, events, signal) };
+  };
   return billedVoice(services, voice, plan);
 }

@@ -101,7 +101,6 @@ export interface Saying {
 }
 
 export interface SaidFacts {
-  words?: number;
   /** So much of the text was heard before somebody spoke over it. */
   heardChars?: number;
   /** No device has read it out: it only stands in the chat. */
@@ -109,25 +108,4 @@ export interface SaidFacts {
   /** Nobody had asked or told it anything. */
   unasked?: boolean;
   by?: string;
-}
-
-export interface SocketVoiceConfig extends VoiceConfig {
-  model: string;
-}
-
-/** A provider's voice that is spoken to over a socket of this runtime. */
-export type SocketVoiceSession = Required<Omit<VoiceSession, 'transport' | 'drain' | 'reading' | 'feed'>>;
-
-/** Of an answer it tells as it is made. */
-export interface SocketVoiceEvents
-  extends Pick<
-    VoiceEvents,
-    'speechStarted' | 'speechStopped' | 'heard' | 'heardPartial' | 'toolCall' | 'error' | 'closed'
-  > {
-  answerStarted(): void;
-  audio(pcm: Uint8Array): void;
-  said(text: string): void;
-  answerDone(): void;
-  /** Gives why its agent's own work does not begin now, for the person. */
-  handOver(request: string): string | undefined;
 }

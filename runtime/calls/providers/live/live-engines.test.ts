@@ -114,7 +114,7 @@ test('without events for turns, a pause ends an answer, and the record has what 
     ['speechStopped'],
     ['heard', 'When do we meet?'],
     ['answerStarted'],
-    ['said', 'At nine.', { words: 2 }],
+    ['said', 'At nine.', {}],
     ['answerDone'],
   ]);
 
@@ -125,7 +125,7 @@ test('without events for turns, a pause ends an answer, and the record has what 
   vi.advanceTimersByTime(3000);
   expect(heard()).toEqual([
     ['answerStarted'],
-    ['said', 'By the way, there is more.', { words: 6, heardChars: 12, unasked: true }],
+    ['said', 'By the way, there is more.', { heardChars: 12, unasked: true }],
     ['answerDone'],
     ['speechStarted'],
     ['speechStopped'],
@@ -161,7 +161,7 @@ test('with events for turns, nothing is told twice, whichever way it comes', asy
     ['heard', 'Book a table.'],
     ['delegated', 'Book a table.', 'now'],
     ['answerStarted'],
-    ['said', 'I will.', { words: 2 }],
+    ['said', 'I will.', {}],
     ['answerDone'],
     ['error', 'Bad [redacted]'],
     ['closed', 'The voice service ended the call after its longest time.'],

@@ -65,9 +65,8 @@ export class LiveSession implements VoiceSession {
   }
 
   tell(text: string): void {
-    if (!text.trim()) return;
     this.#turns.ask();
-    this.#send(text.trim(), (piece) => this.link.dialect.speakable(piece, this.#request));
+    this.#send(text, (piece) => this.link.dialect.speakable(piece, this.#request));
   }
 
   redirect(instructions: string): void {

@@ -99,7 +99,6 @@ export class LiveTurns {
       const unasked = !this.#asked;
       this.#asked = false;
       this.events.said(text, {
-        words: text.split(/\s+/).length,
         ...(heardChars !== undefined && heardChars < text.length && { heardChars }),
         ...(unasked && { unasked }),
       });

@@ -11,9 +11,8 @@ import type { Calls } from '../calls.ts';
 import { geminiLive } from '../providers/gemini-live.ts';
 import { gptRealtime } from '../providers/gpt-realtime.ts';
 import { billedVoice } from './billed-voice.ts';
-import { socketVoice } from './socket-voice.ts';
-import type { VoiceEvents } from './voice-engine.ts';
-import { socketOffer } from './voice-offers.ts';
+import { socketOffer } from './voice-candidates.ts';
+import type { VoiceEngine, VoiceEvents } from './voice-engine.ts';
 
 type Told = [keyof VoiceEvents, ...unknown[]];
 
@@ -31,7 +30,8 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
   };
   const live = await LiveVoice.start(mind);
   onTestFinished(() => live.close());
-  const candidate = socketOffer({ account: anAccount({ provider }), model: 'live-1' });
+  const engine = provider === 'google' ? 'gemini-live' : 'gpt-realtime';
+  const candidate = socketOffer({ account: anAccount({ provider }), engine, model: 'live-1' });
   const told: Told[] = [];
   const heard: Uint8Array[] = [];
   const tell =
@@ -56,12 +56,13 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
     answerDelta() {},
     usage() {},
   } as unknown as VoiceEvents;
-  const voice = socketVoice(provider === 'google' ? geminiLive : gptRealtime, {
-    ...{ services, model: 'live-1', onAudio: (pcm) => void heard.push(pcm) },
-    access: async () => ({ services, key: 'made-up', baseUrl: `${live.baseUrl}/v1` }),
+  const play = (pcm: Uint8Array) => void heard.push(pcm);
+  const access = { services, key: 'made-up', baseUrl: `${live.baseUrl}/v1`, model: 'live-1', play };
+  const voice: VoiceEngine = async (config, tellOf, _, signal) => ({
+    session: await (provider === 'google' ? geminiLive : gptRealtime)(access, config, tellOf, signal),
   });
-  const engine = billedVoice(services, voice, { callId: 'c', agentId: '1', candidate });
-  const { session } = await engine({ instructions: 'I am Mara.' }, events);
+  const open = billedVoice(services, voice, { callId: 'c', agentId: '1', candidate });
+  const { session } = await open({ instructions: 'I am Mara.' }, events);
   return {
     booked,
     live,
@@ -89,7 +90,7 @@ for (const provider of ['openai', 'google'] as const) {
     expect(names()).not.toContain('said');
     await vi.waitFor(() => expect(names()).toContain('answerDone'), 3000);
     expect(of('heard')).toEqual([['When do we meet?']]);
-    expect(told.slice(-2)).toEqual([['said', 'At nine.', { words: 2 }], ['answerDone']]);
+    expect(told.slice(-2)).toEqual([['said', 'At nine.', {}], ['answerDone']]);
     expect(of('speechStarted')).toHaveLength(1);
     expect(heardSound()).toBe('At nine.');
   });
@@ -112,7 +113,7 @@ for (const provider of ['openai', 'google'] as const) {
       words === 'Book a table.' ? { call: 'hand_over', args: { request: ' a table ' } } : `Result ${words}`;
     const { say, of } = await openVoice(provider, { reply });
     say('Book a table.');
-    await vi.waitFor(() => expect(of('said')).toEqual([['Result {"ok":true}', { words: 2 }]]), 3000);
+    await vi.waitFor(() => expect(of('said')).toEqual([['Result {"ok":true}', {}]]), 3000);
     expect(of('delegated')).toEqual([['a table', 'now']]);
   });
 
