@@ -149,6 +149,20 @@ test('a tab that opened for a file alone is not loaded again, and gives the keyb
   expect(opener?.state.focused).toBe(true);
 });
 
+test('tabs that come back are called as before, the one that loads and an agent’s too', async () => {
+  const { tell, websites, browser, start } = await openWindow({ global: { tabs: [news] } });
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const by = { id: '1.1', name: 'Mara' };
+  await browser.forOthers.open({ url: 'https://example.org/', by, space: 'global', show: false, keep: true });
+  websites.tabs.forEach((tab, number) => void tab.move({ title: ['News', 'Offer'][number] ?? '' }));
+  expect(await browser.history({})).toMatchObject([{ title: 'News' }]);
+  await rest();
+  browser.flush();
+  const again = await start();
+  await again.tell({ action: 'show', id: news.id, bounds: at });
+  expect(await again.tell({ action: 'list' })).toMatchObject([{ title: 'News' }, { title: 'Offer', restored: true }]);
+});
+
 test('a site may ask before it closes, and the next one gets the keyboard', async () => {
   const mail = { id: 'web-mail', url: 'https://example.org/' };
   const { tell, websites, runtime } = await openWindow({ global: { tabs: [news, mail] } });

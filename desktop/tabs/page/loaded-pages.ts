@@ -287,7 +287,7 @@ export class LoadedPages {
   #add(website: KeptWebsite, tab: WebTab, opener?: string): OpenPage {
     const { zoom, history, onPage } = this.parts;
     const follower: PageFollower = { ...this.parts.follower, onChange: (changed) => this.#follow(changed) };
-    const page = new OpenPage(website.id, tab, { zoom, history: website.by ? undefined : history, follower, opener });
+    const page = new OpenPage(website.id, tab, { zoom, history, isAgents: website.by !== undefined, follower, opener });
     this.#pages.set(website.id, page);
     page.setShade(this.#shade);
     onPage(website.id, tab);
