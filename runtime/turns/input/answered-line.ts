@@ -125,9 +125,9 @@ function peopleBehind(services: Services, line: Message): string[] {
   return people.length > 0 ? people : askedAgain(services, line).flatMap((first) => peopleBehind(services, first));
 }
 
-/** Whether the owner wrote the words, too. */
+/** Whether the owner wrote the words, too. An answer to what others had asked holds what they filled in. */
 function isByOwner(services: Services, line: Message): boolean {
-  return isOwners(line) && !line.meta.answer?.byApp && !wasTold(services, [line]);
+  return isOwners(line) && !line.meta.answer?.byApp && !line.meta.answersFor && !wasTold(services, [line]);
 }
 
 function isOwners({ authorId, meta }: Message): boolean {
