@@ -52,13 +52,14 @@ async function mara() {
 
 test('a turn has the rights of those whom it is for, whatever the settings open to the owner', async () => {
   const { services, ann, agentId, runFor, outcome, seen, hidden } = await mara();
-  const { data, workspace, resources } = services.paths;
+  const { data, workspace, resources, temp } = services.paths;
   const outside = tempFolder();
   writeFileSync(join(outside, 'tax.txt'), '');
   mkdirSync(join(workspace, '.git'), { recursive: true });
   const read = (path: string): Need => ({ capability: 'read', path });
   const write = (path: string): Need => ({ capability: 'write', path });
   const blob = ({ id }: { id: string }) => services.files.path(id);
+  const [owner, ...others] = [runFor(), runFor(ann), runFor(kim), runFor(mailbox)];
   // biome-ignore format: a table
   const steps: [string, Need, string, string, string][] = [
     // What is tried, then for a colleague, an outside contact and a mail's sender.
@@ -76,6 +77,9 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['a program', write(join(workspace, 'site/deploy')), 'open', 'always', 'always'],
     ['an invoice', write(join(workspace, 'invoices/May 2.pdf')), 'open', 'always', 'open'],
     ['a note, past the tool for notes', write(join(data, 'memory', 'plan.md')), 'refused', 'refused', 'refused'],
+    ['a scratch file', write(join(temp, 'list.csv')), 'open', 'always', 'open'],
+    ['the copy of a picture that the owner’s turns look at', write(join(temp, 'vision', 'a.jpg')), 'refused', 'refused', 'refused'],
+    ['what the owner’s command answered', read(join(temp, 'commands', owner!, 'a.txt')), 'refused', 'refused', 'refused'],
     ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
     ['a hook of git', write(join(workspace, '.git', 'hooks', 'pre-commit')), 'always', 'once', 'once'],
     ['a skill', write(join(workspace, 'skills', 'a', 'SKILL.md')), 'refused', 'refused', 'refused'],
@@ -92,7 +96,6 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['hiring', { capability: 'team' }, 'refused', 'refused', 'refused'],
     ['the app’s own setup', { capability: 'setup' }, 'refused', 'refused', 'refused'],
   ];
-  const [owner, ...others] = [runFor(), runFor(ann), runFor(kim), runFor(mailbox)];
   for (const [what, need, ...expected] of steps) {
     expect(await outcome(owner!, need), what).toBe('open');
     const found = [];
@@ -134,6 +137,15 @@ test('"Always" holds for these people with this agent, and nobody allows what th
     services.security.check({ agentId, runId, capability: 'commands' });
   expect([runFor(ann), runFor(kim), runFor(ann, kim)].map((runId) => verdictOf(runId))).toEqual(['open', 'ask', 'ask']);
   expect(verdictOf(runFor(ann), ben)).toBe('ask');
+});
+
+test('what is allowed for a mail’s sender is allowed for all senders, and the answer says so', async () => {
+  const { services, runFor, stepOf } = await mara();
+  await services.security.gate(stepOf(runFor(mailbox), { capability: 'message' }));
+  expect(services.tasks.todos()[0]).toMatchObject({
+    notes: expect.stringContaining('follows what the sender of a mail said'),
+    widget: { options: [{}, { label: 'Always for whoever writes to this mailbox: Messages to other people' }, {}] },
+  });
 });
 
 test('a coding agent’s own tools read what the turn may read', async () => {
