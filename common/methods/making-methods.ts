@@ -18,5 +18,14 @@ export const makingMethods: ReadonlySet<string> = new Set<Method>([
   'tasks.runAgain',
 ]);
 
-/** Answers to a question, which has one: sent again, it counts as given, and another one is refused. */
-export const answeringMethods: ReadonlySet<string> = new Set<Method>(['blocks.answer', 'tasks.finish']);
+/**
+ * Calls that the page sends again when their answer was lost: the answer to a question, which has only one, and a stop,
+ * which nobody may find undone.
+ */
+export const repeatedMethods: ReadonlySet<string> = new Set<Method>([
+  'blocks.answer',
+  'messages.stop',
+  'runs.cancel',
+  'tasks.finish',
+  'work.stop',
+]);

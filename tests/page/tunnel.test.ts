@@ -66,3 +66,34 @@ test('a link that died in the pocket is replaced as the phone is taken out', asy
   link.mend();
   await page.getByText(/not reachable/).waitFor({ state: 'detached' });
 });
+
+test('what was typed and attached outlasts a page that the phone ends in the background', async () => {
+  const { runtime, link, page, chat, agentId, chatId } = await openFirstChat({ paused: true, screen: phoneScreen });
+  await page.evaluate((id) => void (location.hash = `#/team/${id}`), agentId);
+  await page.getByRole('button', { name: 'Edit', exact: true }).first().tap();
+  await page.getByLabel('Role').fill('Travel');
+  await page.evaluate((id) => void (location.hash = `#/chat/${id}`), chatId);
+  link.refuse = ({ method }) => (method === 'files.uploadChunk' ? new Promise(() => {}) : undefined);
+  const photo = { name: 'menu.png', mimeType: 'image/png', buffer: randomBytes(1.5 * 1024 * 1024) };
+  await page.locator('.composer input[type=file]').setInputFiles(photo);
+  await chat.field.fill('Read this');
+  await expect.poll(() => link.sent('files.uploadChunk')).toHaveLength(1);
+  link.refuse = () => undefined;
+  await page.reload();
+
+  await page.getByText('1.5 MB').waitFor();
+  await page.getByRole('button', { name: 'Send', exact: true }).tap();
+  await expect.poll(() => chat.settled()).toEqual(['Read this']);
+  const [line] = await runtime.call('messages.list', { conversationId: chatId });
+  expect(line?.attachments).toMatchObject([{ name: 'menu.png', size: photo.buffer.length }]);
+  await page.reload();
+  await chat.loaded();
+  expect(await page.getByText('1.5 MB').count()).toBe(0);
+
+  await page.evaluate((id) => void (location.hash = `#/team/${id}`), agentId);
+  expect(await page.getByLabel('Role').inputValue()).toBe('Travel');
+  await page.getByRole('button', { name: 'Save', exact: true }).tap();
+  await expect.poll(async () => (await runtime.call('agents.list'))[0]?.role).toBe('Travel');
+  await page.reload();
+  await page.getByRole('button', { name: 'Edit', exact: true }).first().waitFor();
+});

@@ -1,6 +1,5 @@
 import { signal } from '@preact/signals';
 import type { Attachment } from '../../../../common/records/message.ts';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { fetchCode } from '../../foundation/link/fetch-code.ts';
 
 export interface RunningUpload {
@@ -17,7 +16,8 @@ export class RunningUploads {
   readonly list = signal<readonly RunningUpload[]>([]);
 
   constructor(
-    private readonly onStored: (file: Attachment) => void,
+    /** Resolves once the draft with it would outlast the page. */
+    private readonly onStored: (file: Attachment) => unknown,
     private readonly conversationId?: string,
   ) {}
 
@@ -40,20 +40,9 @@ export class RunningUploads {
       return { file, signal: stopped.signal, drop };
     });
     // A phone may have been without a link since before anything was attached.
-    const { uploadAttachment, uploadRecordingFile } = await new Promise<typeof import('./upload-file.ts')>((resolve) =>
-      fetchCode(() => import('./upload-file.ts'), resolve),
+    const { uploadInTurn } = await new Promise<typeof import('./upload-in-turn.ts')>((resolve) =>
+      fetchCode(() => import('./upload-in-turn.ts'), resolve),
     );
-    const { conversationId } = this;
-    for (const { file, signal, drop } of uploads) {
-      const isRecording = conversationId !== undefined && /^(audio|video)\//.test(file.type);
-      const upload = isRecording ? uploadRecordingFile : uploadAttachment;
-      await runOrNotify(async () => {
-        const stored = await upload(file, file.name, { conversationId, signal }).catch((error) => {
-          if (!signal.aborted) throw error;
-        });
-        if (stored && !signal.aborted) this.onStored(stored);
-      }, 'Upload failed');
-      drop();
-    }
+    await uploadInTurn(uploads, this.onStored, this.conversationId);
   }
 }

@@ -3,7 +3,7 @@ import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
-import { answeringMethods, makingMethods } from '../../../../common/methods/making-methods.ts';
+import { makingMethods, repeatedMethods } from '../../../../common/methods/making-methods.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
@@ -37,7 +37,7 @@ export type StandIn = (
 
 interface CallState {
   sent: boolean;
-  /** For a call that does nothing twice: what is sent again when the link is lost before its answer. */
+  /** For a call that may arrive twice: what is sent again when the link is lost before its answer. */
   again?: RpcRequest;
 }
 
@@ -109,7 +109,7 @@ export class RpcClient {
       (id) => {
         const request = dropUndefined({ id: Number(id), ...asked });
         checkSize(request);
-        if (asked.once || answeringMethods.has(asked.method)) meta.again = request;
+        if (asked.once || repeatedMethods.has(asked.method)) meta.again = request;
         if (link) this.#send(link, request);
         else this.#wait(request);
       },

@@ -24,6 +24,8 @@ const plainHttpEvents = new Set([
   'knowledge.upserted',
   'knowledge.removed',
   'modes.changed',
+  'skills.changed',
+  'calendar.sources',
   'agentCore.changed',
   'computer.activity',
   'work.state',
