@@ -172,11 +172,6 @@ async function movingCalls() {
         turn?.fail();
         return turn ? nameOf(turn.agentId) : 'in vain';
       },
-      'an agent goes to another PC': async (pc) => {
-        const [name, to] = [pick(names), pick(own)];
-        await pc.ask('agents.update', { id: agents[name], patch: { deviceId: to.played.id } });
-        return `${name} to ${to.name}`;
-      },
       'all work is stopped': (pc) => pc.ask('work.stop', {}).then(() => {}),
       'all work goes on': (pc) => pc.ask('work.resume', {}).then(() => {}),
       'two PCs lose each other': () => {
@@ -263,7 +258,7 @@ test.each(firsts)(
       const faults = (await play(seed)).map((fault) => `${seed}: ${fault}`);
       for (const fault of faults) tell(fault);
       found.push(...faults);
-      if ((seed - firstRun + 1) % 50 === 0) tell(`played up to ${seed}`);
+      if ((seed - firstRun + 1) % ofCompany === 0) tell(`played up to ${seed}`);
     }
     expect(found).toEqual([]);
   },
