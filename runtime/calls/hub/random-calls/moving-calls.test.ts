@@ -172,6 +172,11 @@ async function movingCalls() {
         turn?.fail();
         return turn ? nameOf(turn.agentId) : 'in vain';
       },
+      'an agent goes to another PC': async (pc) => {
+        const [name, to] = [pick(names), pick(own)];
+        await pc.ask('agents.update', { id: agents[name], patch: { deviceId: to.played.id } });
+        return `${name} to ${to.name}`;
+      },
       'all work is stopped': (pc) => pc.ask('work.stop', {}).then(() => {}),
       'all work goes on': (pc) => pc.ask('work.resume', {}).then(() => {}),
       'two PCs lose each other': () => {

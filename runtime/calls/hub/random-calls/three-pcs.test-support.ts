@@ -164,7 +164,14 @@ export async function threePcs(minds: Minds) {
   for (const pc of pcs) await pc.open();
   const hire = (name: string) => home.services.org.create({ name, createdBy: humanId }).id;
   const agents = { Mara: hire('Mara'), Ben: hire('Ben'), Ida: hire('Ida') };
-  const meet = () => company.meet(...pcs.map((pc) => pc.played));
+  const meet = async () => {
+    for (const { played } of pcs)
+      for (const id of [...played.offline]) {
+        played.offline.delete(id);
+        played.services.sync.links.tellPresence(id, true);
+      }
+    await company.meet(...pcs.map((pc) => pc.played));
+  };
   await meet();
   return { company, pcs, home, office, anns, ann, agents, meet };
 }
