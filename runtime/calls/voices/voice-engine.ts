@@ -7,7 +7,6 @@ import type { VoiceOffer } from '../../../common/records/voice-offer.ts';
 export interface VoiceCandidate {
   /** Carries and pays the voice. The free one has none. */
   account?: Account;
-  model: string;
   offer: VoiceOffer;
 }
 
