@@ -408,6 +408,18 @@ test('a question says whether it comes again', async () => {
   expect(services.tasks.todos()[0]?.title).toContain('for the first time');
 });
 
+test('a question about a site says that the person’s own tab of it opens too', async () => {
+  const { services, ask } = await secureCompany({ web: 'ask' });
+  Object.assign(services.host, { sideView: {} });
+  const tabs = [{ id: 'web-1', url: 'https://mail.example/inbox' }];
+  services.sideTabs.replace({}, { global: { tabs } });
+  for (const site of ['mail.example', 'news.example']) void ask({ capability: 'web', site, fingerprint: site });
+  const own = expect.stringContaining('lets Ben use the tab in which you have mail.example open, with your sign-in');
+  expect(services.tasks.todos().map(({ notes }) => notes)).toEqual(
+    expect.arrayContaining([own, expect.not.stringContaining('tab')]),
+  );
+});
+
 test('a yes covers what the person read, and not what stands there by then', async () => {
   const { ask, answer } = await secureCompany();
   let page = 'Order 1 for 5 €';
