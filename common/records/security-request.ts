@@ -49,6 +49,8 @@ export interface SecurityRequestView extends RequestNeed {
   series?: true;
   /** The people whose words the step follows, where that is not the owner. */
   forPeople?: string;
+  /** Whom an "Always" would open it to, where that is more than those people: nobody knows one mail's sender from another's. */
+  forAll?: string;
   /** No answer opens it for good. */
   onceOnly?: true;
   chatId?: string;
@@ -59,7 +61,7 @@ export function requestText(task: Pick<Task, 'origin' | 'widget'>): string {
   return isRequest(task) ? asText(task.widget?.text) : '';
 }
 
-type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'below' | 'more' | 'forPeople' | 'onceOnly'>;
+type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'below' | 'more' | 'forPeople' | 'forAll' | 'onceOnly'>;
 
 /** Summaries begin with the verb of the step, but for some that first name the place. */
 const wishVerb =
@@ -94,8 +96,8 @@ function needsOf({ capability, place, below, more = [] }: Asked): RequestNeed[] 
 export function choiceLabel(request: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
   if (choice === 'decline') return 'Decline';
-  const { place, more = [], forPeople } = request;
-  const always = `Always${forPeople ? ` for ${forPeople}` : ''}`;
+  const { place, more = [], forPeople, forAll = forPeople } = request;
+  const always = `Always${forAll ? ` for ${forAll}` : ''}`;
   if (choice === 'setting') return `${always}: ${requestLabel(request)}`;
   return `${always}: ${place && more.length === 0 ? place.value : joined(needsOf(request).map(needText))}`;
 }
@@ -151,11 +153,11 @@ function lasting(
   choice: RequestChoice,
 ): Pick<RequestOption, 'hint' | 'confirm'> {
   const needs = needsOf(request);
-  const { forPeople } = request;
+  const { forPeople, forAll = forPeople } = request;
   const isSetting = !forPeople && needs.every(({ place }) => !place || keptIn[place.kind] === 'settings');
   const until = `until you ${isSetting ? 'change it' : 'take it back'} in Settings › Security`;
-  const hint = forPeople
-    ? `${agentName} no longer asks you about this for ${forPeople}, ${until}`
+  const hint = forAll
+    ? `${agentName} no longer asks you about this for ${forAll}, ${until}`
     : `No agent asks you about this any more, ${until}`;
   const opened = needs.filter(({ place }) => choice === 'setting' || !place);
   if (opened.length === 0) return { hint };

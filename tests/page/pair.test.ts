@@ -71,6 +71,7 @@ test('a new company opens itself to the person’s phone before it shows a QR co
   await asked.getByRole('button', { name: 'Accept…' }).click();
   await page.getByRole('button', { name: 'Accept', exact: true }).click();
   await phone.getByPlaceholder('What should be done?').waitFor();
+  expect(await page.getByText(/ asks to join · code /).count()).toBe(0);
   await phone.evaluate(() => void (location.hash = '#/settings/devices'));
   await phone.getByText(/^Not encrypted/).waitFor();
 });

@@ -138,6 +138,28 @@ test('lists take only sound entries, and texts are saved on leaving', async () =
   expect(await captcha.getByRole('textbox').isEditable()).toBe(false);
 });
 
+test('a text that two devices change at once keeps the words of both, also of one that has no link just then', async () => {
+  const { runtime, page, text } = await openSecurity('secure');
+  const profile = await newProfile(phoneScreen);
+  const link = await FaultyLink.into(profile);
+  const phone = await openPage(runtime, { route: '/settings/security', profile });
+  const [here, there] = [page, phone].map((each) => each.getByRole('textbox', { name: 'When to check with you' }));
+  await here!.fill('Ask before you post.');
+  await here!.blur();
+  await expect.poll(() => there!.inputValue()).toBe('Ask before you post.');
+
+  await here!.fill('Ask before you post.\nAsk before you call.');
+  await there!.fill('Ask before you post.\nNever at night.');
+  await link.cut();
+  await there!.blur();
+  await phone.getByText(/^Could not save the text/).waitFor();
+  await here!.blur();
+  await expect.poll(() => text('general')).toMatchObject({ text: expect.stringContaining('call') });
+  link.mend();
+  const both = 'Ask before you post.\nAsk before you call.\nNever at night.';
+  for (const field of [here!, there!]) await expect.poll(() => field.inputValue()).toBe(both);
+});
+
 test('a member gets neither the security page nor the secrets', async () => {
   const runtime = await launchSetUpRuntime();
   const { id } = await runtime.call('people.save', { name: 'Pia' });

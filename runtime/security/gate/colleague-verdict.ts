@@ -1,6 +1,5 @@
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
-import { isSteeringPath } from '../../prompts/home/instruction-files.ts';
 import type { Services } from '../../services.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
@@ -12,6 +11,7 @@ import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './col
 import type { GateStep } from './gate-request.ts';
 import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
 import { mayCarryOut } from './made-address.ts';
+import { isObeyedLater } from './obeyed-later.ts';
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
@@ -45,14 +45,14 @@ export function colleagueVerdict(
 }
 
 /**
- * Others' notes are no open place, nor is a text that steers whoever works in its folder next: that is the owner's to
- * allow.
+ * Others' notes are no open place, nor is what somebody runs or obeys later: that is the owner's to allow.
  */
 function placesOf(services: Services, view: ColleagueView, places: GatePlaces, step: GateStep): GatePlaces {
   const { capability, path } = step;
   const theirs = { ...places, mayTell: undefined };
   if (!path) return theirs;
-  const steers = capability === 'write' && isSteeringPath(resolveRealPath(path, places.workspace));
-  const isClosed = steers || isOthersNote(services, view, path, capability);
+  const isObeyed = () =>
+    isObeyedLater(resolveRealPath(path, places.workspace), resolveRealPath(places.workspace), view.standing);
+  const isClosed = (capability === 'write' && isObeyed()) || isOthersNote(services, view, path, capability);
   return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }

@@ -126,7 +126,8 @@ function peopleBehind(services: Services, line: Message): string[] {
   return people.length > 0 ? people : askedAgain(services, line).flatMap((first) => peopleBehind(services, first));
 }
 
-/** Whether the owner wrote the words, too. */
+/** Whether the owner wrote the words, too. An answer to what others had asked holds what they filled in. */
 function isByOwner(services: Services, line: Message): boolean {
-  return isOwnersOwn(line) && !line.meta.answer?.byApp && !wasTold(services, [line]);
+  const { answer, answersFor } = line.meta;
+  return isOwnersOwn(line) && !answer?.byApp && !answersFor && !wasTold(services, [line]);
 }

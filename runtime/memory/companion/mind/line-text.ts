@@ -6,6 +6,7 @@ import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { speakersOf } from '../../../turns/input/speakers.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
+import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import type { ChatLine } from '../chat-lines.ts';
 import { chatLines, readableLines, withoutPicked } from '../chat-lines.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
@@ -22,7 +23,7 @@ const wakeHeadings = {
   task: 'What wakes the turn – its task:',
 };
 
-/** The line before a turn, which holds only what the conversation has not been told, and the person's own words in it. */
+/** The line before a turn, which holds only what the conversation has not been told, and whose words stand in it. */
 export async function lineText(services: Services, mind: AgentMind, request: LookRequest) {
   const { clock, secrets } = services;
   const { agent, conversationId, from } = request;
@@ -48,7 +49,11 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     message.meta.passedOn || speakersOf(services, agent.id, [message]).colleagues.some(isOutsider);
   const strangers = chat?.lines.filter(isStrangers) ?? [];
   const known = strangers.reduce((rest, line) => rest.replace(line.text, ''), text);
-  return { source: secrets.redact(known), person, chat: conversationId };
+  const colleagues = (chat?.lines ?? []).flatMap(({ message, body }) => {
+    const people = speakersOf(services, agent.id, [message]).colleagues.filter((id) => !isOutsider(id));
+    return people.length > 0 ? { name: namesOfColleagues(services, people), said: body } : [];
+  });
+  return { source: secrets.redact(known), person, colleagues, chat: conversationId };
 }
 
 function newChatLines(services: Services, mind: AgentMind, chatId: string): { lines: ChatLine[]; text: string } {
