@@ -124,6 +124,7 @@ export class LiveParts {
 
   /** Whoever is archived or removed from the chat hears no more of its call. */
   #sendOut(): void {
+    this.services.calls.peers.sendOut();
     for (const call of this.hub.all())
       for (const { agentId, role } of call.state.agents)
         if (role !== 'out' && hasLeftChat(this.services, call.state.conversationId, agentId))

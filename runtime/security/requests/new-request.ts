@@ -77,7 +77,7 @@ function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
  */
 function mayFollow(services: Services, { series, about, runId, capability, app = '' }: GateRequest): boolean {
   if (!series || about || !runId || startsPrograms(app)) return false;
-  const people = colleagueView(services, runId)?.people;
+  const people = colleagueView(services, runId)?.standing;
   return !people || !isAskedEachTime(capability, people);
 }
 
@@ -108,7 +108,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     series: series.settles.length > 0 || undefined,
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
-    onceOnly: asked.some((one) => isOnceOnly(one.need, view?.people)) || undefined,
+    onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
     again: isSiteMet(services, asked[0].place, { agentId, people: view?.people ?? [] }) || undefined,
