@@ -110,8 +110,8 @@ export interface MessageMeta {
   plannedAt?: number;
   call?: LineCall;
   bridge?: LineBridge;
-  /** On the person's answer to an ask. `byApp`: a mini-app wrote it. */
-  answer?: { blockKey: string; taskId?: string; summary: string; question?: string; byApp?: true };
+  /** On the person's answer to an ask. `byApp`: a mini-app wrote it. `byAgent`: that agent gave it in their name. */
+  answer?: { blockKey: string; taskId?: string; summary: string; question?: string; byApp?: true; byAgent?: string };
   /** On an agent's line: the colleagues for whom it speaks, where its turn was on another PC or a voice said it. */
   behind?: string[];
   /** On a person's answer to what an agent asked for colleagues: their matter goes on with it. */

@@ -127,7 +127,8 @@ function peopleBehind(services: Services, line: Message): string[] {
 
 /** Whether the owner wrote the words, too. An answer to what others had asked holds what they filled in. */
 function isByOwner(services: Services, line: Message): boolean {
-  return isOwners(line) && !line.meta.answer?.byApp && !line.meta.answersFor && !wasTold(services, [line]);
+  const { answer, answersFor } = line.meta;
+  return isOwners(line) && !answer?.byApp && !answer?.byAgent && !answersFor && !wasTold(services, [line]);
 }
 
 function isOwners({ authorId, meta }: Message): boolean {

@@ -5,10 +5,11 @@ import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { attachmentLines } from '../lines/attachment-lines.ts';
 import { lookUp } from '../look-up.ts';
 import { asLines, dotted, joined, section } from '../wording.ts';
-import { type TaskReader, taskReader } from './task-reader.ts';
+import { othersBehind, type TaskReader, taskReader } from './task-reader.ts';
 import { isOpenTask, plannedText, planProgress, taskAgeText, taskStatusText } from './task-words.ts';
 
 const maxEntryChars = 300;
@@ -23,6 +24,7 @@ export function taskCard(services: Services, task: Task, zone: string, heading: 
   const giver = assignerOf(task);
   const doneWhen = task.doneWhen || (isOpenTask(task) && 'not set yet.');
   const notes = task.notes.trim();
+  const others = othersBehind(task).filter((id) => id !== giver);
   const facts = (task.ledger.facts ?? []).slice(-maxFacts).map((fact) => `- ${brief(fact, maxEntryChars)}`);
   return asLines([
     heading,
@@ -31,6 +33,7 @@ export function taskCard(services: Services, task: Task, zone: string, heading: 
     `Owner: ${reader.ownerOf(task)}`,
     taskAgeText(task, reader),
     giver !== assigneeOf(task) && `Given by: ${reader.nameOf(giver)}`,
+    others.length > 0 && `In the words of: ${namesOfColleagues(services, others)}`,
     doneWhen && `Done when: ${doneWhen}`,
     task.status === 'waiting' && waitLines(task, reader),
     Boolean(task.dependsOn?.length) && `After: ${task.dependsOn?.join(', ')}`,
