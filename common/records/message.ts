@@ -116,6 +116,8 @@ export interface MessageMeta {
   behind?: string[];
   /** On a person's answer to what an agent asked for colleagues: their matter goes on with it. */
   answersFor?: string[];
+  /** On a line that an agent had planned: the lines of turns for others that the owner had answered then. */
+  answers?: string[];
   /** With `behind`: the newest line of others that the agent had read there. */
   readThere?: string;
   /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */

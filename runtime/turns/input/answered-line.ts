@@ -18,7 +18,7 @@ const voiceLinesLookedAt = 100;
  * were told. An agent passes on what its own turn answers.
  */
 export function answeredBy(services: Services, line: Message): string[] {
-  if (line.authorKind === 'agent') return line.runId ? answeredIn(services, line.runId) : [];
+  if (line.authorKind === 'agent') return line.meta.answers ?? (line.runId ? answeredIn(services, line.runId) : []);
   if (!isOwners(line)) return [];
   const { chats } = services;
   const before = chats.messages(line.conversationId, { beforeSeq: line.seq, limit: linesLookedAt });
