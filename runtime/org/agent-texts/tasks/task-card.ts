@@ -5,6 +5,7 @@ import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { resultText } from '../../../tasks/work/announcements/result-text.ts';
 import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { attachmentLines } from '../lines/attachment-lines.ts';
 import { lookUp } from '../look-up.ts';
@@ -41,7 +42,7 @@ export function taskCard(services: Services, task: Task, zone: string, heading: 
     section('Files:', fileLines(services, task)),
     section(`Checklist: ${planProgress(task, maxEntryChars)}`, checklistLines(task, reader)),
     section('Facts:', facts),
-    task.result && resultLine(task.result),
+    task.result && resultLine(task.result, resultText(services, task, maxEntryChars)),
   ]);
 }
 
@@ -78,9 +79,9 @@ function checklistLines({ ledger }: Task, reader: TaskReader): string[] {
     .map((item) => dotted([`${item.id} ${item.done ? '✓' : '☐'} ${brief(item.text, maxEntryChars)}`, holder(item)]));
 }
 
-function resultLine({ summary, verification, evidence, verificationNote }: TaskResult): string {
+function resultLine({ verification, evidence, verificationNote }: TaskResult, summary: string): string {
   const labels = evidence.slice(0, maxEvidence).map(({ label }) => oneLine(label));
-  const result = `Result: ${brief(summary, maxEntryChars)} (${verification.replaceAll('_', ' ')})`;
+  const result = `Result: ${brief(summary, maxEntryChars + 100)} (${verification.replaceAll('_', ' ')})`;
   const proven = dotted([result, labels.length > 0 && `evidence: ${labels.join('; ')}`]);
   return joined(' – ', [proven, verificationNote?.trim()]);
 }
