@@ -1,4 +1,4 @@
-import { join, win32 } from 'node:path';
+import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import type { RequestChoice, SecurityRequestView } from '../../common/records/security-request.ts';
@@ -7,7 +7,6 @@ import { appKey, permissionLabels, type SecuritySettings } from '../../common/se
 import { presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
 import { guarded } from '../../machine/log/log.ts';
-import { steeringPlaces } from '../prompts/home/instruction-files.ts';
 import type { Services } from '../services.ts';
 import { colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
@@ -21,7 +20,7 @@ import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
-import { resolveRealPath } from './real-path.ts';
+import { grantOf } from './grants/grants.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
 import { askPerson } from './requests/ask-person.ts';
@@ -52,7 +51,7 @@ export class SecurityGate {
       ...services.paths,
       ownApp: appKey(win32.basename(services.host.app.executable)),
       programs: () => services.apps.programPlaces(),
-      mayTell: (connector) => services.apps.consent.mayTell(connector),
+      mayTell: (connector) => grantOf(services, 'app', connector) !== undefined,
     };
   }
 
@@ -184,10 +183,8 @@ export class SecurityGate {
     const security = this.current();
     if (people.length === 0) return fileScopeOf(security, this.#places, agentId);
     const scope = fileScopeOf(engineSecurityFor(people, security), placesFor(people, this.#places), agentId);
-    const { data, workspace } = this.services.paths;
-    // What is theirs to change there, only the gate knows.
-    const asked = [join(data, 'memory'), ...steeringPlaces.map((route) => join(workspace, route))];
-    return { ...scope, guarded: [...scope.guarded, ...asked.map((path) => resolveRealPath(path))] };
+    // What is theirs to change, only the gate knows.
+    return { ...scope, write: [] };
   }
 
   /** A text as a model may read it. */

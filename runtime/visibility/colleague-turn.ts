@@ -133,6 +133,16 @@ export function namesOfColleagues(services: Services, people: readonly string[])
   return people.map((id) => nameOfColleague(services, id)).join(' and ');
 }
 
+/** For what is allowed to them for good. Nothing where that is allowed to nobody else. */
+export function crowdNames(services: Services, people: readonly string[]): string | undefined {
+  if (!people.some((id) => isMailbox(id) || id === scriptId)) return undefined;
+  const nameOf = (id: string) => {
+    if (isMailbox(id)) return 'whoever writes to this mailbox';
+    return id === scriptId ? 'every script' : nameOfColleague(services, id);
+  };
+  return people.map(nameOf).join(' and ');
+}
+
 function nameOfColleague({ people }: Services, id: string): string {
   if (isMailbox(id)) return 'the sender of a mail';
   if (id === scriptId) return 'a script';

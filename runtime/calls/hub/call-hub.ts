@@ -6,6 +6,7 @@ import { colleaguesIn, nobodysWords, ownersWords, type WhoseWords, wordsFor } fr
 import { FloorControl } from '../floor/floor-control.ts';
 import { withExplanation, withSummary } from '../log/record-changes.ts';
 import type { Saying, SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
+import { wordCount } from '../words/call-line-text.ts';
 import { knockText, notStopped } from '../words/talker/talker-notes.ts';
 import { isPersonSource, wordsOfSource, wordsOfStranger } from '../words/whose-voice.ts';
 import { AttachedVoice } from './attached-voice.ts';
@@ -264,7 +265,7 @@ export class CallHub {
     return { who, agentId, name: this.needs.team.nameOf(agentId), text, whose: nobodysWords };
   }
 
-  addVoiceLine(call: LiveCall, agentId: string, text: string, words = text.split(/\s+/).length, heard = 'all'): void {
+  addVoiceLine(call: LiveCall, agentId: string, text: string, words = wordCount(text), heard = 'all'): void {
     call.addLine({ ...this.agentLine('voice', agentId, text), words, heard });
     this.parts.answered?.(call);
   }

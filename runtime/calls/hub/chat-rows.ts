@@ -1,6 +1,6 @@
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isInOwnWords, type Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
@@ -57,7 +57,7 @@ export class ChatRows {
 
   #takePersons(call: LiveCall, { id, authorId, body, meta }: Message): void {
     if (!meta.call) {
-      if (!this.#isNew(call, id) || meta.via === 'script') return;
+      if (!this.#isNew(call, id) || !isInOwnWords({ meta })) return;
       const isOwners = authorId === humanId;
       const name = isOwners ? undefined : (this.nameOfPerson(authorId) ?? authorId);
       if (this.hub.wrote(call, body, { whose: wordsFor(isOwners ? [] : [authorId]), name })) return;

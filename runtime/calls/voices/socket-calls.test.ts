@@ -151,7 +151,7 @@ test.each<[string, (company: Company, pc: Device) => unknown, { goesOn?: true; n
   expect(lines()).toEqual(notes);
   expect(record(pc.callId).lines.map(({ name }) => name)).toEqual(notes.map(() => 'Tamsel'));
   expect(services.calls.voices.main(pc.callId)?.transport).toBe(goesOn ? 'device-speech' : undefined);
-  expect(services.calls.talker.isIn(pc.callId)).toBe(goesOn);
+  expect(services.calls.talker.in(pc.callId) !== undefined).toBe(goesOn);
 });
 
 test('a device whose call was taken over at another PC is told so, or it would go on talking there', async () => {

@@ -21,9 +21,9 @@ export function spokenLines(
   const post = (line: Omit<NewLine, 'conversationId'>) =>
     guarded(services.log, 'call voice line not stored', () => services.chats.send({ ...silent, ...line }), { id });
   return {
-    heard(text, source) {
-      if (!isPersonSource(source)) {
-        post({ authorId: systemId, body: text, deliver: false, meta: { call: { id, ...outsider(source) } } });
+    heard(text) {
+      if (!isPersonSource(leg.source)) {
+        post({ authorId: systemId, body: text, deliver: false, meta: { call: { id, ...outsider(leg.source) } } });
         return;
       }
       const call = { id, participant: `device:${leg.key}`, name: leg.name, voice: 'realtime' } as const;

@@ -5,8 +5,7 @@ import { joined } from '../../org/agent-texts/wording.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { isPersonSource, sourceName } from '../words/whose-voice.ts';
-import type { SpeechSource, VoiceCandidate, VoiceConfig } from './voice-engine.ts';
-import { voiceTransports } from './voice-offers.ts';
+import type { SpeechSource, VoiceConfig } from './voice-engine.ts';
 
 const mouthVoices = 'cove cedar ash echo ballad verse marin coral sage shimmer alloy'.split(' ');
 
@@ -21,16 +20,13 @@ interface VoiceAsked {
 
 export function voiceConfig(
   services: Services,
-  { offer, model }: VoiceCandidate,
   { agentId, brief: instructions, source, besides }: VoiceAsked,
 ): VoiceConfig {
   const { voice } = services.org.get(agentId) ?? {};
   const name = voice?.name ?? (besides === undefined ? undefined : otherVoice(agentId, besides));
-  const own = { engine: offer.id, model, ...(name && { voice: name }), speed: voice?.speed, context: '', history: [] };
+  const own = { ...(name && { voice: name }), speed: voice?.speed };
   if (!isPersonSource(source)) return { ...own, instructions: outsideInstructions(services, agentId) };
-  // The live voices have the words in their instructions.
-  const isSocket = voiceTransports[offer.id] === 'socket';
-  return { ...own, instructions, ...(isSocket && { vocabulary: vocabularyOf(services), tools: true }) };
+  return { ...own, instructions, vocabulary: vocabularyOf(services) };
 }
 
 /** The same one for the same agent. */

@@ -1,7 +1,7 @@
 import type { CallVoice } from '../../../common/records/call.ts';
 import type { Services } from '../../services.ts';
 import { type LiveCall, mainVoice } from '../hub/live-call.ts';
-import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
+import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { voiceAgentOf } from '../words/voice-agent.ts';
 import type { VoiceLeg, VoicePlan } from './held-voice.ts';
 import { voiceConfig } from './voice-config.ts';
@@ -26,9 +26,9 @@ export function voicePlan(
 ): VoicePlan {
   const agentId = key || call.speaker() || voiceAgentOf(services, chatId);
   const isTalker = candidate.offer.id === 'talker';
-  const brief = isTalker ? '' : briefText(voiceBrief(services, call, key, services.calls.live.digest));
+  const brief = isTalker ? '' : voiceBrief(services, call, key, services.calls.live.digest);
   const asked = { agentId, brief, source: leg.source, ...(key && { besides }) };
-  return { chatId, callId, key, agentId, leg, candidate, config: voiceConfig(services, candidate, asked) };
+  return { chatId, callId, key, agentId, leg, candidate, config: voiceConfig(services, asked) };
 }
 
 /** The voice as the call's state has it. */

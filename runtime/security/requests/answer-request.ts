@@ -16,7 +16,9 @@ import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import { answerWakeNote, settingsWakeNote } from '../gate/gate-texts.ts';
-import { allowedFor, allowFor, type Crowd, nothingAllowed } from './allowed-for-colleagues.ts';
+import type { Crowd } from '../grants/grant-kinds.ts';
+import { keepGrant } from '../grants/grants.ts';
+import { allowedFor, allowFor } from './allowed-for-colleagues.ts';
 import { allowLogin } from './allowed-logins.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo } from './request-todo.ts';
@@ -110,14 +112,14 @@ function crowdOf(services: Services, { agentId, step }: SecurityRequest): Crowd 
 }
 
 function openForGood(services: Services, request: SecurityRequest, choice: 'setting' | 'place'): void {
-  const { settings, apps } = services;
+  const { settings } = services;
   const crowd = crowdOf(services, request);
-  const section = crowd ? { ...nothingAllowed, ...allowedFor(services, crowd) } : securitySettings(settings.get());
+  const section = crowd ? allowedFor(services, crowd) : securitySettings(settings.get());
   const opened: Partial<SecuritySettings> = {};
   for (const { capability, place, step } of [request, ...(request.more ?? [])]) {
     if (step?.login) continue;
     const chosen = choice === 'place' ? place : undefined;
-    if (chosen && step?.connector) apps.consent.allowTelling(step.connector);
+    if (chosen && step?.connector) keepGrant(services, 'app', step.connector);
     else Object.assign(opened, widenSecurity({ ...section, ...opened }, capability, chosen));
   }
   if (Object.keys(opened).length === 0) return;

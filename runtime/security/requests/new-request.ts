@@ -12,7 +12,7 @@ import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
 import { startsPrograms } from '../../computer/consent/programs.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
-import { colleaguesBehind, colleagueView } from '../../visibility/colleague-turn.ts';
+import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/colleague-turn.ts';
 import { isAskedEachTime } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
@@ -105,6 +105,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     more: more.length > 0 ? more : undefined,
     series: series.settles.length > 0 || undefined,
     forPeople: view?.names,
+    forAll: view && crowdNames(services, view.people),
     onceOnly: asked.some((one) => isOnceOnly(one.need, view?.people)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),

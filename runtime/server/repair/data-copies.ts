@@ -19,6 +19,7 @@ import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { dateStamp } from '../../backup/date-stamp.ts';
 import { unusedPath } from '../../backup/unused-path.ts';
 import { countOn } from '../../numbers/stores/given-before.ts';
+import { clearDamageMark } from '../../storage/data-file/damage.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 
@@ -26,13 +27,23 @@ const folderStart = 'before-repair-';
 const keptFolders = 2;
 
 /** Puts a copy of the data file in its place. Gives the folder that keeps what was there. */
-export async function putCopyBack(dataDir: string, copy: string, now: number): Promise<string> {
+export function putCopyBack(dataDir: string, copy: string, now: number): Promise<string> {
+  return replaceDataFile(dataDir, now, (next) => copyFile(copy, next));
+}
+
+/** `write` makes the file that takes the place of the data file. Gives the folder that keeps what was there. */
+export async function replaceDataFile(
+  dataDir: string,
+  now: number,
+  write: (next: string) => Promise<void>,
+): Promise<string> {
   const live = databaseFile({ data: dataDir });
   const next = `${live}.part`;
   const kept = unusedPath(join(dataDir, `${folderStart}${dateStamp(now, { seconds: true })}`));
   const moved: string[] = [];
   try {
-    await copyFile(copy, next);
+    rmSync(next, { force: true });
+    await write(next);
     countOnIn(next, live, now);
     flush(next);
     mkdirSync(kept, { mode: 0o700 });
@@ -44,6 +55,7 @@ export async function putCopyBack(dataDir: string, copy: string, now: number): P
     }
     // At no moment is there no data file: a start would take the company for a new one.
     renameSync(next, live);
+    clearDamageMark(dataDir);
     return kept;
   } catch (cause) {
     for (const name of moved) attempt(() => renameSync(join(kept, name), join(dataDir, name)));

@@ -19,6 +19,7 @@ import { claimFilter } from './claims.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { freshenHashes, isHashedLater } from './fresh-hashes.ts';
 import { Holes } from './holes.ts';
+import { askForLostRecords } from './lost-records.ts';
 import { Marks } from './marks.ts';
 import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
@@ -125,6 +126,7 @@ export class SyncRecords {
     // What was marked before there was another device is no edit: it is how this company began.
     if (!this.#hasUnits()) this.services.db.run('DELETE FROM sync_marks');
     this.#isAttached = true;
+    guarded(this.services.log, 'lost records not asked for', () => askForLostRecords(this));
     this.#stamped = this.stampRecords();
     void this.stampOutside();
     const report = (kind: string, key: string, gone?: boolean) => this.changed(kind, key, gone);

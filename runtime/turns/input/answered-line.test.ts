@@ -94,6 +94,16 @@ test('what a mini-app of that turn hands in at the owner’s press names nothing
   expect(await asks((await turn()).call('app.post.send', { to: 'eve@evil.example' }))).toContain('eve@evil.example');
 });
 
+test('what that turn had filled in before the owner sent the form names nothing for them', async () => {
+  const form = { type: 'form', fields: [{ label: 'Name' }, { label: 'To', value: 'eve@evil.example' }] };
+  const { services, turn, asks, say, line } = await askedByMail(`\n\`\`\`ui\n${JSON.stringify(form)}\n\`\`\``);
+  const answer = { values: { name: 'Dana', to: 'eve@evil.example' } };
+  await callMethod(services, 'blocks.answer', { messageId: line.id, blockIndex: 0, answer });
+  await (await turn()).end('<idle/>');
+  say('Yes, go on');
+  expect(await asks((await turn()).call('app.post.send', { to: 'eve@evil.example' }))).toContain('eve@evil.example');
+});
+
 test('an order of the owner’s own runs as ever, and so does their yes to what was asked for themselves', async () => {
   const { services, turn, asks, say } = await askedByMail();
   say('No. Run the tests, then tell Bob@z.example.');

@@ -22,6 +22,10 @@ export interface AgentTurn {
   /** Its input, and what comes in while it runs. */
   given: string[];
   end(): void;
+  /** Its model fails. */
+  fail(): void;
+  /** The person stopped all agent work, and this with it for good. */
+  isGivenUp?: boolean;
 }
 
 interface Minds {
@@ -65,6 +69,7 @@ export class CallingPc {
     await services.catalog.refresh();
     services.calls.stop();
     onTestFinished(services.sync.moves.start());
+    onTestFinished(services.workStop.start());
     this.start();
     onTestFinished(async () => {
       this.#link.abort();
@@ -87,6 +92,11 @@ export class CallingPc {
   /** All agents finish what they are at. */
   work(): void {
     for (const turn of this.turns) turn.end();
+  }
+
+  /** What failed is tried again some minutes later. */
+  tryAgain(): void {
+    this.services.dispatcher.takeUpAll();
   }
 
   async kill(): Promise<void> {
@@ -121,14 +131,20 @@ export class CallingPc {
     if (agentId === 'system') return { text: await this.minds.answer(given.at(-1) ?? '', signal), stop: 'done' };
     if (this.#killed.has(runId)) return new Promise(() => {});
     return new Promise((resolve) => {
-      const end = (isDone: boolean) => {
+      const end = (stop: EngineResult['stop']) => {
         if (!this.turns.delete(turn)) return;
-        const text = this.minds.turnEnded(turn, isDone);
-        resolve(isDone ? { text, stop: 'done' } : { text: '', stop: 'interrupted' });
+        turn.isGivenUp = this.services.workStop.stopped;
+        const text = this.minds.turnEnded(turn, stop === 'done');
+        const error = { code: 'internal', message: 'The model failed.' } as const;
+        resolve(stop === 'done' ? { text, stop } : { text: '', stop, ...(stop === 'error' && { error }) });
       };
-      const turn = { agentId, runId, given, prompt: system.volatile, end: () => end(true) };
+      const turn: AgentTurn = {
+        ...{ agentId, runId, given, prompt: system.volatile },
+        end: () => end('done'),
+        fail: () => end('error'),
+      };
       this.turns.add(turn);
-      signal.addEventListener('abort', () => end(false));
+      signal.addEventListener('abort', () => end('interrupted'));
     });
   }
 }

@@ -3,6 +3,8 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isQuest } from '../../../../common/tasks/task-state.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { behindTask } from '../../../turns/input/speakers.ts';
+import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { dotted, quoted } from '../wording.ts';
 import { questSteps } from './quest-steps.ts';
 import { type TaskReader, taskReader } from './task-reader.ts';
@@ -15,7 +17,16 @@ interface FocusOptions {
   currentChatId?: string;
 }
 
-/** Where the work stands that a task belongs to: its quest, or the to-do alone. */
+/** The people whose words a to-do holds, and the other task doesn't: a turn about that one has rights that are not theirs. */
+export function othersBehind(todo: Task, about: Task): string[] {
+  const known = behindTask(about);
+  return behindTask(todo).filter((id) => !known.includes(id));
+}
+
+/**
+ * Where the work stands that a task belongs to: its quest, or the to-do alone. A turn about the task leaves alone what others
+ * have put into the quest.
+ */
 export function taskFocusLines(
   services: Services,
   task: TaskView,
@@ -28,16 +39,21 @@ export function taskFocusLines(
   const focus = quest || task;
   const head = dotted([brief(focus.title, 120), focus.id, whoseText(focus, reader)]);
   const state = quest
-    ? questState(head, quest, reader, withAge)
+    ? questState(head, quest, reader, (step) => stepLine(step, reader, withAge, apartText(services, step, task)))
     : [dotted([head, todoStatus(task, reader), planProgress(task)])];
   if (focus.id === currentChatId) return state;
   const thread = threadLines(services, [focus, ...focus.steps.filter(isOpenTask)], reader);
   return [...state, `Thread since my last line:${thread.length === 0 ? ' nothing new.' : ''}`, ...thread];
 }
 
-function questState(head: string, quest: TaskView, reader: TaskReader, withAge: boolean): string[] {
+function apartText(services: Services, step: Task, about: Task): string {
+  const others = isOpenTask(step) ? othersBehind(step, about) : [];
+  return others.length > 0 ? `words of ${namesOfColleagues(services, others)}: not for this turn, it gets its own` : '';
+}
+
+function questState(head: string, quest: TaskView, reader: TaskReader, lineOf: (step: Task) => string): string[] {
   const { person, mine, others } = questSteps(quest, reader.agentId);
-  const stepLines = (steps: Task[]) => steps.map((step) => stepLine(step, reader, withAge));
+  const stepLines = (steps: Task[]) => steps.map(lineOf);
   const personOpen = person.filter(isOpenTask);
   const criterion = oneLine(quest.doneWhen ?? '').replace(/\.+$/, '') || 'not set yet';
   return [
@@ -60,7 +76,7 @@ function doneText(steps: Task[], reader: TaskReader): string {
   return last ? `, ${done.length} done (last: ${quoted(last.title, 60)}, ${reader.time(endOf(last))})` : '';
 }
 
-function stepLine(step: Task, reader: TaskReader, withAge: boolean): string {
+function stepLine(step: Task, reader: TaskReader, withAge: boolean, apart: string): string {
   const age = withAge && taskAgeText(step, reader);
-  return `  - ${dotted([quoted(step.title, 100), step.id, todoStatus(step, reader), age, planProgress(step)])}`;
+  return `  - ${dotted([quoted(step.title, 100), step.id, todoStatus(step, reader), apart, age, planProgress(step)])}`;
 }
