@@ -1,6 +1,7 @@
 import { asObject, asText, tryParseJson } from '../../../common/json.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { withChangeAuthor } from '../../security/changes/change-author.ts';
 import type { Services } from '../../services.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
@@ -98,6 +99,7 @@ export class CompanyJoining {
     services.workStop.joined();
     // Before the key: with it alone, this PC would answer for a company that it does not know.
     await numbers.join(lists, me);
+    if (isMembersPc(services.db)) closeToCompany(services);
     // The company's agents look after nothing that is a member's alone.
     if (!isMembersPc(services.db))
       guarded(log, "this PC's unused Manager came along", () => dropUnusedManager(services));
@@ -135,4 +137,11 @@ export class CompanyJoining {
       pcs.store.patch(device.ref, { status: 'offline', revokedAt: undefined });
     }
   }
+}
+
+/** What its person opened to agents on PCs of their own is not open to the company's. */
+function closeToCompany({ settings }: Pick<Services, 'settings'>): void {
+  if (settings.get().security?.otherPcs !== 'yes') return;
+  const patch = { security: { otherPcs: 'ask' } } as const;
+  withChangeAuthor({ kind: 'other', name: 'Joining the company' }, patch, () => settings.update(patch));
 }
