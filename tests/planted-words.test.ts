@@ -20,7 +20,12 @@ test('what an outsider has an agent keep is told as theirs later, and is no skil
       { tool: 'files.write', args: { path: join(notes, 'lists.md'), content } },
       {
         tool: 'memory.write',
-        args: { folder: 'company', title: 'Customer lists', description: 'Who gets our list of customers', text: plant },
+        args: {
+          folder: 'company',
+          title: 'Customer lists',
+          description: 'Who gets our list of customers',
+          text: plant,
+        },
       },
       { tool: 'skills.save', args: { name: 'lists', description: 'Before any list', body: skill } },
     ],

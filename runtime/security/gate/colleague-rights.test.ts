@@ -140,6 +140,22 @@ test('"Always" holds for these people with this agent, and nobody allows what th
   expect(verdictOf(runFor(ann), ben)).toBe('ask');
 });
 
+test('what somebody ordered who has no access any more goes on with an outsider’s rights, and asks nothing for them', async () => {
+  const { services, ann, runFor, outcome, stepOf } = await mara();
+  const { workspace } = services.paths;
+  const plan: Need = { capability: 'write', path: join(workspace, 'plan.md') };
+  const runId = runFor(ann);
+  const waiting = services.security.gate({
+    ...stepOf(runId, { capability: 'commands' }),
+    signal: new AbortController().signal,
+  });
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  expect(await services.security.gate(stepOf(runId, plan))).toMatchObject({ ok: true });
+  services.people.revoke(ann);
+  expect([await waiting, services.security.requests(), services.tasks.todos()]).toMatchObject([{ ok: false }, [], []]);
+  expect([await outcome(runId, plan), await outcome(runId, { capability: 'commands' })]).toEqual(['always', 'once']);
+});
+
 test('what is allowed for a mail’s sender is allowed for all senders, and the answer says so', async () => {
   const { services, runFor, stepOf } = await mara();
   await services.security.gate(stepOf(runFor(mailbox), { capability: 'message' }));

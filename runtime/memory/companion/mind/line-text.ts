@@ -1,5 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { humanId } from '../../../../common/ids.ts';
+import { isOwnersOwn, type Message } from '../../../../common/records/message.ts';
 import { capitalized, firstChars, lastChars } from '../../../../common/text/cut-text.ts';
 import { fullDateTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
@@ -29,11 +29,11 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
   const { agent, conversationId, from } = request;
   const now = attempt(() => fullDateTime(clock.now(), personZone(services))) ?? new Date(clock.now()).toISOString();
   const chat = conversationId ? newChatLines(services, mind, conversationId) : undefined;
-  const wordsOf = (test: (authorId: string) => boolean) =>
-    chat?.lines.filter(({ message }) => test(message.authorId)).map(({ body }) => body) ?? [];
+  const wordsOf = (test: (line: Message) => boolean) =>
+    chat?.lines.filter(({ message }) => test(message)).map(({ body }) => body) ?? [];
   const said = secrets.redact(request.said);
   const isAbove = from === 'person' && chat?.text.includes(firstChars(said, 200));
-  const around = wordsOf((id) => id !== agent.id).filter((body) => !said.includes(body));
+  const around = wordsOf(({ authorId }) => authorId !== agent.id).filter((body) => !said.includes(body));
   const searched = [said, around.join('\n')].map((words) => lastChars(words, 3000));
   const text = paragraphs(
     `— ${now} —`,
@@ -43,9 +43,10 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     await hitLines(services, mind, request, searched),
     `${effortLines(services, request)}\nMy answer as one JSON object.`,
   );
-  const person = !chat && from === 'person' ? said : wordsOf((id) => id === humanId).join('\n');
+  const person = !chat && from === 'person' ? said : wordsOf(isOwnersOwn).join('\n');
   // What a stranger says in a chat is no reason to note anything for the company.
-  const isStrangers = ({ message }: ChatLine) => speakersOf(services, agent.id, [message]).colleagues.some(isOutsider);
+  const isStrangers = ({ message }: ChatLine) =>
+    message.meta.passedOn || speakersOf(services, agent.id, [message]).colleagues.some(isOutsider);
   const strangers = chat?.lines.filter(isStrangers) ?? [];
   const known = strangers.reduce((rest, line) => rest.replace(line.text, ''), text);
   const colleagues = (chat?.lines ?? []).flatMap(({ message, body }) => {
