@@ -1,6 +1,6 @@
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isInOwnWords, type Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
@@ -62,7 +62,7 @@ export class ChatRows {
     const { id, authorId, body, meta } = row;
     const other = this.#otherPerson(row);
     if (!meta.call) {
-      if (!this.#isNew(call, id) || meta.via === 'script') return;
+      if (!this.#isNew(call, id) || !isInOwnWords(row)) return;
       if (this.hub.wrote(call, body, { whose: wordsFor(other ? [authorId] : []), name: other?.name })) return;
       // What else others write may be about anything.
       if (call.state.stop && !other) this.hub.parts.resume?.(call, 'typed', body);

@@ -82,11 +82,14 @@ export class LiveParts {
         rows.readAgain(call, lines);
         call.write((record) => withLines(services, record, lines));
       },
-      opened: (call) => this.stops.takeUp(call),
+      opened: (call) => this.stops.follow(call),
     });
     const take = (line: Message) => {
       if (!this.#isKept(line)) log.rows.hear(() => rows.take(line));
-      if (isCallRecord(line) && line.meta.call) this.showShares(line.meta.call.id);
+      if (!isCallRecord(line) || !line.meta.call) return;
+      this.showShares(line.meta.call.id);
+      const now = log.rows.byId(line.id);
+      if (now) log.rows.hear(() => this.stops.changed(now));
     };
     this.#unfollow = [
       bus.on('message.created', take),
@@ -121,6 +124,7 @@ export class LiveParts {
 
   /** Whoever is archived or removed from the chat hears no more of its call. */
   #sendOut(): void {
+    this.services.calls.peers.sendOut();
     for (const call of this.hub.all())
       for (const { agentId, role } of call.state.agents)
         if (role !== 'out' && hasLeftChat(this.services, call.state.conversationId, agentId))
