@@ -9,7 +9,7 @@ import type { CallSeat } from '../call-seat.ts';
 import { requireCallChat } from '../log/call-chat.ts';
 import type { HeldVoice, VoiceLeg } from '../voices/held-voice.ts';
 import { type RealtimeRoute, realtimeRoute, realtimeRouteError } from '../voices/realtime-route.ts';
-import { socketOffer } from '../voices/voice-offers.ts';
+import { socketOffer } from '../voices/voice-candidates.ts';
 import { RealtimeSession } from './realtime-session.ts';
 
 const mostAudioChars = 32_768;

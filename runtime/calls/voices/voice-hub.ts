@@ -130,8 +130,8 @@ export class VoiceHub {
     requireHolder(this.services, callId, leg.key);
     const main = this.main(callId);
     const voice = requireVoice(main?.transport === 'webrtc' ? main : undefined, callId);
-    const engine = voiceEngineFor(this.services, voice.plan);
-    return { sdp: await voice.connect(engine, sdp), engine: engine.id };
+    const answer = await voice.connect(voiceEngineFor(this.services, voice.plan), sdp);
+    return { sdp: answer, engine: voice.plan.candidate.offer.id };
   }
 
   /** A voice whose sound flows through this runtime. */
@@ -145,7 +145,7 @@ export class VoiceHub {
   useTalker(callId: string): void {
     const { log, talker, live } = this.services.calls;
     const main = this.main(callId);
-    const isComing = !main && talker.isIn(callId);
+    const isComing = !main && talker.in(callId) !== undefined;
     if (!log.holds(callId) || isComing) return;
     this.#opener.giveUp(callId);
     if (main?.transport !== 'device-speech') this.#voices.close(callId);

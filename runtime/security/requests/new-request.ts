@@ -14,7 +14,7 @@ import { startsPrograms } from '../../computer/consent/programs.ts';
 import { keptWebsites } from '../../pane/window-websites.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
-import { colleaguesBehind, colleagueView } from '../../visibility/colleague-turn.ts';
+import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/colleague-turn.ts';
 import { isAskedEachTime } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
@@ -77,7 +77,7 @@ function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
  */
 function mayFollow(services: Services, { series, about, runId, capability, app = '' }: GateRequest): boolean {
   if (!series || about || !runId || startsPrograms(app)) return false;
-  const people = colleagueView(services, runId)?.people;
+  const people = colleagueView(services, runId)?.standing;
   return !people || !isAskedEachTime(capability, people);
 }
 
@@ -107,7 +107,8 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     more: more.length > 0 ? more : undefined,
     series: series.settles.length > 0 || undefined,
     forPeople: view?.names,
-    onceOnly: asked.some((one) => isOnceOnly(one.need, view?.people)) || undefined,
+    forAll: view && crowdNames(services, view.people),
+    onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
     again: isSiteMet(services, asked[0].place, { agentId, people: view?.people ?? [] }) || undefined,
