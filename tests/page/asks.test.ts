@@ -39,6 +39,7 @@ test('files, a recording and a password reach the agent, the password only as a 
   await send('form');
   await expect.poll(told).toMatch(/User: ann\s+Password: secret:\/\//);
   expect(told() + (await page.content())).not.toContain('hunter2');
+  expect(await page.getByText('secret://').count()).toBe(0);
   expect(JSON.stringify(await runtime.call('secrets.list'))).toContain('Password');
 });
 

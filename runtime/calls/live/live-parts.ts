@@ -17,7 +17,7 @@ import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
 import { withLines } from '../log/call-lines.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
-import { outsideRequest } from '../voices/voice-config.ts';
+import { outsideRequest } from '../voices/outside-texts.ts';
 import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { boundLiveCall, isForNearby } from '../words/nearby-words.ts';
 import { freeVoiceRules } from '../words/talker/talker-notes.ts';

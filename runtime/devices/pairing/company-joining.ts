@@ -105,6 +105,7 @@ export class CompanyJoining {
       guarded(log, "this PC's unused Manager came along", () => dropUnusedManager(services));
     // All that holds ids has just been told of new ones.
     await nextRound();
+    this.#letBackIn(devices.map(({ device }) => device.key));
     const addressesOf = ({ device, addresses }: (typeof devices)[number]) =>
       device.key === from.pub ? [...from.addresses, ...addresses] : addresses;
     settleDeviceRows(
@@ -125,6 +126,16 @@ export class CompanyJoining {
       body: `It joined through ${asText(from.name)}. Its devices are in Settings › Devices.`,
       route: '#/settings/devices',
     });
+  }
+
+  /** A company that was restored here has shut out its other PCs, as nobody could say who of them still belonged to it. */
+  #letBackIn(keys: readonly string[]): void {
+    const { numbers, pcs } = this.parts.services;
+    for (const key of keys) {
+      const device = numbers.deviceByKey(key);
+      if (device?.removedAt === undefined || this.parts.island.signed.isRemoved(key)) continue;
+      pcs.store.patch(device.ref, { status: 'offline', revokedAt: undefined });
+    }
   }
 }
 

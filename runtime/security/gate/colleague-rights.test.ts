@@ -76,6 +76,7 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['what the next build runs', write(join(workspace, 'site/package.json')), 'open', 'always', 'always'],
     ['a program', write(join(workspace, 'site/deploy')), 'open', 'always', 'always'],
     ['an invoice', write(join(workspace, 'invoices/May 2.pdf')), 'open', 'always', 'open'],
+    ['a text, in a part of a split', write(join(workspace, '.worktrees/site-1/part-1/plan.md')), 'open', 'always', 'open'],
     ['a note, past the tool for notes', write(join(data, 'memory', 'plan.md')), 'refused', 'refused', 'refused'],
     ['a scratch file', write(join(temp, 'list.csv')), 'open', 'always', 'open'],
     ['the copy of a picture that the owner’s turns look at', write(join(temp, 'vision', 'a.jpg')), 'refused', 'refused', 'refused'],

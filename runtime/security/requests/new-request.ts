@@ -9,7 +9,9 @@ import { permissionLabels } from '../../../common/security/security-settings.ts'
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
+import { normalizeHost, urlHost } from '../../../common/web-hosts.ts';
 import { startsPrograms } from '../../computer/consent/programs.ts';
+import { keptWebsites } from '../../pane/window-websites.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/colleague-turn.ts';
@@ -110,6 +112,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
     again: isSiteMet(services, asked[0].place, { agentId, people: view?.people ?? [] }) || undefined,
+    ownTab: (!view && !need.wish && hasOpen(services, asked[0].place)) || undefined,
     schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
     ...whereFrom(services, need),
@@ -117,6 +120,14 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     fingerprints: fingerprints.length > 1 ? fingerprints : undefined,
     bySecure: bySecure || undefined,
   });
+}
+
+/** Whether the person has the site open in this PC's window. */
+function hasOpen({ sideTabs, host }: Services, place: RequestPlace | undefined): boolean {
+  if (place?.kind !== 'site' || !host.sideView) return false;
+  return keptWebsites(sideTabs.layout() ?? {}).some(
+    ({ url, by }) => !by && normalizeHost(urlHost(url)) === place.value,
+  );
 }
 
 /** The rhythm of a turn that comes by itself again and again, such as "daily at 08:00". */

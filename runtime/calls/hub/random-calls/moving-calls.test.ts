@@ -263,7 +263,7 @@ test.each(firsts)(
       const faults = (await play(seed)).map((fault) => `${seed}: ${fault}`);
       for (const fault of faults) tell(fault);
       found.push(...faults);
-      if ((seed - firstRun + 1) % 50 === 0) tell(`played up to ${seed}`);
+      if ((seed - firstRun + 1) % ofCompany === 0) tell(`played up to ${seed}`);
     }
     expect(found).toEqual([]);
   },

@@ -1,5 +1,5 @@
 import { batch, type Signal, signal } from '@preact/signals';
-import { asText } from '../../../../../common/json.ts';
+import { asNumber, asObjects, asText } from '../../../../../common/json.ts';
 import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
@@ -24,7 +24,8 @@ export interface TaskLine {
 function lineOf(scope: Scope): TaskLine {
   const key = `task.${scope}`;
   const text = signal(asText(readWidgetDraft(key)));
-  const files = signal<Attachment[]>([]);
+  const files = signal(readFiles(readWidgetDraft(`${key}.files`)));
+  files.subscribe((attached) => writeWidgetDraft(`${key}.files`, attached.length > 0 ? attached : undefined));
   text.subscribe((typed) => writeWidgetDraft(key, typed || undefined));
   return {
     text,
@@ -40,7 +41,13 @@ function lineOf(scope: Scope): TaskLine {
   };
 }
 
-/** What is typed outlives the view, and the text the page too. */
+function readFiles(draft: unknown): Attachment[] {
+  return asObjects(draft).flatMap(({ fileId, name, mime, size }) =>
+    typeof fileId === 'string' ? { fileId, name: asText(name), mime: asText(mime), size: asNumber(size) ?? 0 } : [],
+  );
+}
+
+/** What is typed outlives the view, and the text and its files the page too. */
 export const taskLines: Record<Scope, TaskLine> = { main: lineOf('main'), pane: lineOf('pane') };
 
 export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
