@@ -82,10 +82,12 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
 
   function leave(): void {
     guard.lock();
-    if (!writable || !edited) return;
-    const changed = topicTextToSave(edited.over, edited.text, !title);
+    // A field that was just discarded loses the focus before it is drawn again.
+    const left = typedTopics.peek(key);
+    if (!writable || !left) return;
+    const changed = topicTextToSave(left.over, left.text, !title);
     if (changed === undefined) discardEdit();
-    else void save(changed, edited.over);
+    else void save(changed, left.over);
   }
 
   function discard(): void {
