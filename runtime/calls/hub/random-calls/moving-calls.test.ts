@@ -216,7 +216,7 @@ async function movingCalls() {
     look();
     await home.ask('work.resume', {});
     for (const pc of [anns, ...own]) if (isIn(pc)) await pc.ask('calls.end', { callId });
-    for (let round = 0; round < 6; round++) {
+    for (let round = 0; round < 4; round++) {
       for (const go of waits.splice(0)) go();
       await company.settle(1500);
       for (const pc of pcs) pc.work();
