@@ -61,6 +61,10 @@ export function errorData(thrown: unknown): ErrorData {
   return fsErrorData(thrown) ?? { code: 'internal', message: 'Something went wrong. It was logged.' };
 }
 
+/** The next start rescues the rest. */
+export const damagedText =
+  'Part of the data file is damaged. Restart Tamsel: it then saves all that can still be read, and says what is lost.';
+
 export function fsErrorData(thrown: unknown): ErrorData | undefined {
   if (!isPlainObject(thrown) || String(thrown.syscall).startsWith('spawn')) return undefined;
   const path = typeof thrown.path === 'string' && thrown.path ? thrown.path : undefined;
@@ -84,6 +88,10 @@ export function fsErrorData(thrown: unknown): ErrorData | undefined {
     case 'ENOSPC':
     case 'SQLITE_FULL':
       return { code: 'internal', message: 'The disk is full. Free some space, then try again.' };
+    case 'SQLITE_CORRUPT':
+    case 'SQLITE_CORRUPT_INDEX':
+    case 'SQLITE_CORRUPT_VTAB':
+      return { code: 'internal', message: damagedText };
     default:
       return undefined;
   }

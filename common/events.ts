@@ -38,6 +38,7 @@ import type { Settings } from './settings/settings.ts';
 export interface RuntimeEvents {
   // Settings and the data folder
   'settings.updated': Settings;
+  'securityTexts.changed': Record<string, never>;
   'theme.updated': { css: string };
   'secrets.changed': Record<string, never>;
   'pages.updated': { pages: CustomPage[] };

@@ -24,6 +24,9 @@ export interface Notice {
 /** Rings that were over before this PC heard of them. */
 export const missedCallsTag = 'missed-calls';
 
+/** A device that asks to join. Its notice goes with the question. */
+export const joinTag = (requestId: string) => `join:${requestId}`;
+
 /** A notice that went beyond the open app. */
 export interface SentNotice extends Notice {
   id: string;

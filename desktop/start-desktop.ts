@@ -8,6 +8,7 @@ import { CompanyBubble } from './assembly/company-bubble.ts';
 import { desktopPaths } from './assembly/desktop-paths.ts';
 import { followSettings } from './assembly/follow-settings.ts';
 import { joinWebsites } from './assembly/join-websites.ts';
+import { leaveWebsites } from './assembly/leave-websites.ts';
 import { passPowerOn } from './assembly/pass-power-on.ts';
 import { quietServices } from './assembly/quiet-services.ts';
 import { ScreenCursors } from './cursors/screen-cursors.ts';
@@ -24,6 +25,7 @@ import { stopOtherCompanies } from './start/companies/stop-others.ts';
 import type { Housekeeping } from './start/housekeeping.ts';
 import type { QuitCause } from './start/launch/decide-launch.ts';
 import { SettingsMirror } from './start/settings-mirror.ts';
+import type { WayOut } from './tabs/page/ways-out.ts';
 import { desktopBroker } from './updates/broker/desktop-broker.ts';
 import { desktopUpdates } from './updates/desktop-updates.ts';
 import { hostUpdates } from './updates/host-updates.ts';
@@ -68,6 +70,7 @@ export interface DesktopStart {
 export interface Desktop {
   /** Brings the window to the front. */
   show(): Promise<void>;
+  /** Asks nobody. */
   quit(): Promise<void>;
   isShown(): boolean;
   /** An update has begun to end this process. */
@@ -119,7 +122,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     name: title,
     platform: shell.platform,
     open: () => void show(),
-    quit: () => void quit.quit(),
+    quit: () => void quit.quit('quit'),
     stopWork: () => void workStop.stop(),
     resumeWork: () => void workStop.resume(),
   });
@@ -130,6 +133,8 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     ...{ shell, services, data: paths.data, link, settings, channel, log: line },
     openWindow: () => window.loadForOthers(),
   });
+  const mayLeave = (way: WayOut) =>
+    leaveWebsites(way, { browser: websites?.browser, dialogs: services.dialogs, title, show });
   const bubble = new CompanyBubble({
     ...{ shell: { ...shell, services }, env, packaged: app.packaged, data: paths.data, pageScripts: paths.pageScripts },
     ...{ isFirst: company === null, rpc, pictures, channel, tray, window: () => window, log: line },
@@ -236,8 +241,9 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
         online: () => link.power('online'),
       });
     },
-    closeAsked: () => closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit() }),
-    isNeeded: () => websites?.browser.isNeeded === true,
+    closeAsked: () =>
+      closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit('quit') }),
+    isNeeded: async () => !(await mayLeave('window closed')),
     onShade(shade) {
       websites?.browser.setShade(shade);
       bubble.setShade(shade);
@@ -266,8 +272,9 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     link,
     channel,
     settings,
-    holdsWork: () => bubble.holdsWork || websites?.browser.holdsWork === true,
-    quit: () => void quit.quit(),
+    holdsWork: async () => bubble.holdsWork || !(await mayLeave('update by itself')),
+    mayLeave: () => mayLeave('update'),
+    quit: () => void quit.quit('update installs'),
     log: line,
   });
   const cleanup = [
@@ -277,7 +284,19 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     () => bubble.dispose(),
     () => cursors.dispose(),
   ];
-  const quit = appQuit({ start, link, window, channel, operations, tray, updates, cleanup, stopPower, log });
+  const quit = appQuit({
+    start,
+    link,
+    window,
+    channel,
+    operations,
+    tray,
+    updates,
+    cleanup,
+    stopPower,
+    mayLeave: () => mayLeave('quit'),
+    log,
+  });
 
   start.housekeeping?.begin({ services, settings, link, tray, refreshTitle, show });
   host.start();
@@ -286,5 +305,10 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   if (start.background) bubble.begin();
   else await window.show();
   broker.start();
-  return { show, quit: () => quit.quit(), isShown: () => window.isShown, isDraining: () => updates.draining };
+  return {
+    show,
+    quit: () => quit.quit('app must end'),
+    isShown: () => window.isShown,
+    isDraining: () => updates.draining,
+  };
 }

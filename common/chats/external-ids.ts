@@ -23,6 +23,17 @@ export function externalName(id: string): string {
   return lastIdPart(id).trim() || 'External-agent';
 }
 
+const passedOnStart = 'ext:passed-on:';
+
+/** Who wrote what the owner passed on into a chat. They are no member there. */
+export function passedOnId(name: string): string {
+  return `${passedOnStart}${name}`;
+}
+
+export function isPassedOnId(id: string): boolean {
+  return id.startsWith(passedOnStart);
+}
+
 /** How texts for agents name an outside member. */
 export function externalLabel(id: string): string {
   const name = lastIdPart(id).trim();

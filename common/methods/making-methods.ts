@@ -17,3 +17,15 @@ export const makingMethods: ReadonlySet<string> = new Set<Method>([
   'tasks.handOverItem',
   'tasks.runAgain',
 ]);
+
+/**
+ * Calls that the page sends again when their answer was lost: the answer to a question, which has only one, and a stop,
+ * which nobody may find undone.
+ */
+export const repeatedMethods: ReadonlySet<string> = new Set<Method>([
+  'blocks.answer',
+  'messages.stop',
+  'runs.cancel',
+  'tasks.finish',
+  'work.stop',
+]);

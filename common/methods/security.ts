@@ -1,5 +1,6 @@
 import { is } from '../fields/is.ts';
 import { readEnum, readString } from '../fields/params.ts';
+import type { LastingGrant } from '../records/lasting-grant.ts';
 import { requestChoices, type SecurityRequestView } from '../records/security-request.ts';
 import { securityModes } from '../security/security-settings.ts';
 import {
@@ -41,5 +42,7 @@ export const securityMethods = {
     id: is.id,
     answer: is.oneOf(requestChoices).unlisted('maybe'),
   }),
+  'security.grants': method<LastingGrant[]>().takes('What "Always" has opened beside the settings, the newest first.'),
+  'security.takeBack': method().takesOnly('The person takes back what an "Always" has opened.', { id: is.text(2000) }),
   'security.apps': method<string[]>().takes('The apps that have a window on this PC now.'),
 };

@@ -65,6 +65,8 @@ export interface CallSummary {
   listened: string[];
   /** When the work was stopped. */
   stops: number[];
+  /** When the voices took something on meanwhile. */
+  given?: number[];
   engine?: VoiceEngineId;
   /** From a version that did not write `byPc`. */
   costUsd?: number;
@@ -84,6 +86,8 @@ export interface CallAttendance {
 /** What a stop took from an agent. */
 export interface CallStoppedWork {
   agentId: string;
+  /** When, as in the summary; versions before 0.3.47 leave it out. */
+  at?: number;
   conversationId?: string;
   taskId?: string;
   /** It was at work; else it had only been given something to do. */
@@ -95,13 +99,18 @@ export interface CallStoppedWork {
   wokenBy: readonly { id: string; answers?: string }[];
 }
 
+/** What a voice took on while the work was stopped. */
+export interface GivenMeanwhile extends Pick<CallStoppedWork, 'agentId' | 'at' | 'wokenBy'> {
+  text: string;
+}
+
 /** The person has stopped the agents' work, until they let it go on. */
 export interface CallStop {
   at: number;
   by: 'word' | 'button' | 'voice';
   work: CallStoppedWork[];
   /** What the voices took on meanwhile, for whom and by whose word: it begins when the work goes on. */
-  given?: (Pick<CallStoppedWork, 'agentId' | 'wokenBy'> & { text: string })[];
+  given?: GivenMeanwhile[];
   /** How many sentences they have said since. */
   explained: number;
   /** Nobody let it go on: it stays stopped for good. */

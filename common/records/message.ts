@@ -8,6 +8,7 @@ import {
   textOrUndefined,
 } from '../columns.ts';
 import type { DictationMarks } from '../dictation/marks.ts';
+import { humanId } from '../ids.ts';
 import type { JsonObject } from '../json.ts';
 import type { CallLine, CallRing } from './call.ts';
 import type { StoredFile } from './stored-file.ts';
@@ -84,7 +85,7 @@ interface LineBridge {
   chatId?: string;
   messageId?: number;
   senderId?: string;
-  /** The person wrote it over there. */
+  /** The person sent it over there. */
   owner?: true;
 }
 
@@ -110,12 +111,19 @@ export interface MessageMeta {
   plannedAt?: number;
   call?: LineCall;
   bridge?: LineBridge;
-  /** On the person's answer to an ask. `byApp`: a mini-app wrote it. */
-  answer?: { blockKey: string; taskId?: string; summary: string; question?: string; byApp?: true };
-  /** On an agent's line: the colleagues for whom it speaks, where its turn was on another PC or a voice said it. */
+  /** On the person's answer to an ask. `byApp`: a mini-app wrote it. `byAgent`: that agent gave it in their name. */
+  answer?: { blockKey: string; taskId?: string; summary: string; question?: string; byApp?: true; byAgent?: string };
+  /** On a person's line: somebody else wrote it. */
+  passedOn?: true;
+  /**
+   * On an agent's line: the colleagues for whom it speaks, where its turn was on another PC or a voice said it. On a
+   * person's: who wrote what they passed on without a word of their own.
+   */
   behind?: string[];
   /** On a person's answer to what an agent asked for colleagues: their matter goes on with it. */
   answersFor?: string[];
+  /** On a line that an agent had planned: the lines of turns for others that the owner had answered then. */
+  answers?: string[];
   /** With `behind`: the newest line of others that the agent had read there. */
   readThere?: string;
   /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */
@@ -155,6 +163,15 @@ export interface Message {
 /** The person was not there when their line went out. */
 export function isSentAlone({ meta: { via } }: Pick<Message, 'meta'>): boolean {
   return via === 'schedule' || via === 'script';
+}
+
+/** A line under a person's name orders and answers nothing in it when a script or somebody else wrote it. */
+export function isInOwnWords({ meta: { via, passedOn } }: Pick<Message, 'meta'>): boolean {
+  return via !== 'script' && !passedOn;
+}
+
+export function isOwnersOwn(line: Pick<Message, 'authorId' | 'meta'>): boolean {
+  return line.authorId === humanId && isInOwnWords(line);
 }
 
 export interface Draft {

@@ -2,6 +2,7 @@ import { asObject, asText } from '../json.ts';
 import { type GateCapability, permissionLabels } from '../security/security-settings.ts';
 import { listText, presentTexts } from '../text/present-texts.ts';
 import { isRequest } from './is-request.ts';
+import { keptIn } from './lasting-grant.ts';
 import type { Task } from './task.ts';
 
 export const requestChoices = ['once', 'setting', 'place', 'decline'] as const;
@@ -38,6 +39,8 @@ export interface SecurityRequestView extends RequestNeed {
   wish?: string;
   /** The person has allowed this agent the site before, for the same people. */
   again?: true;
+  /** The person has the site open themselves, in a tab that a yes opens to the agent too. */
+  ownTab?: true;
   /** When the agent's turn begins by itself, again and again: "daily at 08:00". */
   schedule?: string;
   /** The whole command, or all that the step hands over. */
@@ -48,6 +51,8 @@ export interface SecurityRequestView extends RequestNeed {
   series?: true;
   /** The people whose words the step follows, where that is not the owner. */
   forPeople?: string;
+  /** Whom an "Always" would open it to, where that is more than those people: nobody knows one mail's sender from another's. */
+  forAll?: string;
   /** No answer opens it for good. */
   onceOnly?: true;
   chatId?: string;
@@ -58,7 +63,7 @@ export function requestText(task: Pick<Task, 'origin' | 'widget'>): string {
   return isRequest(task) ? asText(task.widget?.text) : '';
 }
 
-type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'below' | 'more' | 'forPeople' | 'onceOnly'>;
+type Asked = Pick<SecurityRequestView, 'capability' | 'place' | 'below' | 'more' | 'forPeople' | 'forAll' | 'onceOnly'>;
 
 /** Summaries begin with the verb of the step, but for some that first name the place. */
 const wishVerb =
@@ -93,8 +98,8 @@ function needsOf({ capability, place, below, more = [] }: Asked): RequestNeed[] 
 export function choiceLabel(request: Asked, choice: RequestChoice): string {
   if (choice === 'once') return 'Allow once';
   if (choice === 'decline') return 'Decline';
-  const { place, more = [], forPeople } = request;
-  const always = `Always${forPeople ? ` for ${forPeople}` : ''}`;
+  const { place, more = [], forPeople, forAll = forPeople } = request;
+  const always = `Always${forAll ? ` for ${forAll}` : ''}`;
   if (choice === 'setting') return `${always}: ${requestLabel(request)}`;
   return `${always}: ${place && more.length === 0 ? place.value : joined(needsOf(request).map(needText))}`;
 }
@@ -108,7 +113,7 @@ export function requestLabel(request: Asked): string {
 export function isOpenTo(request: Asked, choice: RequestChoice): boolean {
   if (request.onceOnly && choice !== 'decline') return choice === 'once';
   const places = needsOf(request).map(({ place }) => place);
-  if (choice === 'place') return places.some(Boolean) && places.every((place) => place?.kind !== 'elsewhere');
+  if (choice === 'place') return places.some(Boolean) && places.every((place) => !place || keptIn[place.kind]);
   return choice !== 'setting' || places.every((place) => place?.kind !== 'login');
 }
 
@@ -144,18 +149,18 @@ export function optionsOfRequest({ widget }: Pick<Task, 'widget'>): RequestOptio
   });
 }
 
-/** What an "Always" leaves behind. Some of it is kept beside the settings, for one login, one app or some people. */
+/** What an "Always" leaves behind, in the settings or beside them. */
 function lasting(
   { agentName, ...request }: Asked & Pick<SecurityRequestView, 'agentName'>,
   choice: RequestChoice,
 ): Pick<RequestOption, 'hint' | 'confirm'> {
   const needs = needsOf(request);
-  const { forPeople } = request;
-  const isSetting = !forPeople && !needs.some(({ place }) => place?.kind === 'login' || place?.kind === 'connector');
-  const until = isSetting ? ', until you change it in Settings › Security' : '';
-  const hint = forPeople
-    ? `${agentName} no longer asks you about this for ${forPeople}`
-    : `No agent asks you about this any more${until}`;
+  const { forPeople, forAll = forPeople } = request;
+  const isSetting = !forPeople && needs.every(({ place }) => !place || keptIn[place.kind] === 'settings');
+  const until = `until you ${isSetting ? 'change it' : 'take it back'} in Settings › Security`;
+  const hint = forAll
+    ? `${agentName} no longer asks you about this for ${forAll}, ${until}`
+    : `No agent asks you about this any more, ${until}`;
   const opened = needs.filter(({ place }) => choice === 'setting' || !place);
   if (opened.length === 0) return { hint };
   const labels = joined(opened.map(({ capability }) => permissionLabels[capability]));
@@ -164,14 +169,16 @@ function lasting(
 
 /** What an answer reaches beyond the step that the request shows, sentence by sentence. */
 export function requestReach(
-  request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'onceOnly'>,
+  request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'onceOnly' | 'ownTab'>,
 ): string[] {
-  const { more, series, agentName, schedule, onceOnly } = request;
+  const { place, more, series, agentName, schedule, onceOnly, ownTab } = request;
   const apps = needsOf(request).flatMap(({ place }) => (place?.kind === 'connector' ? place.value : []));
   return presentTexts([
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
     series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
+    ownTab &&
+      `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,
     schedule &&
       `This is part of what ${agentName} does ${schedule}: after "Allow once" you are asked again next time${onceOnly ? '' : ', after "Always" no more'}.`,
   ]);

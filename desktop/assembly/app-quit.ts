@@ -21,6 +21,7 @@ interface Parts {
   updates: UpdateFacade;
   cleanup: (() => void)[];
   stopPower(): void;
+  mayLeave(): Promise<boolean>;
   log: DesktopLog;
 }
 
@@ -28,7 +29,7 @@ const saveMs = 3 * secondMs;
 
 /** How everything that was started ends. */
 export function appQuit(parts: Parts): Quit {
-  const { start, link, window, channel, operations, tray, updates, cleanup, stopPower, log } = parts;
+  const { start, link, window, channel, operations, tray, updates, cleanup, stopPower, mayLeave, log } = parts;
   const { shell, recordQuit, exit, housekeeping } = start;
   const { rpc } = link;
   let endedBy: QuitCause | undefined;
@@ -39,6 +40,7 @@ export function appQuit(parts: Parts): Quit {
     log,
   });
   return new Quit({
+    mayLeave,
     isFailedUpdateQuit: () => updates.blockFailedUpdateQuit(),
     begin() {
       window.letGo();

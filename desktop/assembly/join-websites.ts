@@ -55,6 +55,7 @@ export function joinWebsites(parts: Parts): Websites | undefined {
     personUsed: (id) => side.personUsed(id),
     usedAt: (id) => side.usedAt(id),
     writtenAt: (id) => side.writtenAt(id),
+    holdsUnsent: (id) => side.holdsUnsent(id),
     pick: (id, on) => side.pick(id, on),
     watched: (id) => cast.watched(id),
   };

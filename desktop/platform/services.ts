@@ -38,13 +38,18 @@ export interface Opener {
 }
 
 export interface Dialogs {
-  /** The number of the chosen button. `cancel` is the answer when nobody can be asked. */
+  /**
+   * The number of the chosen button. `cancel` is the answer when they close the dialog, when `signal` does, and when nobody
+   * can be asked, unless `unasked` is another one for that.
+   */
   ask(question: {
     title: string;
     message: string;
     detail?: string;
     buttons: string[];
     cancel: number;
+    unasked?: number;
+    signal?: AbortSignal;
   }): Promise<number>;
   /** Nothing when it is cancelled. */
   choose(what: { kind: 'files' | 'images' | 'folder'; title?: string; many?: boolean }): Promise<string[]>;

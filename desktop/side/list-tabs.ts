@@ -38,7 +38,7 @@ export function listTabs(request: SideRequest, work: SideWork): SideAnswer {
 }
 
 /** An agent closes what it may see, and what it opened itself while the person left it alone. */
-export function closeTab(request: SideRequest, work: SideWork): void {
+export async function closeTab(request: SideRequest, work: SideWork): Promise<void> {
   const { inWindow, all } = work.tabs;
   const tab = inWindow.list().find(({ id }) => id === request.tab);
   if (!tab) throw new SideError(`There is no side-browser tab ${request.tab} – list the tabs (action tabs).`);
@@ -46,7 +46,8 @@ export function closeTab(request: SideRequest, work: SideWork): void {
   const { view, page } = lookAt(tab, request, work);
   const closed = isOwn ? undefined : view.closedSite(page);
   if (closed) throw new ClosedSiteError(closed);
-  inWindow.close(tab.id);
+  if (await inWindow.close(tab.id, isOwn)) return;
+  throw new SideError('This page holds something that is not sent yet, so only the person can close its tab.');
 }
 
 /** Without asking the page, which may hang or not be loaded. */

@@ -45,7 +45,11 @@ export function playedTabs({ open, hold }: Pages = unseenPages()) {
       void web.load(url).catch(() => {});
       return id;
     },
-    close: (id) => void pages.delete(id),
+    async close(id, isOwn) {
+      const mayGo = isOwn || !(await side.holdsUnsent(id));
+      if (mayGo) pages.delete(id);
+      return mayGo;
+    },
     keep() {},
     release() {},
     resize: () => true,

@@ -100,8 +100,11 @@ test('an agent hears why a page does not load: it asks, or its server does', asy
     path === '/next' ? 'Next' : '<input autofocus><script>onbeforeunload = (event) => event.preventDefault()</script>',
   );
   const { ask, show, side } = playedTabs();
-  const { web } = await show(at('1'));
+  const { id, web } = await show(at('1'));
+  // As browsers have it, a page that nobody has used asks nothing.
+  expect(await side.holdsUnsent(id)).toBe(false);
   await ask({ action: 'act', steps: [{ action: 'press', key: 'a' }] });
+  expect(await side.holdsUnsent(id)).toBe(true);
   const left = await ask({ action: 'open', url: at('1', '/next'), newTab: false });
   expect(left).toMatchObject({ ok: false, error: expect.stringContaining('beforeunload dialog') });
   await ask({ action: 'act', steps: [{ action: 'press', key: 'Enter' }] });

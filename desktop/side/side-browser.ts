@@ -14,6 +14,7 @@ import { SiteGuard } from './guard/site-guard.ts';
 import { closeTab, listTabs } from './list-tabs.ts';
 import { guardTab, openPage } from './open-page.ts';
 import { signInText } from './reading/dialog-error.ts';
+import { holdsUnsent } from './reading/holds-unsent.ts';
 import type { PersonInput } from './session/person-input.ts';
 import { SideError } from './session/side-error.ts';
 import type { SideTab } from './session/side-tab.ts';
@@ -98,6 +99,11 @@ export class SideBrowser {
     return this.#work.tabs.all.find((one) => one.id === id)?.writtenAt ?? 0;
   }
 
+  async holdsUnsent(id: string): Promise<boolean> {
+    const tab = this.#work.tabs.all.find((one) => one.id === id);
+    return tab !== undefined && holdsUnsent(tab);
+  }
+
   /** Turns the person's element picker on or off. Gives whether the page took it. */
   async pick(id: string, on: boolean): Promise<boolean> {
     const tab = this.#work.tabs.all.find((one) => one.id === id);
@@ -121,7 +127,7 @@ export class SideBrowser {
     if (action === 'tabs') return listTabs(request, this.#work);
     if (action === 'open') return openPage(request, this.#work);
     if (action === 'close') {
-      closeTab(request, this.#work);
+      await closeTab(request, this.#work);
       return listTabs(request, this.#work);
     }
     const { tabs, guard, memory } = this.#work;

@@ -16,6 +16,8 @@ interface Parts {
   clock?: Clock;
 }
 
+const own = 'agent closes its own tab';
+
 export class AgentsTabs implements PersonTabs {
   readonly #tabs: OpenTabs;
   readonly #clock: Clock;
@@ -57,7 +59,7 @@ export class AgentsTabs implements PersonTabs {
     const wanted = { ...(isFree && { id: preview }), space, front: show, ...(opener && { by: opener }) };
     const { id, address, page } = this.#tabs.prepare(url, wanted);
     if (!page) {
-      this.#tabs.close(id);
+      this.#tabs.close(id, own);
       throwUnavailable('The window is closed.');
     }
     if (!isFree) marks.opened(id, { behind: !show, previewOf: keep ? undefined : by.id });
@@ -66,16 +68,19 @@ export class AgentsTabs implements PersonTabs {
       await before?.(id, page.tab);
     } catch (error) {
       // It would stay empty.
-      if (!isFree) this.#tabs.close(id);
+      if (!isFree) this.#tabs.close(id, own);
       throw error;
     }
     void page.load(address);
-    if (preview && !isFree) this.#tabs.close(preview);
+    if (preview && !isFree) this.#tabs.close(preview, own);
     return id;
   }
 
-  close(id: string): void {
-    this.#tabs.close(id);
+  async close(id: string, isOwn: boolean): Promise<boolean> {
+    const page = this.#tabs.pages.get(id);
+    const held = page && !isOwn ? await this.#tabs.pages.held('agent closes tab', [page]) : [];
+    if (held.length === 0) this.#tabs.close(id, own);
+    return held.length === 0;
   }
 
   keep(id: string): void {

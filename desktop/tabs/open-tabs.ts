@@ -13,6 +13,7 @@ import type { Downloads } from './downloads.ts';
 import { KeptWebsites, type OthersChange } from './kept-websites.ts';
 import { LoadedPages } from './page/loaded-pages.ts';
 import type { OpenPage } from './page/open-page.ts';
+import type { WaysThat } from './page/ways-out.ts';
 import type { BrowserHistory } from './past/browser-history.ts';
 import type { SiteZoom } from './past/site-zoom.ts';
 import type { TabWorkers } from './person-tabs.ts';
@@ -69,6 +70,7 @@ export class OpenTabs {
       onPage: (id, tab) => workers()?.tab(id, tab),
       isNeeded: (id) => downloads.isSaving(id) || workers()?.watched(id) === true,
       writtenAt: (id) => workers()?.writtenAt(id) ?? 0,
+      holdsUnsent: async (id) => workers()?.holdsUnsent(id) ?? false,
     });
   }
 
@@ -112,16 +114,16 @@ export class OpenTabs {
     this.pages.hide(id);
   }
 
-  close(id: string): void {
+  close(id: string, way: WaysThat<'lost'>): void {
     const website = this.kept.get(id);
     if (!website) return;
     this.kept.close(id);
-    this.#forget(website);
+    this.#forget(website, way);
   }
 
   /** Closes it as the person does, who may have written there what the site asks about. */
   async leave(id: string): Promise<void> {
-    if ((await this.pages.get(id)?.tab.leave()) !== false) this.close(id);
+    if ((await this.pages.get(id)?.tab.leave()) !== false) this.close(id, 'tab closed');
   }
 
   reopen(space: string): void {
@@ -213,24 +215,24 @@ export class OpenTabs {
       this.parts.downloads.passOn(id, opener);
       // The app's page may have come to show it only when it was gone.
       const isInFront = wasShown || this.#awaited.has(id);
-      this.close(id);
+      this.close(id, 'page ended');
       const from = this.kept.get(opener);
       if (from && isInFront) this.kept.open(from, true);
     }, endMs);
   }
 
   #follow({ opened, moved, closed }: OthersChange): void {
-    for (const website of closed) this.#forget(website);
+    for (const website of closed) this.#forget(website, 'tab closed elsewhere');
     for (const { id, url } of moved) void this.pages.get(id)?.load(url);
     for (const website of opened) this.#showAwaited(website);
     this.parts.onChange();
   }
 
-  #forget({ id, space, url }: KeptWebsite): void {
+  #forget({ id, space, url }: KeptWebsite, way: WaysThat<'lost'>): void {
     const { history, downloads, onChange } = this.parts;
     history.noteClosed({ url: this.pages.get(id)?.tab.state.url || url, space });
     this.hide(id);
-    this.pages.unload(id);
+    this.pages.unload(id, way);
     this.marks.forget(id);
     downloads.forget(id);
     onChange();

@@ -40,7 +40,8 @@ export interface PersonTabs {
   page(id: string, options?: { watching?: boolean }): WebTab | undefined;
   /** Gives the tab. Fails with a text for the agent. */
   open(page: AgentsPage): Promise<string>;
-  close(id: string): void;
+  /** False where something is not sent yet. `isOwn`: an agent opened it, and the person has left it alone. */
+  close(id: string, isOwn: boolean): Promise<boolean>;
   /** It is no preview any more. */
   keep(id: string): void;
   /** Nobody watches it any more. */
@@ -60,6 +61,8 @@ export interface TabWorkers {
   usedAt(id: string): number;
   /** When the person last typed into the page that it shows; 0 for never. */
   writtenAt(id: string): number;
+  /** Its site would ask before the person leaves it. Never takes long. */
+  holdsUnsent(id: string): Promise<boolean>;
   /** Whether the page took it. */
   pick(id: string, on: boolean): Promise<boolean>;
   /** Somebody on another device looks at it. */

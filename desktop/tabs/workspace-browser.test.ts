@@ -24,9 +24,11 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
   const sent: { channel: string; value: unknown }[] = [];
   const revealed: string[] = [];
   const written = new Map<string, number>();
+  const unsent = new Set<string>();
   const workers: TabWorkers = {
     ...{ tab() {}, personUsed() {}, usedAt: () => 0, pick: async () => true, watched: () => false },
     writtenAt: (id) => written.get(id) ?? 0,
+    holdsUnsent: async (id) => unsent.has(id),
   };
 
   async function start() {
@@ -45,7 +47,7 @@ async function openWindow(layout: WorkspaceLayout = { global: { tabs: [news, tas
     const tell = (command: WebTabCommand) => browser.command(command);
     return { browser, played, websites, tell };
   }
-  return { data, runtime, clock, timers, sent, revealed, written, start, ...(await start()) };
+  return { data, runtime, clock, timers, sent, revealed, written, unsent, start, ...(await start()) };
 }
 
 /** On a busy machine a single pause may be over before anything has moved. */
@@ -145,6 +147,20 @@ test('a tab that opened for a file alone is not loaded again, and gives the keyb
   opener!.state.focused = false;
   await tell({ action: 'show', id: news.id, bounds: at });
   expect(opener?.state.focused).toBe(true);
+});
+
+test('tabs that come back are called as before, the one that loads and an agent’s too', async () => {
+  const { tell, websites, browser, start } = await openWindow({ global: { tabs: [news] } });
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const by = { id: '1.1', name: 'Mara' };
+  await browser.forOthers.open({ url: 'https://example.org/', by, space: 'global', show: false, keep: true });
+  websites.tabs.forEach((tab, number) => void tab.move({ title: ['News', 'Offer'][number] ?? '' }));
+  expect(await browser.history({})).toMatchObject([{ title: 'News' }]);
+  await rest();
+  browser.flush();
+  const again = await start();
+  await again.tell({ action: 'show', id: news.id, bounds: at });
+  expect(await again.tell({ action: 'list' })).toMatchObject([{ title: 'News' }, { title: 'Offer', restored: true }]);
 });
 
 test('a site may ask before it closes, and the next one gets the keyboard', async () => {
@@ -289,15 +305,48 @@ test('a page that waits for an answer holds up no picture', async () => {
 });
 
 test('what the person writes on a website is not lost with memory or an update while they look elsewhere', async () => {
-  const { tell, browser, clock, written } = await openWindow({
+  const { tell, browser, clock, written, unsent } = await openWindow({
     global: { tabs: ['a', 'b', 'c'].map((name) => ({ id: `web-${name}`, url: `https://${name}.example/` })) },
   });
   for (const id of ['web-a', 'web-b', 'web-c']) await tell({ action: 'show', id, bounds: at });
-  expect(browser.holdsWork).toBe(false);
+  const mayUpdate = () => browser.mayGo('update by itself');
+  expect(await mayUpdate()).toBe(true);
   written.set('web-a', clock.now());
-  expect([browser.holdsWork, browser.relieve()]).toEqual([true, 1]);
+  expect([await mayUpdate(), await browser.relieve()]).toEqual([false, 1]);
   clock.advance(3 * 3_600_000);
-  expect([browser.holdsWork, browser.relieve()]).toEqual([false, 1]);
+  unsent.add('web-a');
+  expect([await mayUpdate(), await browser.relieve()]).toEqual([false, 0]);
+  unsent.clear();
+  clock.advance(3 * 3_600_000);
+  expect([await mayUpdate(), await browser.relieve()]).toEqual([true, 1]);
+});
+
+test('the person decides whether unsent words go with the app, and no agent closes their tab', async () => {
+  const { tell, browser, runtime, unsent, written, clock } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  written.set(news.id, clock.now());
+  const ask = vi.fn(async () => false);
+  // Nobody is asked about a word in a search field.
+  expect([await browser.mayGo('quit', ask), await browser.mayGo('window closed')]).toEqual([true, false]);
+  unsent.add(news.id);
+  expect(await browser.mayGo('quit', ask)).toBe(false);
+  expect(ask.mock.calls).toEqual([[['example.com']]]);
+  ask.mockResolvedValue(true);
+  expect([await browser.mayGo('update', ask), await browser.mayGo('app must end')]).toEqual([true, true]);
+  expect(await browser.forOthers.close(news.id, false)).toBe(false);
+  await rest();
+  expect(runtime.ids()).toContain(news.id);
+});
+
+test('websites that somebody uses outlive a window that crashes', async () => {
+  const { tell, browser, played, websites, written, clock } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  written.set(news.id, clock.now());
+  played.window.destroy();
+  expect([websites.isClosed, websites.tabs[0]?.parked]).toEqual([false, { paints: false }]);
+  browser.attach(playedWindow().window);
+  await tell({ action: 'show', id: news.id, bounds: at });
+  expect(websites.tabs).toMatchObject([{ at, loaded: [news.url] }]);
 });
 
 test('memory is given back, but not by what somebody sees, hears or saves', async () => {
@@ -309,7 +358,7 @@ test('memory is given back, but not by what somebody sees, hears or saves', asyn
   browser.forOthers.page('web-b');
   const read = 'https://c.example/login-history?of=2026';
   websites.tabs[2]?.move({ url: read }, 'navigated');
-  expect(browser.relieve()).toBe(1);
+  expect(await browser.relieve()).toBe(1);
   expect((await tell({ action: 'list' })).map(({ restored }) => restored)).toEqual([
     undefined,
     undefined,
@@ -317,7 +366,7 @@ test('memory is given back, but not by what somebody sees, hears or saves', asyn
     undefined,
   ]);
   clock.advance(11 * 60_000);
-  expect(browser.relieve()).toBe(1);
+  expect(await browser.relieve()).toBe(1);
   // It comes back as it was, though no such address may be stored.
   await tell({ action: 'show', id: 'web-c', bounds: at });
   expect(websites.tabs.at(-1)?.state.url).toBe(read);

@@ -24,6 +24,7 @@ import { TabKeys } from './keys/tab-keys.ts';
 import { OpenTabs } from './open-tabs.ts';
 import type { OpenPage } from './page/open-page.ts';
 import { steerPage } from './page/steer-page.ts';
+import { type WayOut, waysOut } from './page/ways-out.ts';
 import { BrowserHistory } from './past/browser-history.ts';
 import { SiteZoom } from './past/site-zoom.ts';
 import type { PersonTabs, TabWorkers } from './person-tabs.ts';
@@ -109,7 +110,7 @@ export class WorkspaceBrowser {
   attach(window: ShellWindow): void {
     const { pages, popUp } = this.#tabs;
     this.#window = window;
-    pages.attach(
+    pages.attach(window, () =>
       this.parts.openTabs(window, {
         profile: join(this.parts.data, profile),
         onDownload: ({ tab, name, done }) =>
@@ -179,19 +180,24 @@ export class WorkspaceBrowser {
     this.#tabs.pages.setShade(shade);
   }
 
-  /** Without the window, somebody's work would be lost. */
-  get isNeeded(): boolean {
-    return this.#tabs.pages.areNeeded;
-  }
-
-  /** A restart would take it from somebody. */
-  get holdsWork(): boolean {
-    return this.isNeeded || this.#tabs.pages.areWritten;
+  /** Whether all pages may go. Where the person decides, `ask` says so, given the sites. */
+  async mayGo(way: WayOut, ask?: (sites: string[]) => Promise<boolean>): Promise<boolean> {
+    const held = await this.#tabs.pages.held(way);
+    if (held.length === 0) return true;
+    if (waysOut[way] !== 'asks' || !ask) return false;
+    if (await ask([...new Set(held.map(({ tab }) => hostOf(tab.state.url)))])) return true;
+    // They stay to go on writing.
+    const [first] = held.map(({ id }) => this.#tabs.kept.get(id));
+    if (first) {
+      this.#tabs.kept.open(first, true);
+      this.#tabs.pages.turnTo(first.id);
+    }
+    return false;
   }
 
   /** Unloads what nobody needs, and gives how many pages that were. */
-  relieve(): number {
-    const count = this.#tabs.pages.relieve();
+  async relieve(): Promise<number> {
+    const count = await this.#tabs.pages.relieve();
     if (count > 0) this.#tellSoon();
     return count;
   }
@@ -222,7 +228,7 @@ export class WorkspaceBrowser {
       case 'hide':
         return tabs.hide(command.id);
       case 'close':
-        return tabs.close(command.id);
+        return tabs.close(command.id, 'tab closed');
       case 'leave':
         return tabs.leave(command.id);
       case 'keep':

@@ -27,7 +27,8 @@ interface Parts {
   link: RuntimeLink;
   channel: WindowChannel;
   settings: SettingsMirror;
-  holdsWork(): boolean;
+  holdsWork(): Promise<boolean>;
+  mayLeave(): Promise<boolean>;
   quit(): void;
   log(text: string): void;
 }
@@ -36,7 +37,8 @@ const settleMs = 1.5 * minuteMs;
 
 /** The updates of the desktop app. They begin with `service.start`. */
 export function desktopUpdates(parts: Parts): UpdateFacade {
-  const { appDir, app, start, platform, env, logs, services, link, channel, settings, holdsWork, quit, log } = parts;
+  const { appDir, app, start, platform, env, logs, services, link, channel, settings, holdsWork, mayLeave, quit, log } =
+    parts;
   const release = readReleaseInfo(appDir);
   const machine: Machine = { platform, arch: process.arch, deb: release?.kind === 'deb' };
   const { feed } = release ?? {};
@@ -65,6 +67,7 @@ export function desktopUpdates(parts: Parts): UpdateFacade {
     autoDownload: () => settings.current?.preferences.autoDownloadUpdates ?? false,
     window: channel,
     holdsWork,
+    mayLeave,
     idleSeconds: services.idleSeconds && (() => services.idleSeconds?.() ?? Promise.resolve(0)),
     link,
     publish(state) {

@@ -12,7 +12,7 @@ function setUp({ password = false, offered = true, autoDownload = false } = {}) 
   const clock = new ManualClock();
   const timers = new ManualTimers(clock);
   const done: string[] = [];
-  const played = { draftsSaved: true, runtimeIsThere: true, holdsWork: false };
+  const played = { draftsSaved: true, runtimeIsThere: true, holdsWork: false, mayLeave: true };
   let tell: (event: UpdaterEvent) => void = () => {};
   const helper: { outcome?: HelperOutcome } = {};
   const call = async (method: string, params: object) => {
@@ -37,7 +37,8 @@ function setUp({ password = false, offered = true, autoDownload = false } = {}) 
     autoDownload: () => autoDownload,
     openExternal: async () => {},
     window: { pageReady: true, prepareRestart: async () => played.draftsSaved },
-    holdsWork: () => played.holdsWork,
+    holdsWork: async () => played.holdsWork,
+    mayLeave: async () => played.mayLeave,
     idleSeconds: async () => 300,
     link: { rpc: { call } as never, stop: async () => void done.push('stop'), start: () => void done.push('start') },
     publish() {},
@@ -88,6 +89,20 @@ test('without saved drafts nothing is stopped; a runtime that is gone stops no i
   played.runtimeIsThere = false;
   await facade.service.apply();
   expect(done).toEqual(['stop', 'quit']);
+});
+
+test('whoever has not sent what they wrote on a website may put the update off', async () => {
+  const { facade, played, done } = setUp();
+  played.mayLeave = false;
+  await facade.service.check();
+  expect(await facade.service.apply()).toMatchObject({
+    status: 'downloaded',
+    message: expect.stringContaining('sent'),
+  });
+  expect(done).toEqual([]);
+  played.mayLeave = true;
+  await facade.service.apply();
+  expect(done.at(-1)).toBe('quit');
 });
 
 test('when the installer comes too late, the runtime comes back and that one quit is called off', async () => {

@@ -10,6 +10,7 @@ import type { Machine } from './feed/release-files.ts';
 import { type HelperLaunch, type HelperOutcome, runHelper } from './install/helper-launch.ts';
 import type { RestartFacts } from './service/restart-gate.ts';
 import { UpdateService, type UpdateServiceOptions, type UpdateState } from './service/update-service.ts';
+import { InstallRefusal } from './updater.ts';
 
 export interface UpdateFacadeOptions
   extends Pick<
@@ -19,7 +20,9 @@ export interface UpdateFacadeOptions
   machine: Machine;
   window: Pick<WindowChannel, 'pageReady' | 'prepareRestart'>;
   /** Beside the window's page, the person has something here that a restart would take from them. */
-  holdsWork(): boolean;
+  holdsWork(): Promise<boolean>;
+  /** Asks the person where something that they wrote on a website is not sent. */
+  mayLeave(): Promise<boolean>;
   /** Missing where nobody knows; then the app never restarts by itself. */
   idleSeconds?(): Promise<number>;
   link: Pick<RuntimeLink, 'rpc' | 'stop' | 'start'>;
@@ -157,11 +160,13 @@ export class UpdateFacade {
 
   async #facts(): Promise<RestartFacts> {
     const { window, idleSeconds, link, holdsWork } = this.options;
-    const [idle = 0, runtimeReady] = await Promise.all([
+    const [idle = 0, isReady] = await Promise.all([
       idleSeconds?.(),
       this.draining || link.rpc.call('system.restartReadiness').then(({ ready }) => ready),
     ]);
-    return { rendererReady: window.pageReady, runtimeReady: runtimeReady && !holdsWork(), idleSeconds: idle };
+    // Websites are asked only when nothing else is in the way.
+    const runtimeReady = isReady && !(await holdsWork());
+    return { rendererReady: window.pageReady, runtimeReady, idleSeconds: idle };
   }
 
   async #drain(install: object, to?: string): Promise<void> {
@@ -173,7 +178,8 @@ export class UpdateFacade {
   }
 
   async #stop(to?: string): Promise<void> {
-    const { window, link, log } = this.options;
+    const { window, link, log, mayLeave } = this.options;
+    if (!(await mayLeave())) throw new InstallRefusal('Something on a website is not sent yet.', 'retry', true);
     if (!(await window.prepareRestart(draftsMs))) {
       throw new Error('The window did not confirm that its drafts are saved.');
     }

@@ -45,7 +45,7 @@ function playedApp({ state = { maximized: false }, answer = 1, isNeeded = () => 
     saveState: (next) => void saved.push(next),
     openOutside: async () => {},
     onOpen() {},
-    isNeeded,
+    isNeeded: async () => isNeeded(),
     closeAsked,
     onFocus() {},
     onPageGone,

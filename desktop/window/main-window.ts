@@ -28,7 +28,7 @@ interface MainWindowOptions {
   /** The person pressed its close button. Not called again until this has ended. */
   closeAsked(): Promise<void>;
   /** Others than the person need it: it stays, out of sight, until they have done. */
-  isNeeded(): boolean;
+  isNeeded(): Promise<boolean>;
   onFocus(): void;
   /** It has crashed, or the window is closed. */
   onPageGone(): void;
@@ -179,7 +179,8 @@ export class MainWindow {
     const isSaved = answer === 'close' && (await this.options.channel.prepareRestart(saveMs));
     // The person may have brought it back meanwhile.
     if (!isSaved || window.state.shown) return;
-    if (this.options.isNeeded()) return this.#closeLater();
+    if (await this.options.isNeeded()) return this.#closeLater();
+    if (window.state.shown || window.state.destroyed) return;
     this.#closing = true;
     this.#crashes.reset();
     window.destroy();

@@ -10,7 +10,6 @@ export function geminiVoice(send: (message: object) => void, mind: Mind): (messa
   let answer = 0;
   let speaking = false;
   let calls = 0;
-  let awaitsHistory = false;
   const content = (serverContent: object) => send({ serverContent });
 
   const interrupt = () => {
@@ -52,14 +51,7 @@ export function geminiVoice(send: (message: object) => void, mind: Mind): (messa
 
   return (message) => {
     const { setup, clientContent, realtimeInput, toolResponse } = message;
-    if (setup) {
-      awaitsHistory = asObject(asObject(setup).historyConfig).initialHistoryInClientContent === true;
-      return send({ setupComplete: {} });
-    }
-    if (awaitsHistory) {
-      awaitsHistory = asObject(clientContent).turnComplete !== true;
-      return;
-    }
+    if (setup) return send({ setupComplete: {} });
     if (realtimeInput) ear.push(Buffer.from(asText(asObject(asObject(realtimeInput).audio).data), 'base64'));
     if (clientContent) {
       interrupt();

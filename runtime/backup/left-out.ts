@@ -62,6 +62,7 @@ const ownEntries = [
   'restore-failed.json',
   'restore-result.json',
   'company-removed.json',
+  'damaged.json',
   'runtime.json',
   'runtime.key',
   'runtime.lock',

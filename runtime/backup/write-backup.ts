@@ -1,10 +1,11 @@
 import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
+import { damagedText, errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
 import { pathParts } from '../../machine/files/path-keys.ts';
 import type { Log } from '../../machine/log/log.ts';
 import { resolveRealPath } from '../security/real-path.ts';
+import { isDamage, markDamaged } from '../storage/data-file/damage.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
 import { isHeldFile } from '../storage/held-files.ts';
 import { type BackupManifest, manifestName } from './backup-manifest.ts';
@@ -56,6 +57,10 @@ export async function writeBackup({ paths, now, log, kept }: BackupSource, dir?:
   } catch (error) {
     log.warn('backup failed', { folder, error: errorText(error) });
     await removeUnfinished(folder, created).catch(() => {});
+    if (!kept && isDamage(error)) {
+      markDamaged(paths.data);
+      throw new OstrelError('internal', damagedText, { cause: error });
+    }
     throw failureOf(error);
   }
 }

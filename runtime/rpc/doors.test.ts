@@ -25,7 +25,8 @@ yes    https  -       -       -      -         -       press  press   -
 yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -
-    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume models.letOther security.answer work.resume
+    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume models.letOther security.answer
+    security.takeBack ui.saveDraft work.resume
 yes    yes    -       -       -      -         -       yes    press   -
     calendar.remove splits.stop
 yes    https  yes     https   yes    -         -       press  press   -
@@ -86,11 +87,11 @@ yes    yes    -       -       -      -         -       yes    yes     -
     chats.archive chats.unarchive chats.update computer.activity
     computer.stop feedback.status github.status knowledge.list media.describe media.keep media.list media.thumb
     messages.retry modes.list references.remember routing.preview runs.cancel runs.items schedules.delete
-    schedules.list schedules.preview schedules.update security.apps security.requests security.topics
-    settings.securityLog skills.list spaces.archive spaces.save splits.get splits.list sync.receipts tabs.position
+    schedules.list schedules.preview schedules.update security.apps security.grants security.requests
+    security.topics settings.securityLog skills.list spaces.archive spaces.save splits.get splits.list sync.receipts tabs.position
     tabs.positions tabs.set tasks.answerCard tasks.delete tasks.handOverItem tasks.laterCard tasks.runAgain
     texts.company texts.feed todos.changeWidget todos.remove todos.snooze todos.speechLanguage todos.stopRepeating
-    ui.saveDraft usage.list voice.localModels voice.retranscribe voice.speak
+    usage.list voice.localModels voice.retranscribe voice.speak
 yes    yes    -       -       -      -         -       yes    yes     yes
     messages.schedule rpc.methods work.state work.stop
 yes    yes    -       -       yes    -         -       yes    yes     -

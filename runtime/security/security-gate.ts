@@ -1,4 +1,4 @@
-import { join, win32 } from 'node:path';
+import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import type { RequestChoice, SecurityRequestView } from '../../common/records/security-request.ts';
@@ -7,9 +7,8 @@ import { appKey, permissionLabels, type SecuritySettings } from '../../common/se
 import { presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
 import { guarded } from '../../machine/log/log.ts';
-import { steeringPlaces } from '../prompts/home/instruction-files.ts';
 import type { Services } from '../services.ts';
-import { colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
+import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
 import { engineSecurityFor, placesFor } from './gate/colleague-rights.ts';
@@ -21,9 +20,15 @@ import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
-import { resolveRealPath } from './real-path.ts';
+import { grantOf } from './grants/grants.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
-import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
+import {
+  answerOption,
+  answerRequest,
+  endQuestionsFor,
+  refuseOwnQuestion,
+  releaseOpened,
+} from './requests/answer-request.ts';
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
@@ -52,7 +57,7 @@ export class SecurityGate {
       ...services.paths,
       ownApp: appKey(win32.basename(services.host.app.executable)),
       programs: () => services.apps.programPlaces(),
-      mayTell: (connector) => services.apps.consent.mayTell(connector),
+      mayTell: (connector) => grantOf(services, 'app', connector) !== undefined,
     };
   }
 
@@ -166,7 +171,13 @@ export class SecurityGate {
     const release = () => releaseOpened(this.services, this.#pending);
     // Deferred, so that an "Always" answer settles its own request before the others are looked at.
     const lookAgain = () => queueMicrotask(() => guarded(log, 'held security requests not looked at', release));
-    const offs = [bus.on('settings.updated', lookAgain), bus.on('ids.moved', () => this.#pending.reload())];
+    const offs = [
+      bus.on('settings.updated', lookAgain),
+      bus.on('ids.moved', () => this.#pending.reload()),
+      bus.on('person.upserted', ({ id, status }) => {
+        if (status === 'revoked') endQuestionsFor(this.services, this.#pending, id);
+      }),
+    ];
     return () => {
       for (const off of offs) off();
     };
@@ -180,14 +191,12 @@ export class SecurityGate {
   }
 
   fileScope({ agentId, runId }: Pick<StepOfRun, 'agentId' | 'runId'>): FileScope {
-    const people = runId ? colleaguesBehind(this.services, runId) : [];
+    const people = runId ? asTheyStand(this.services, colleaguesBehind(this.services, runId)) : [];
     const security = this.current();
     if (people.length === 0) return fileScopeOf(security, this.#places, agentId);
     const scope = fileScopeOf(engineSecurityFor(people, security), placesFor(people, this.#places), agentId);
-    const { data, workspace } = this.services.paths;
-    // What is theirs to change there, only the gate knows.
-    const asked = [join(data, 'memory'), ...steeringPlaces.map((route) => join(workspace, route))];
-    return { ...scope, guarded: [...scope.guarded, ...asked.map((path) => resolveRealPath(path))] };
+    // What is theirs to change, only the gate knows.
+    return { ...scope, write: [] };
   }
 
   /** A text as a model may read it. */

@@ -1,8 +1,10 @@
 import { attempt } from '../../common/attempt.ts';
+import { errorText } from '../../common/errors.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { removeCutOffWrites } from '../../machine/files/write-file-atomic.ts';
 import { DeviceIdentity } from '../devices/device-identity.ts';
 import { migrateLegacySecurity } from '../security/legacy/migrate-legacy-security.ts';
+import { markDamaged } from '../storage/data-file/damage.ts';
 import { openDataFile, restoreOffered } from '../storage/data-file/open-data-file.ts';
 import { UpgradeError } from '../storage/data-file/upgrade-error.ts';
 import { databaseFile } from '../storage/data-paths.ts';
@@ -19,6 +21,12 @@ export async function openCompanyData(
   // Awaited, since the upgrade blocks the process and the request might otherwise leave only after it.
   if (restoreOffered(file)) await host.extendBoot?.('restore').catch(() => {});
   const db = openDataFile({ file, dataDir: paths.data, version, now: () => clock.now(), log });
+  db.onDamage = (error) => {
+    // Whatever meets it next would write the same.
+    db.onDamage = undefined;
+    log.error('the data file is damaged', { error: errorText(error) });
+    markDamaged(paths.data);
+  };
   try {
     moveLegacySecurity(paths, log);
     return { db, identity: await DeviceIdentity.load({ db, host, clock, log }) };

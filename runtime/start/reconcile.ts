@@ -4,6 +4,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { finishForgetting } from '../org/chats/forget-words.ts';
 import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import { finishRemovals } from '../org/chats/remove-in-steps.ts';
+import { takeOlderGrants } from '../security/grants/take-older-grants.ts';
 import type { Services } from '../services.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
 import { signed } from '../turns/input/words-of.ts';
@@ -22,6 +23,7 @@ export function reconcile(services: Services): LeftOpen {
   const { interrupted, unknownEffects, runIds } = services.runs.reconcile();
   bookCutRuns(services, runIds);
   guarded(services.log, 'old wakes not signed', () => services.wakes.signOld((wake) => signed(services, wake).wokenBy));
+  guarded(services.log, 'older grants not taken over', () => takeOlderGrants(services));
   const wakes = services.wakes.reconcile();
   const calls = guarded(services.log, 'calls not reconciled', () => services.calls.reconcile()) ?? 0;
   guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds));

@@ -16,8 +16,10 @@ import { installLauncher } from '../ot/launcher.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
 import { WaitingBadge } from '../server/notifier/waiting-badge.ts';
+import { rescueData } from '../server/repair/rescue-data.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
+import { DamagedData, isDamage, isMarkedDamaged, markDamaged } from '../storage/data-file/damage.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
 import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
@@ -51,8 +53,24 @@ export interface RuntimeHandle {
   shutdown(reason: string): Promise<void>;
 }
 
-/** Brings a company up. A start that fails leaves nothing running, and its reason in the log. */
+/**
+ * Brings a company up. When the start meets damage in the data file, it begins once more with all that could be saved of
+ * it.
+ */
 export async function startRuntime(options: StartOptions): Promise<RuntimeHandle> {
+  const dataDir = resolve(options.dataDir);
+  if (isMarkedDamaged(dataDir)) return startOnce(options);
+  try {
+    return await startOnce(options);
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    markDamaged(dataDir);
+    return startOnce(options);
+  }
+}
+
+/** A start that fails leaves nothing running, and its reason in the log. */
+async function startOnce(options: StartOptions): Promise<RuntimeHandle> {
   const startedAt = Date.now();
   const { host, version, outside, workspaceDir } = options;
   const dataDir = resolve(options.dataDir);
@@ -85,6 +103,11 @@ async function bringUp(
 ): Promise<RuntimeHandle> {
   const { host } = options;
   await restoreIfStaged(paths, host, log);
+  const wasDamaged = isMarkedDamaged(paths.data);
+  if (wasDamaged) {
+    await host.extendBoot?.('restore').catch(() => {});
+    await rescueData(paths, log);
+  }
 
   const baseUrl = () => `http://127.0.0.1:${shutdown.network?.http.port}`;
   const core = await buildServices({ ...options, paths, log, baseUrl });
@@ -101,6 +124,8 @@ async function bringUp(
     }
     const leftOpen = reconcile(services);
     openCompany(services, { ...options, leftOpen, onStop: (stop) => shutdown.watchers.push(stop) });
+    // Many steps go on without what they could not read. So far nobody has worked on that.
+    if (!wasDamaged && isMarkedDamaged(paths.data)) throw new DamagedData('Part of the data file cannot be read.');
 
     await ensureDemoAccount(services);
 

@@ -1,5 +1,6 @@
 import Sqlite from 'better-sqlite3';
 import type { Row } from '../../common/columns.ts';
+import { isDamage } from './data-file/damage.ts';
 
 export type SqlValue = string | number | bigint | Uint8Array | null;
 /** A list binds `?` in order, an object binds named parameters. */
@@ -27,6 +28,8 @@ export class Database {
   writes = 0;
   /** Whoever writes to the same file in another thread is told here to stop. */
   beforeWrite?: () => void;
+  /** Hears of each failure that says that the file is damaged. */
+  onDamage?: (error: unknown) => void;
   #depth = 0;
   #beforeCommit: (() => void)[] = [];
   #afterCommit: (() => void)[] = [];
@@ -58,15 +61,27 @@ export class Database {
   }
 
   get<T = Row>(sql: string, params: SqlParams = []): T | undefined {
-    return this.statement(sql).get(params) as T | undefined;
+    try {
+      return this.statement(sql).get(params) as T | undefined;
+    } catch (error) {
+      throw this.#noted(error);
+    }
   }
 
   all<T = Row>(sql: string, params: SqlParams = []): T[] {
-    return this.statement(sql).all(params) as T[];
+    try {
+      return this.statement(sql).all(params) as T[];
+    } catch (error) {
+      throw this.#noted(error);
+    }
   }
 
   run(sql: string, params: SqlParams = []): { changes: number; lastInsertRowid: number | bigint } {
-    return this.statement(sql).run(params);
+    try {
+      return this.statement(sql).run(params);
+    } catch (error) {
+      throw this.#noted(error);
+    }
   }
 
   exec(sql: string): void {
@@ -125,6 +140,11 @@ export class Database {
     }
     this.#statements.clear();
     this.raw.close();
+  }
+
+  #noted(error: unknown): unknown {
+    if (this.onDamage && isDamage(error)) this.onDamage(error);
+    return error;
   }
 
   #noteWrite(): void {

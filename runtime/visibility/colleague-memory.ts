@@ -2,6 +2,7 @@ import { attempt } from '../../common/attempt.ts';
 import { ownerEntryId } from '../../common/ids.ts';
 import { isPinnedPath } from '../memory/folder/scopes.ts';
 import { spaceOfAgent } from '../memory/search/knowledge-query.ts';
+import { sourceFrom } from '../memory/words/said-by.ts';
 import { isPrivateSpace } from '../org/agents/personal-agents.ts';
 import { lineReaches } from '../org/reporting-lines.ts';
 import type { Services } from '../services.ts';
@@ -54,7 +55,7 @@ export function writesMemory(services: Services, view: ColleagueView, path: stri
 
 /** The source of a note from a turn that follows others' words. */
 export function sourceOfOthers({ names, run: { id } }: ColleagueView): string {
-  return `said by ${names} · run:${id}`;
+  return sourceFrom(names, `run:${id}`);
 }
 
 function whoseNote(services: Services, source = ''): string[] {

@@ -64,12 +64,14 @@ test('a new company opens itself to the person’s phone before it shows a QR co
   // Elsewhere it waits as well, until it is answered.
   await page.evaluate(() => void (location.hash = '#/chats'));
   await page.getByText(/ asks to join$/).waitFor();
+  await page.getByRole('img', { name: '1 in Tasks' }).waitFor();
   await page.evaluate(() => void (location.hash = '#/tasks'));
   const asked = page.getByRole('region', { name: 'Needs you' });
   expect(await asked.getByRole('img', { name: /^Code \d/ }).textContent()).toBe(digits);
   await asked.getByRole('button', { name: 'Accept…' }).click();
   await page.getByRole('button', { name: 'Accept', exact: true }).click();
   await phone.getByPlaceholder('What should be done?').waitFor();
+  expect(await page.getByText(/ asks to join · code /).count()).toBe(0);
   await phone.evaluate(() => void (location.hash = '#/settings/devices'));
   await phone.getByText(/^Not encrypted/).waitFor();
 });

@@ -85,6 +85,36 @@ test('a pull at the top of the list reads everything again; in a chat it does no
   await page.locator('.pull-to-refresh').waitFor({ state: 'detached' });
 });
 
+test('the browser’s back button closes a menu and a dialog, and the screen behind them stays', async () => {
+  const { page, chatId, button } = await openTeamChat(phoneScreen);
+  const dialog = page.getByRole('dialog');
+  const here = `#/chat/${chatId}`;
+  await button('Add').tap();
+  await page.getByRole('menu').waitFor();
+  await page.goBack();
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  expect(await hashOf(page)).toBe(here);
+
+  await page.keyboard.press('Control+n');
+  await dialog.waitFor();
+  await page.goBack();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await hashOf(page)).toBe(here);
+
+  // Closed by their own buttons, they leave no dead step behind.
+  await page.keyboard.press('Control+n');
+  await dialog.getByRole('button', { name: 'Cancel' }).tap();
+  await dialog.waitFor({ state: 'detached' });
+  await button('Back').tap();
+  await expect.poll(() => hashOf(page)).toBe('#/chats');
+
+  await page.getByRole('button', { name: /^Search/ }).tap();
+  await page.getByRole('searchbox').fill('Launch');
+  await page.goBack();
+  await page.getByRole('searchbox').waitFor({ state: 'detached' });
+  expect(await hashOf(page)).toBe('#/chats');
+});
+
 test('the browser’s back button closes the details, and they leave no dead step behind', async () => {
   const { page, chatId, button } = await openTeamChat(phoneScreen);
   const details = page.getByRole('region', { name: 'Members' });

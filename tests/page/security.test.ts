@@ -138,6 +138,28 @@ test('lists take only sound entries, and texts are saved on leaving', async () =
   expect(await captcha.getByRole('textbox').isEditable()).toBe(false);
 });
 
+test('a text that two devices change at once keeps the words of both, also of one that has no link just then', async () => {
+  const { runtime, page, text } = await openSecurity('secure');
+  const profile = await newProfile(phoneScreen);
+  const link = await FaultyLink.into(profile);
+  const phone = await openPage(runtime, { route: '/settings/security', profile });
+  const [here, there] = [page, phone].map((each) => each.getByRole('textbox', { name: 'When to check with you' }));
+  await here!.fill('Ask before you post.');
+  await here!.blur();
+  await expect.poll(() => there!.inputValue()).toBe('Ask before you post.');
+
+  await here!.fill('Ask before you post.\nAsk before you call.');
+  await there!.fill('Ask before you post.\nNever at night.');
+  await link.cut();
+  await there!.blur();
+  await phone.getByText(/^Could not save the text/).waitFor();
+  await here!.blur();
+  await expect.poll(() => text('general')).toMatchObject({ text: expect.stringContaining('call') });
+  link.mend();
+  const both = 'Ask before you post.\nAsk before you call.\nNever at night.';
+  for (const field of [here!, there!]) await expect.poll(() => field.inputValue()).toBe(both);
+});
+
 test('a member gets neither the security page nor the secrets', async () => {
   const runtime = await launchSetUpRuntime();
   const { id } = await runtime.call('people.save', { name: 'Pia' });
@@ -169,4 +191,23 @@ test('"Decline" keeps a step from running, and "Always" opens its switch', async
   const always = page.getByRole('menuitem', { name: 'Always: Running commands' });
   await answer('second', button(page, 'Always…'), always, button(page, 'Yes, always'));
   expect([readFileSync(file, 'utf8'), (await stored())?.commands]).toEqual(['second\n', 'yes']);
+});
+
+test('what "Always" opened for a colleague stands below the switches, until it is taken back', async () => {
+  const { runtime, page } = await openSecurity('trust');
+  const { id: ann } = await runtime.call('people.save', { name: 'Ann' });
+  const { id: mara } = await runtime.call('agents.create', { name: 'Mara' });
+  const { id: chatId } = await runtime.call('chats.create', { title: 'Launch', agentIds: [mara], people: [ann] });
+  const body = `[[tool:shell.exec ${JSON.stringify({ command: 'echo for Ann' })}]]`;
+  const asks = () => runtime.call('messages.send', { conversationId: chatId, body }, colleagueToken(runtime, ann));
+  await asks();
+  await button(page, 'Always…').click();
+  await page.getByRole('menuitem', { name: 'Always for Ann: Running commands' }).click();
+  await button(page, 'Yes, always').click();
+  await page.getByText('Nothing is waiting.').waitFor();
+  await button(page, 'Take back: Mara for Ann').click();
+  await page.getByText('Nothing yet.').waitFor();
+  await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+  await asks();
+  await page.locator('.request-row', { hasText: 'for Ann' }).waitFor();
 });

@@ -18,9 +18,9 @@ import { restoreTextSizes } from '../foundation/text-size.ts';
 import { AppRoot } from '../frame/app-root.tsx';
 import { watchRepairState } from '../frame/repair/repair-state.ts';
 import { wireLiveStore } from '../live/wire-live-store.ts';
-import { takeUpSpeech } from '../voice/left-speech.ts';
 import { recordingActive } from '../voice/voice-state.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
+import { takeUpLeft } from './take-up-left.ts';
 import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
 
 /** The link starts last, when everybody who wants to hear of its opening listens. */
@@ -54,7 +54,7 @@ export function bootUi(): void {
   watchRepairState();
   wireThemeCss();
   rememberLastChat();
-  void startOutbox().then(takeUpSpeech);
+  void startOutbox().then(takeUpLeft);
   followOtherTabs();
   startLink();
 }

@@ -1,5 +1,5 @@
 import { effect, untracked } from '@preact/signals';
-import { isUrgentNotice, type Notice } from '../../../common/notices.ts';
+import { isUrgentNotice, joinTag, type Notice } from '../../../common/notices.ts';
 import type { StartNotice } from '../../../common/records/system-info.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
@@ -20,6 +20,10 @@ export function wireRuntimeNotices(): void {
     if (notice.toast && !(noticeOnScreen(notice) && document.hasFocus())) showNotice(notice);
   });
   rpc.on('task.upserted', ({ id, status }) => isClosedStatus(status) && closeToasts(({ taskId }) => taskId === id));
+  rpc.on('remote.updated', ({ incoming }) => {
+    const asked = new Set(incoming.map(({ id }) => joinTag(id)));
+    closeToasts(({ tag = '' }) => tag.startsWith(joinTag('')) && !asked.has(tag));
+  });
   rpc.on('task.removed', ({ id }) => closeToasts(({ taskId }) => taskId === id));
 
   const closeThoseOnScreen = () => closeToasts(noticeOnScreen);

@@ -1,5 +1,6 @@
 // Everything of the page that a spoken line passes through, without its views.
 
+import { takeUpLeft } from '../boot/take-up-left.ts';
 import { sendComposer } from '../conversation/chat-view/composer/send-composer.ts';
 import { submitSpoken } from '../conversation/chat-view/composer/submit-spoken.ts';
 import { startOutbox } from '../conversation/outbox/message-outbox.ts';
@@ -12,7 +13,6 @@ import { rpc } from '../foundation/link/rpc.ts';
 import type { Link, RpcClient } from '../foundation/link/rpc-client.ts';
 import { cancelDictation, endDictation, startDictation, stopDictation } from './dictation/dictation.ts';
 import { cancelTranscription } from './dictation/transcriptions.ts';
-import { takeUpSpeech } from './left-speech.ts';
 import { type OpenMicrophone, openRecordingInput } from './sound/recording-input.ts';
 import { takeDeps } from './takes/page-takes.ts';
 import type { Cutter } from './takes/take.ts';
@@ -29,7 +29,7 @@ const wholePage = {
     });
     rpc.on('draft.replaced', () => followServerDrafts().catch(() => {}));
     rpc.on('message.created', (line) => putLine(line, { create: true }));
-    void startOutbox().then(takeUpSpeech);
+    void startOutbox().then(takeUpLeft);
     void rpc.start(openLink);
   },
   async dictate(chatId: string): Promise<void> {

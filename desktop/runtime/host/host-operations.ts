@@ -41,7 +41,7 @@ export interface OperationParts {
     downloads?(): Promise<string>;
   };
   /** The websites in the window, for agents and other devices. Each checks the request itself. */
-  websites?: { call?: Work; cast?: Work; input?: Work; nav?: Work; relieve(): number };
+  websites?: { call?: Work; cast?: Work; input?: Work; nav?: Work; relieve(): Promise<number> };
   clock?: Clock;
   timers?: Timers;
 }
@@ -205,7 +205,7 @@ function screenOperations({
         return ok;
       }),
     'memory.info': memory && (() => memory()),
-    'memory.relieve': memory && (async () => ({ tabs: websites?.relieve() ?? 0 })),
+    'memory.relieve': memory && (async () => ({ tabs: (await websites?.relieve()) ?? 0 })),
     sideBrowser: websites?.call,
     sideCast: websites?.cast,
     sideInput: websites?.input,

@@ -6,11 +6,12 @@ import { DesktopLog } from '../log/desktop-log.ts';
 import { Quit } from './quit.ts';
 import { runQuitSteps } from './run-quit-steps.ts';
 
-function setUp(hooks: { drained?: boolean; failedUpdate?: boolean } = {}) {
+function setUp(hooks: { drained?: boolean; failedUpdate?: boolean; mayLeave?(): Promise<boolean> } = {}) {
   const done: unknown[] = [];
   const note = (what: string) => () => void done.push(what);
   const timers = new ManualTimers(new ManualClock());
   const quit = new Quit({
+    mayLeave: hooks.mayLeave ?? (async () => true),
     isFailedUpdateQuit: () => hooks.failedUpdate ?? false,
     begin: note('begin'),
     cleanup: [
@@ -44,7 +45,7 @@ function setUp(hooks: { drained?: boolean; failedUpdate?: boolean } = {}) {
 
 test('a quit goes through every step once, whatever fails, and ends a process that stays', async () => {
   const { quit, done, timers } = setUp();
-  await Promise.all([quit.quit(), quit.quit()]);
+  await Promise.all([quit.quit('quit'), quit.quit('quit')]);
   const steps = ['drafts', 'updates', ['sleeper', { sleeper: true }], 'power', 'tray'];
   expect(done.splice(0)).toEqual(['begin', 'cleaned', ...steps, 'due start', 'end']);
   await timers.pass(10_000);
@@ -53,11 +54,24 @@ test('a quit goes through every step once, whatever fails, and ends a process th
 
 test('an update has stopped the runtime already, or calls its quit off', async () => {
   const drained = setUp({ drained: true });
-  await drained.quit.quit();
+  await drained.quit.quit('update installs');
   expect(drained.done).toEqual(['begin', 'cleaned', 'updates', 'power', 'tray', 'due start', 'end']);
   const failed = setUp({ failedUpdate: true });
-  await failed.quit.quit();
+  await failed.quit.quit('update installs');
   expect(failed.done).toEqual([]);
+});
+
+test('the person may stay for what they have not sent, and a system that ends does not wait for their answer', async () => {
+  const staying = setUp({ mayLeave: async () => false });
+  await staying.quit.quit('quit');
+  expect(staying.done).toEqual([]);
+  let answer = (_: boolean) => {};
+  const asked = setUp({ mayLeave: () => new Promise((resolve) => (answer = resolve)) });
+  const quitting = asked.quit.quit('quit');
+  await asked.quit.quit('app must end');
+  answer(true);
+  await quitting;
+  expect(asked.done.filter((step) => step === 'begin' || step === 'end')).toEqual(['begin', 'end']);
 });
 
 test('a step that hangs holds up neither the next one nor, in sum, the quit', async () => {

@@ -1,11 +1,14 @@
 import { errorText } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import { type WayOut, waysOut } from '../../tabs/page/ways-out.ts';
 import type { DesktopLog } from '../log/desktop-log.ts';
 import { type QuitActions, quitSteps } from './quit-steps.ts';
 import { runQuitSteps } from './run-quit-steps.ts';
 
 interface QuitHooks {
+  /** The person decides whether the websites in the window may go. */
+  mayLeave(): Promise<boolean>;
   /** An update wanted this quit, but its installer did not start: the app goes on. */
   isFailedUpdateQuit(): boolean;
   /** The window lets go, and the reason of the quit is written down. */
@@ -24,16 +27,20 @@ interface QuitHooks {
   timers?: Timers;
 }
 
+/** Who wants the app to end. */
+export type QuitWish = Extract<WayOut, 'quit' | 'app must end' | 'update installs'>;
+
 const forcedExitMs = 10 * secondMs;
 
 /** Ends the app in order, whatever hangs. */
 export class Quit {
   #running = false;
+  #asking?: Promise<boolean>;
 
   constructor(private readonly hooks: QuitHooks) {}
 
   /** For every wish to quit: the window's, the tray's, the system's. */
-  async quit(): Promise<void> {
+  async quit(wish: QuitWish): Promise<void> {
     const { hooks } = this;
     const { log } = hooks;
     if (this.#running) return;
@@ -41,6 +48,9 @@ export class Quit {
       log.line('update quit cancelled: installer did not start');
       return;
     }
+    if (waysOut[wish] === 'asks' && !(await this.#mayLeave())) return;
+    // Whoever does not wait for the answer was faster.
+    if (this.#running) return;
     this.#running = true;
     for (const step of [() => hooks.begin(), ...hooks.cleanup]) this.#guarded(step);
     log.line('quitting');
@@ -56,6 +66,15 @@ export class Quit {
     this.#forceExit();
     log.close();
     this.#guarded(() => hooks.end());
+  }
+
+  /** They may press "Quit" again while they are asked. */
+  #mayLeave(): Promise<boolean> {
+    this.#asking ??= this.hooks
+      .mayLeave()
+      .catch(() => true)
+      .finally(() => (this.#asking = undefined));
+    return this.#asking;
   }
 
   #guarded(step: () => unknown): void {

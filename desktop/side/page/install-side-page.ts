@@ -39,6 +39,14 @@ export function installSidePage(bindingName: string, parts: SidePageParts): void
       return editable && !disabled && !readonly;
     },
     pick: picker.set,
+    unsent() {
+      // Before somebody has used them, documents may not ask.
+      if (!navigator.userActivation.hasBeenActive) return false;
+      const leaving = document.createEvent('BeforeUnloadEvent');
+      leaving.initEvent('beforeunload', false, true);
+      window.dispatchEvent(leaving);
+      return leaving.defaultPrevented || leaving.returnValue !== '';
+    },
     secrets: () => secrets.values().secret,
     fields: secrets.count,
     texts: secrets.texts,

@@ -19,6 +19,8 @@ export interface SidePage {
   editing(): boolean;
   /** The person's element picker. Gives whether it is on; `held`: it rests while others act. */
   pick(on: boolean, held: boolean): boolean;
+  /** The document would ask the person before they leave it. */
+  unsent(): boolean;
   /** What stands in the secret fields now. */
   secrets(): string[];
   /** How many fields there are, as far as scripts see them. */

@@ -4,11 +4,13 @@ import { cleanAddress } from '../../../common/redaction/clean-address.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { ShellWindow } from '../../platform/shell.ts';
 import type { WebPlace, WebTab, WebTabs } from '../../platform/web-tabs.ts';
 import type { Shade } from '../../window/title-bar.ts';
 import type { BrowserHistory } from '../past/browser-history.ts';
 import type { SiteZoom } from '../past/site-zoom.ts';
 import { OpenPage, type PageFollower } from './open-page.ts';
+import { type WayOut, type WaysThat, waysOut } from './ways-out.ts';
 
 interface Parts {
   history: BrowserHistory;
@@ -20,6 +22,8 @@ interface Parts {
   isNeeded(id: string): boolean;
   /** When the person last typed into the page; 0 for never. */
   writtenAt(id: string): number;
+  /** The site would ask before the person leaves it. */
+  holdsUnsent(id: string): Promise<boolean>;
   clock?: Clock;
   timers?: Timers;
 }
@@ -45,6 +49,8 @@ export class LoadedPages {
   /** It was given the keyboard, which has yet to reach it. */
   #heir?: OpenPage;
   readonly #hiddenSince = new Map<string, number>();
+  /** When their site last said that something is not sent. It is not asked all the time. */
+  readonly #heldAt = new WeakMap<OpenPage, number>();
   /** Where pages were as they were unloaded. What is stored of an address may not sign anybody in. */
   readonly #left = new Map<string, string>();
   #browser?: WebTabs;
@@ -57,9 +63,14 @@ export class LoadedPages {
     this.#timers = parts.timers ?? unrefTimers;
   }
 
-  attach(browser: WebTabs): void {
-    this.#browser = browser;
-    if (this.#mayLoad) void browser.holdDocuments(this.#mayLoad).catch(() => {});
+  /** What outlived its window comes into this one. */
+  attach(window: ShellWindow, openTabs: () => WebTabs): void {
+    if (this.#browser) {
+      this.#browser.moveTo(window);
+      return;
+    }
+    this.#browser = openTabs();
+    if (this.#mayLoad) void this.#browser.holdDocuments(this.#mayLoad).catch(() => {});
   }
 
   setShade(shade: Shade): void {
@@ -74,22 +85,27 @@ export class LoadedPages {
     await this.#browser?.holdDocuments(mayLoad);
   }
 
-  /** Agents or people on other devices would lose their page with the window. */
-  get areNeeded(): boolean {
-    return [...this.#pages.values()].some((page) => this.#isAtWork(page));
+  /** Those that may not go this way yet. */
+  async held(way: WayOut, pages = [...this.#pages.values()]): Promise<OpenPage[]> {
+    const verdict = waysOut[way];
+    if (verdict === 'lost') return [];
+    const isHeld = async (page: OpenPage) => {
+      if (verdict === 'rests' && this.#isUsed(page)) return true;
+      const holds = page.isAlive && (await this.parts.holdsUnsent(page.id));
+      if (holds) this.#heldAt.set(page, this.#clock.now());
+      return holds;
+    };
+    const held = await Promise.all(pages.map(isHeld));
+    return pages.filter((_, at) => held[at]);
   }
 
-  /** What somebody wrote there a while ago may not be sent yet. */
-  get areWritten(): boolean {
-    return [...this.#pages.values()].some((page) => this.#isWritten(page));
-  }
-
-  /** The window is gone, and all pages in it. */
+  /** The window is gone. Where it did not ask before, as in a crash, pages that somebody uses go on out of sight. */
   async detach(): Promise<void> {
+    if ([...this.#pages.values()].some((page) => this.#isUsed(page))) return this.hideAll();
     const browser = this.#browser;
     this.#browser = undefined;
     this.#shown.clear();
-    for (const id of [...this.#pages.keys()]) this.unload(id);
+    for (const id of [...this.#pages.keys()]) this.unload(id, 'page ended');
     await browser?.close();
   }
 
@@ -130,7 +146,7 @@ export class LoadedPages {
   open(website: KeptWebsite): OpenPage | undefined {
     const known = this.#pages.get(website.id);
     if (!this.#browser || known?.hasEnded === false) return known;
-    this.unload(website.id);
+    this.unload(website.id, 'page ended');
     return this.#add(website, this.#browser.open());
   }
 
@@ -237,7 +253,26 @@ export class LoadedPages {
     if (pages.length > 0) this.#sweep ??= this.#timers.set(() => this.#rest(), minuteMs);
   }
 
-  unload(id: string): void {
+  /** Only ways that ask nobody lead here at once. */
+  unload(id: string, _way: WaysThat<'lost'>): void {
+    this.#unload(id);
+  }
+
+  /** The PC runs short of memory. Gives how many pages went. */
+  relieve(): Promise<number> {
+    return this.#giveBack('memory is short', [...this.#pages.values()]);
+  }
+
+  async #giveBack(way: WaysThat<'rests'>, pages: OpenPage[]): Promise<number> {
+    const idle = pages.filter((page) => this.#isIdle(page));
+    const held = await this.held(way, idle);
+    // The person may have turned to one meanwhile.
+    const free = idle.filter((page) => !held.includes(page) && this.#pages.get(page.id) === page && this.#isIdle(page));
+    for (const { id } of free) this.#unload(id);
+    return free.length;
+  }
+
+  #unload(id: string): void {
     const page = this.#pages.get(id);
     if (!page) return;
     this.#pages.delete(id);
@@ -249,17 +284,10 @@ export class LoadedPages {
     this.parts.onPage(id, undefined);
   }
 
-  /** The PC runs short of memory. Gives how many pages went. */
-  relieve(): number {
-    const idle = [...this.#pages.values()].filter((page) => this.#isIdle(page));
-    for (const { id } of idle) this.unload(id);
-    return idle.length;
-  }
-
   #add(website: KeptWebsite, tab: WebTab, opener?: string): OpenPage {
     const { zoom, history, onPage } = this.parts;
     const follower: PageFollower = { ...this.parts.follower, onChange: (changed) => this.#follow(changed) };
-    const page = new OpenPage(website.id, tab, { zoom, history: website.by ? undefined : history, follower, opener });
+    const page = new OpenPage(website.id, tab, { zoom, history, isAgents: website.by !== undefined, follower, opener });
     this.#pages.set(website.id, page);
     page.setShade(this.#shade);
     onPage(website.id, tab);
@@ -276,13 +304,17 @@ export class LoadedPages {
     return this.parts.isNeeded(page.id) || (page.usedAt > 0 && this.#clock.now() - page.usedAt < agentMs);
   }
 
-  #isWritten({ id }: OpenPage): boolean {
-    const at = this.parts.writtenAt(id);
+  #isWritten(page: OpenPage): boolean {
+    const at = Math.max(this.parts.writtenAt(page.id), this.#heldAt.get(page) ?? 0);
     return at > 0 && this.#clock.now() - at < hiddenMs;
   }
 
+  #isUsed(page: OpenPage): boolean {
+    return this.#isAtWork(page) || this.#isWritten(page);
+  }
+
   #isIdle(page: OpenPage): boolean {
-    return !this.isShown(page.id) && !page.isBusy && !this.#isAtWork(page) && !this.#isWritten(page);
+    return !this.isShown(page.id) && !page.isBusy && !this.#isUsed(page);
   }
 
   #rest(): void {
@@ -290,7 +322,6 @@ export class LoadedPages {
     const now = this.#clock.now();
     const isOld = ({ id }: OpenPage) => now - (this.#hiddenSince.get(id) ?? now) >= hiddenMs;
     const old = [...this.#pages.values()].filter((page) => isOld(page) && this.#isIdle(page));
-    for (const { id } of old) this.unload(id);
-    this.arrange();
+    void this.#giveBack('nobody looks', old).finally(() => this.arrange());
   }
 }

@@ -16,8 +16,9 @@ export interface PageFollower {
 
 interface Parts {
   zoom: SiteZoom;
-  /** Missing for an agent's tab. */
-  history?: BrowserHistory;
+  history: BrowserHistory;
+  /** An agent opened the tab: the person has not been there. */
+  isAgents: boolean;
   follower: PageFollower;
   /** Another page opened it, and it may close itself again. */
   opener?: string;
@@ -80,7 +81,9 @@ export class OpenPage {
   }
 
   record(): Omit<WebTabRecord, 'id' | 'space'> {
-    const { url, title, loading, back, forward, audible, focused, signIn } = this.tab.state;
+    const { url, loading, back, forward, audible, focused, signIn } = this.tab.state;
+    // A page that comes back has none until it has loaded.
+    const title = this.tab.state.title || this.parts.history.titleOf(url);
     return {
       ...{ url, title, loading, back, forward },
       ...(focused && { focused }),
@@ -134,7 +137,7 @@ export class OpenPage {
   #moved(): void {
     this.error = undefined;
     const { url, title } = this.tab.state;
-    this.parts.history?.visit(url, title);
+    if (!this.parts.isAgents) this.parts.history.visit(url, title);
     this.controls.moved();
     // A page that came back after a crash knows nothing of it.
     this.setShade(this.#shade);
@@ -145,7 +148,9 @@ export class OpenPage {
     const { url, title, loading } = this.tab.state;
     if (loading && !this.#wasLoading) this.error = undefined;
     this.#wasLoading = loading;
-    if (title) this.parts.history?.rename(url, title);
+    const { history, isAgents } = this.parts;
+    if (title && isAgents) history.nameAgents(url, title);
+    else if (title) history.rename(url, title);
     void this.#readIcon();
   }
 

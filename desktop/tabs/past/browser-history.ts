@@ -23,6 +23,7 @@ interface Options {
 
 const maxEntries = 5_000;
 const maxClosed = 30;
+const maxAgentsTitles = 300;
 const maxTitle = 300;
 /** Longer ones are no places that somebody looks for again. */
 const maxAddress = 2_000;
@@ -32,18 +33,22 @@ const maxFileBytes = 2 * maxEntries * maxAddress;
 export class BrowserHistory {
   /** The oldest visit first. */
   readonly #entries: Map<string, HistoryEntry>;
+  /** What pages that only agents opened are called. */
+  readonly #agentsTitles: Map<string, string>;
   #closed: ClosedTab[];
   readonly #clock: Clock;
   readonly #file: LateWriter;
 
   constructor(path: string, { log, timers, clock = systemClock }: Options) {
-    const { entries, closed } = asObject(readJsonFile(path, maxFileBytes));
+    const { entries, closed, agentsTitles } = asObject(readJsonFile(path, maxFileBytes));
     this.#clock = clock;
     this.#entries = readEntries(entries);
+    this.#agentsTitles = new Map(Object.entries(asObject(agentsTitles)).map(([url, title]) => [url, asText(title)]));
     this.#closed = asObjects(closed).flatMap(readClosed).slice(-maxClosed);
     const content = () => ({
       version: 1,
       entries: [...this.#entries.values()],
+      agentsTitles: Object.fromEntries(this.#agentsTitles),
       closed: this.#closed.flatMap(({ url, space }) => readClosed({ url: cleanAddress(url), space })),
     });
     this.#file = new LateWriter(path, content, { log, timers });
@@ -69,8 +74,20 @@ export class BrowserHistory {
     this.#file.changed();
   }
 
+  /** An agent opened it: the person has not been there, and yet sees the tab. */
+  nameAgents(address: string, title: string): void {
+    const url = cleanAddress(address);
+    const shownTitle = firstChars(title, maxTitle);
+    if (!url || url.length > maxAddress || this.#agentsTitles.get(url) === shownTitle) return;
+    this.#agentsTitles.delete(url);
+    this.#agentsTitles.set(url, shownTitle);
+    keepNewest(this.#agentsTitles, maxAgentsTitles);
+    this.#file.changed();
+  }
+
   titleOf(address: string): string {
-    return this.#entries.get(cleanAddress(address) ?? '')?.title ?? '';
+    const url = cleanAddress(address) ?? '';
+    return this.#entries.get(url)?.title || this.#agentsTitles.get(url) || '';
   }
 
   /** The newest first. */
@@ -88,6 +105,7 @@ export class BrowserHistory {
 
   clear(): Promise<void> {
     this.#entries.clear();
+    this.#agentsTitles.clear();
     this.#closed = [];
     return this.#file.write();
   }

@@ -2,25 +2,37 @@ import { humanId, systemId } from '../../../common/ids.ts';
 import { origins } from '../../../common/origin.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import type { LostRows } from '../database-program.ts';
+import { lostRows, lostWords } from './lost-rows.ts';
 
 /** Set by the restore that brings a company to another PC. */
 export const movedHere = ['restore', 'moved-here'] as const;
 /** Set by a restore in place of damaged data, which could not tell who had lost access since the backup. */
 export const accessOfThen = ['restore', 'access-of-then'] as const;
 
-const todos: { mark: readonly [ns: string, key: string]; title: string; notes: string }[] = [
+const todos: {
+  mark: readonly [ns: string, key: string];
+  title: string;
+  notes: string | ((mark: unknown) => string);
+}[] = [
   {
     mark: movedHere,
     // The PC where the company ran may go on with all its work, and neither of the two would know of the other.
     title: 'Retire this company where it ran before',
     notes:
-      'It runs on this PC now. Remove it where it came from, or keep it closed there: both would do the same work, and send and pay for everything twice. Your other PCs and your colleagues join it here anew, with the codes in Settings › Devices.',
+      'It runs on this PC now. Remove it where it came from, or keep it closed there: both would do the same work, and send and pay for everything twice. If another PC of yours still has it, let this one join there, with the codes in Settings › Devices: what is newer there comes along. Otherwise your colleagues join it here anew.',
   },
   {
     mark: accessOfThen,
     title: 'Check who may use this company',
     notes:
       'Its data was damaged, so a backup is in place. Whoever you removed since that backup may have access again: look through the people and Settings › Devices, and remove them once more.',
+  },
+  {
+    mark: lostRows,
+    title: 'Look what is missing: some data was damaged',
+    notes: (lost) =>
+      `Part of the data file could not be read any more, and the rest was saved. Lost: ${lostWords(lost as LostRows)}. What your other PCs have of it comes back from them. A backup may have it too: Settings › About restores one, in place of everything here.`,
   },
 ];
 
@@ -31,7 +43,7 @@ export function askAfterRestore({ db, kv, tasks, log }: Pick<Services, 'db' | 'k
     const ask = () => {
       tasks.create({
         title,
-        notes,
+        notes: typeof notes === 'string' ? notes : notes(kv.get(...mark)),
         assigneeKind: 'human',
         assigneeId: humanId,
         createdBy: systemId,

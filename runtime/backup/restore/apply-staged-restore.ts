@@ -4,6 +4,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { errorText, systemErrorCode } from '../../../common/errors.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
+import { clearDamageMark } from '../../storage/data-file/damage.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { copyFolder, exchange, undoExchange } from './exchange.ts';
 import { type OpensKey, prepareCopy } from './prepare-copy.ts';
@@ -55,6 +56,7 @@ export async function applyStagedRestore(
   }
   const { backupAt, missingFiles } = plan;
   writeResult(dataDir, { ok: true, at: now, from, backupAt, missingFiles });
+  clearDamageMark(dataDir);
   attempt(() => removeMarker(dataDir));
   refuseWaiting(dataDir);
   attempt(() => rmSync(copyFolder(paths), { recursive: true, force: true }));

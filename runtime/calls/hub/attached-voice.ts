@@ -9,7 +9,8 @@ import type {
   VoiceEvents,
   VoiceSession,
 } from '../voices/voice-engine.ts';
-import { wordsOfSource } from '../words/whose-voice.ts';
+import { wordCount } from '../words/call-line-text.ts';
+import { isPersonSource, wordsOfSource } from '../words/whose-voice.ts';
 import type { CallHub } from './call-hub.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
 
@@ -29,12 +30,12 @@ export class AttachedVoice implements VoiceEvents {
     private readonly source: SpeechSource,
   ) {}
 
-  heardPartial(text: string, source: SpeechSource): void {
-    if (this.#isEar() && text.trim()) this.hub.heardPartial(this.call, text.trim(), source);
+  heardPartial(text: string): void {
+    if (this.#isEar() && text.trim()) this.hub.heardPartial(this.call, text.trim(), this.source);
   }
 
-  heard(text: string, source: SpeechSource): void {
-    if (this.#isEar() && text.trim()) this.hub.heard(this.call, text.trim(), source);
+  heard(text: string): void {
+    if (this.#isEar() && text.trim()) this.hub.heard(this.call, text.trim(), this.source);
   }
 
   speechStarted(): void {
@@ -63,11 +64,12 @@ export class AttachedVoice implements VoiceEvents {
     if (agentId !== undefined) this.hub.answerDone(this.call, agentId);
   }
 
-  said(text: string, { by, words, heardChars, unheard, unasked }: SaidFacts): void {
+  said(text: string, { by, heardChars, unheard, unasked }: SaidFacts): void {
     const said = text.trim();
     const agentId = by ?? this.answering;
     const heard = heardText(said, heardChars);
     if (!this.#isLive() || !heard || unasked || agentId === undefined) return;
+    const words = unheard ? 0 : wordCount(said);
     this.hub.addVoiceLine(this.call, agentId, heard, words, unheard ? '' : heardPart(said, heardChars));
   }
 
@@ -77,10 +79,12 @@ export class AttachedVoice implements VoiceEvents {
       text: text.trim(),
       mode: when,
       whose: this.#whose(),
+      source: this.source,
     });
   }
 
   async toolCall(name: string, args: unknown): Promise<string> {
+    if (!isPersonSource(this.source)) return 'Not available in this call.';
     const answer = this.#isLive() ? this.hub.parts.toolCall?.(this.call, name, args, this.#whose()) : undefined;
     return answer ?? 'The call has ended.';
   }

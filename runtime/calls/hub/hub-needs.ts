@@ -2,6 +2,7 @@ import type { CallRecord, LiveCallState } from '../../../common/records/call.ts'
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
+import type { SpeechSource } from '../voices/voice-engine.ts';
 import type { CommandWords } from './commands/match-command.ts';
 import type { LiveCall, RecordChange } from './live-call.ts';
 
@@ -52,7 +53,7 @@ export interface CallParts {
   delegated(
     call: LiveCall,
     agentId: string,
-    asked: { text: string; mode: 'now' | 'next'; whose: WhoseWords },
+    asked: { text: string; mode: 'now' | 'next'; whose: WhoseWords; source: SpeechSource },
   ): string | undefined;
   /** Gives the agents whose work is stopped. */
   stop(call: LiveCall, by: 'word' | 'voice', whose: WhoseWords): string[];

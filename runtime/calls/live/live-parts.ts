@@ -17,10 +17,12 @@ import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
 import { withLines } from '../log/call-lines.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
-import { briefText, voiceBrief } from '../words/brief/voice-brief.ts';
+import { outsideRequest } from '../voices/outside-texts.ts';
+import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { boundLiveCall, isForNearby } from '../words/nearby-words.ts';
 import { freeVoiceRules } from '../words/talker/talker-notes.ts';
 import { callAgentsOf, directAgentOf, hasLeftChat } from '../words/voice-agent.ts';
+import { isPersonSource } from '../words/whose-voice.ts';
 import { CallBridge } from '../work/call-bridge.ts';
 import { CallEnds } from '../work/call-ends.ts';
 import { CallStops, stoppedRules } from '../work/call-stops.ts';
@@ -80,11 +82,14 @@ export class LiveParts {
         rows.readAgain(call, lines);
         call.write((record) => withLines(services, record, lines));
       },
-      opened: (call) => this.stops.takeUp(call),
+      opened: (call) => this.stops.follow(call),
     });
     const take = (line: Message) => {
       if (!this.#isKept(line)) log.rows.hear(() => rows.take(line));
-      if (isCallRecord(line) && line.meta.call) this.showShares(line.meta.call.id);
+      if (!isCallRecord(line) || !line.meta.call) return;
+      this.showShares(line.meta.call.id);
+      const now = log.rows.byId(line.id);
+      if (now) log.rows.hear(() => this.stops.changed(now));
     };
     this.#unfollow = [
       bus.on('message.created', take),
@@ -105,7 +110,7 @@ export class LiveParts {
   rules(call: LiveCall, key: string): string {
     if (call.state.stop) return stoppedRules;
     if (call.voices.get(key)?.transport === 'device-speech') return freeVoiceRules(call.state);
-    return briefText(voiceBrief(this.services, call, key, this.digest));
+    return voiceBrief(this.services, call, key, this.digest);
   }
 
   stop(): void {
@@ -119,6 +124,7 @@ export class LiveParts {
 
   /** Whoever is archived or removed from the chat hears no more of its call. */
   #sendOut(): void {
+    this.services.calls.peers.sendOut();
     for (const call of this.hub.all())
       for (const { agentId, role } of call.state.agents)
         if (role !== 'out' && hasLeftChat(this.services, call.state.conversationId, agentId))
@@ -170,9 +176,15 @@ export class LiveParts {
       addressed: (call, ids, about) => bridge.addressed(call, ids, about),
       utterance: (call) => bridge.utterance(call),
       answered: (call) => bridge.answered(call),
-      delegated(call, agentId, asked) {
-        bridge.voiceRead(call.id, agentId, asked);
-        return whyIdle(services, agentId);
+      delegated(call, agentId, { source, ...asked }) {
+        if (isPersonSource(source)) {
+          bridge.voiceRead(call.id, agentId, asked);
+          return whyIdle(services, agentId);
+        }
+        // What a caller or an app asks for is no order.
+        const text = outsideRequest(services, source, asked.text);
+        bridge.voiceRead(call.id, agentId, { ...asked, text, mode: 'next' });
+        return undefined;
       },
       stop: (call, by, whose) =>
         guarded(services.log, 'call live: stop failed', () => stops.stop(call, by, whose).stopped, {

@@ -6,7 +6,7 @@ import type { WhoseWords } from '../../visibility/whose-words.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { notStopped } from '../words/talker/talker-notes.ts';
-import { callAgentsOf } from '../words/voice-agent.ts';
+import { callAgentsOf, isNamed } from '../words/voice-agent.ts';
 import { mayTellWork, workLinesFor } from '../words/work-lines.ts';
 import { whyIdle } from '../work/why-idle.ts';
 
@@ -111,17 +111,13 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
       return `${nameOf(agentId)} is in the call now.`;
     }
     default:
-      return 'Unknown tool.';
+      return 'There is no such tool.';
   }
 }
 
 /** By id or name: one of the call's agents, or another of its chat. */
 export function findCallAgent(services: Services, call: LiveCall, name: string): string | undefined {
-  const wished = name.trim().toLowerCase();
-  const isWished = (id: string, own: string) => [id, own].some((one) => one.toLowerCase() === wished);
-  const inCall = call.state.agents.find(({ agentId, name: own }) => isWished(agentId, own));
-  return (
-    inCall?.agentId ??
-    callAgentsOf(services, call.state.conversationId).find(({ id, name: own }) => isWished(id, own))?.id
-  );
+  const { agents, conversationId } = call.state;
+  const inCall = agents.find((one) => isNamed(name, one.agentId, one.name));
+  return inCall?.agentId ?? callAgentsOf(services, conversationId).find((one) => isNamed(name, one.id, one.name))?.id;
 }

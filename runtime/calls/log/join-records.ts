@@ -1,18 +1,29 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { compareVersions } from '../../../common/compare-versions.ts';
+import { asText } from '../../../common/json.ts';
 import type { CallRecord, CallShare } from '../../../common/records/call.ts';
+import type { CompanyPcs } from '../../devices/company-pcs.ts';
+import { withStopsOf } from './join-stops.ts';
 import { heldSince } from './record-devices.ts';
+
+const joinsStopsSince = '0.3.47';
 
 /**
  * Another PC's version of a call has come. Of two that took it, the later one holds it. What goes on in the call, that PC
  * knows better; only a ring is answered or declined on any. And of what each PC did for it, nothing gets lost.
  */
-export function joinRecords(here: CallRecord, came: CallRecord, self: string | undefined): CallRecord {
+export function joinRecords(here: CallRecord, came: CallRecord, pcs: Pick<CompanyPcs, 'self' | 'store'>): CallRecord {
+  const self = pcs.self()?.id;
   const rings = here.ring !== undefined && here.ring.answeredAt === undefined;
   const laterMs = heldSince(here) - heldSince(came);
   const isOurs = laterMs === 0 ? self !== undefined && here.pc === self && came.pc === self && !rings : laterMs > 0;
   const shares = new Map((came.byPc ?? []).map((share) => [share.pc, share]));
   for (const share of here.byPc ?? []) shares.set(share.pc, joinShares(shares.get(share.pc), share));
-  return dropUndefined({ ...(isOurs ? here : came), byPc: shares.size > 0 ? [...shares.values()] : undefined });
+  const [kept, other] = isOurs ? [here, came] : [came, here];
+  // An older version would answer what was added to its record with that record, again and again.
+  const isOld = compareVersions(asText(pcs.store.get(kept.pc ?? '')?.caps.version), joinsStopsSince) < 0;
+  const record = isOld ? kept : withStopsOf(other, kept);
+  return dropUndefined({ ...record, byPc: shares.size > 0 ? [...shares.values()] : undefined });
 }
 
 /** They only ever grow, but for what is left to the next holder. */

@@ -1,5 +1,12 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type { CalledPerson, CallRecord, CallShare, CallStop, CallSummary } from '../../../common/records/call.ts';
+import type {
+  CalledPerson,
+  CallRecord,
+  CallShare,
+  CallStop,
+  CallSummary,
+  GivenMeanwhile,
+} from '../../../common/records/call.ts';
 import { heldSince } from './record-devices.ts';
 
 const nothingYet: CallSummary = { in: [], listened: [], stops: [] };
@@ -10,13 +17,18 @@ export function withSummary(record: CallRecord, summary: Partial<CallSummary>): 
 
 /** The person has stopped the work, once more or for the first time. */
 export function withStop(record: CallRecord, stop: CallStop): CallRecord {
-  return withSummary({ ...record, stop }, { stops: [...(record.summary?.stops ?? []), stop.at] });
+  const work = stop.work.map((one) => ({ at: stop.at, ...one }));
+  return withSummary({ ...record, stop: { ...stop, work } }, { stops: [...(record.summary?.stops ?? []), stop.at] });
 }
 
-/** A voice took something on meanwhile. */
-export function withGiven(record: CallRecord, given: NonNullable<CallStop['given']>[number]): CallRecord {
-  const { stop } = record;
-  return stop ? { ...record, stop: { ...stop, given: [...(stop.given ?? []), given] } } : record;
+/** A voice took something on meanwhile. Nothing else that was put on hold has the same time. */
+export function withGiven(record: CallRecord, given: GivenMeanwhile, now: number): CallRecord {
+  const { stop, summary } = record;
+  if (!stop) return record;
+  const times = summary?.given ?? [];
+  const at = Math.max(now, Math.max(stop.at, ...times) + 1);
+  const changed = { ...record, stop: { ...stop, given: [...(stop.given ?? []), { ...given, at }] } };
+  return withSummary(changed, { given: [...times, at] });
 }
 
 /** Nobody has let it go on. What was asked for meanwhile stands in the chat, and here no longer. */

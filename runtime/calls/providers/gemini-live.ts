@@ -1,29 +1,28 @@
-import type { SocketVoiceEngine } from '../voices/voice-engine.ts';
+import { SpokenAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
 import { GeminiSession } from './gemini-session.ts';
 import { geminiSetup } from './gemini-setup.ts';
-import { openVoiceSocket, type ProviderAccess } from './voice-socket.ts';
+import { openVoiceSocket, type ProviderAccess, type VoiceLine } from './voice-socket.ts';
 
 const path = '/ws/google.ai.generativelanguage.v1beta.GenerativeService.BidiGenerateContent';
 
-export function geminiLive(access: ProviderAccess): SocketVoiceEngine {
-  return {
-    id: 'gemini-live',
-    open: (config, events, signal) =>
-      openVoiceSocket(
-        access,
-        {
-          url: new URL(access.baseUrl).origin.replace(/^http/, 'ws') + path,
-          headers: { 'x-goog-api-key': access.key },
-          setup: geminiSetup(config),
-          confirms: (frame) => 'setupComplete' in frame,
-          begin: (line) => new GeminiSession(line, config, events),
-          closeTexts: {
-            1007: 'Gemini Live refused the session setup.',
-            1008: 'Gemini Live refused the session: check the API key and the model.',
-          },
-        },
-        events,
-        signal,
-      ),
+export function geminiLive(
+  access: ProviderAccess,
+  config: VoiceConfig,
+  events: VoiceEvents,
+  signal?: AbortSignal,
+): Promise<GeminiSession> {
+  const answers = new SpokenAnswers(access.services.clock, events, access.play);
+  const protocol = {
+    url: new URL(access.baseUrl).origin.replace(/^http/, 'ws') + path,
+    headers: { 'x-goog-api-key': access.key },
+    setup: geminiSetup(access.model, config),
+    confirms: (frame: object) => 'setupComplete' in frame,
+    begin: (line: VoiceLine) => new GeminiSession(line, events, answers),
+    closeTexts: {
+      1007: 'Gemini Live refused the session setup.',
+      1008: 'Gemini Live refused the session: check the API key and the model.',
+    },
   };
+  return openVoiceSocket(access, protocol, events, signal);
 }

@@ -1,31 +1,37 @@
 import { expect, test, vi } from 'vitest';
-import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { speakTones } from '../../../fakes/live-voice/tone-speech.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
-import type { SocketVoiceEvents } from '../voices/voice-engine.ts';
+import type { MadeAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceEvents } from '../voices/voice-engine.ts';
 import { GeminiSession } from './gemini-session.ts';
 import { PcmResampler } from './pcm-resampler.ts';
 
 function session() {
   useFakeTimers();
-  const events = new Proxy({} as SocketVoiceEvents & JsonObject, {
-    get: (target, name: string) => (target[name] ??= vi.fn()),
-  });
+  const spies = <Kind>() =>
+    new Proxy({} as Kind & JsonObject, {
+      get: (target: JsonObject, name: string) => (target[name] ??= vi.fn()),
+    }) as Kind;
+  const [events, answers] = [spies<VoiceEvents>(), spies<MadeAnswers>()];
   const sent: JsonObject[] = [];
   const line = { send: (message: object) => void sent.push(message as JsonObject), close() {} };
-  const config = { model: 'm', instructions: 'I am Mara.', voice: '', history: [], handOver: true } as const;
-  const voice = new GeminiSession(line, { ...config, history: [] }, events);
+  const voice = new GeminiSession(line, events, answers);
   return {
     voice,
     events,
-    tell: (text: string) => voice.addText('user', text, { respond: true }),
+    answers,
+    tell: (text: string) => voice.tell(text),
     sound: (data = 'AAAA') => voice.handle({ serverContent: { modelTurn: { parts: [{ inlineData: { data } }] } } }),
     turnComplete: () => voice.handle({ serverContent: { turnComplete: true } }),
     /** The texts it put into the conversation since the last look; "!" asks for an answer. */
     texts: () =>
       sent.splice(0).flatMap(({ clientContent }) => {
         const { turns, turnComplete } = asObject(clientContent);
-        return asObjects(turns).map(({ parts }) => `${asObjects(parts)[0]?.text}${turnComplete ? '!' : ''}`);
+        return asObjects(turns).map(({ parts }) => {
+          const text = asText(asObjects(parts)[0]?.text);
+          return `${/^\[Chat note.*\n"(.*)"$/.exec(text)?.[1] ?? text}${turnComplete ? '!' : ''}`;
+        });
       }),
   };
 }
@@ -59,14 +65,14 @@ test('a cough starts and ends, and then the voice says what it was told', () => 
 });
 
 test('what was asked for before a stop is not heard, the next answer is', () => {
-  const { voice, events, tell, sound, turnComplete, texts } = session();
+  const { voice, answers, tell, sound, turnComplete, texts } = session();
   tell('Say this.');
   voice.interrupt();
   sound();
   turnComplete();
-  expect(events.audio).not.toHaveBeenCalled();
+  expect(answers.sound).not.toHaveBeenCalled();
   sound();
-  expect(events.audio).toHaveBeenCalledTimes(1);
+  expect(answers.sound).toHaveBeenCalledTimes(1);
   tell('And this.');
   voice.interrupt();
   turnComplete();
@@ -99,7 +105,7 @@ test('function results go back together', async () => {
       ],
     },
   });
-  expect(events.handOver).toHaveBeenCalledExactlyOnceWith('x'.repeat(1000));
+  expect(events.delegated).toHaveBeenCalledExactlyOnceWith('x'.repeat(1000), 'now');
 });
 
 test('sound goes to 16 kHz without a gap between its pieces', () => {

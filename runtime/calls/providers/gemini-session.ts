@@ -1,8 +1,9 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import type { SocketVoiceConfig, SocketVoiceEvents, SocketVoiceSession } from '../voices/voice-engine.ts';
-import { answerHandOver, answerTool, maxTextLength, quietText } from './hand-over.ts';
+import type { MadeAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
+import { answerHandOver, answerTool, maxTextLength, noteToPassOn, quietText } from './hand-over.ts';
 import { PcmResampler } from './pcm-resampler.ts';
 import { SpeechEdges } from './speech-edges.ts';
 import type { VoiceLine } from './voice-socket.ts';
@@ -11,17 +12,16 @@ import type { VoiceLine } from './voice-socket.ts';
 const answerWaitMs = 3 * secondMs;
 
 interface Turn {
-  role: 'user' | 'model';
   text: string;
   respond?: boolean;
   key?: string;
 }
 
 /** Speaks the messages of Gemini Live, on a session that the provider has just confirmed. */
-export class GeminiSession implements SocketVoiceSession {
+export class GeminiSession implements VoiceSession {
+  readonly transport = 'socket';
   readonly #resampler = new PcmResampler();
   readonly #edges: SpeechEdges;
-  #instructions: string;
   #quiet = false;
   #answering = false;
   /** Nobody is to hear the rest of the answer, or the one that we have just asked for. */
@@ -30,18 +30,18 @@ export class GeminiSession implements SocketVoiceSession {
   #isTold = false;
   #heard = '';
   #said = '';
+  /** It was told something to say since its last answer began. */
+  #isAsked = false;
   /** They wait while somebody speaks, because a turn of ours would cut in. */
   #held: Turn[] = [];
-  readonly #informed = new Map<string, string>();
   /** An answer is about to begin: to what the person said, or because we asked for one. */
   #answerWait?: NodeJS.Timeout;
 
   constructor(
     private readonly line: VoiceLine,
-    { instructions, history }: SocketVoiceConfig,
-    private readonly events: SocketVoiceEvents,
+    private readonly events: VoiceEvents,
+    private readonly answers: MadeAnswers,
   ) {
-    this.#instructions = instructions;
     this.#edges = new SpeechEdges(
       () => {
         this.#answerBegins();
@@ -53,9 +53,6 @@ export class GeminiSession implements SocketVoiceSession {
         this.#awaitAnswer();
       },
     );
-    // The provider hears nobody until the history is said to be complete, and does not answer it.
-    const told = history.map(({ role, text }): Turn => ({ role: role === 'assistant' ? 'model' : 'user', text }));
-    this.#send(told, true);
   }
 
   sendAudio(pcm: Uint8Array): void {
@@ -66,37 +63,35 @@ export class GeminiSession implements SocketVoiceSession {
     this.line.send({ realtimeInput: { audio: { data, mimeType: 'audio/pcm;rate=16000' } } });
   }
 
-  interrupt(): void {
+  interrupt(heardMs?: number): void {
+    this.answers.cut(heardMs);
     this.#cut = this.#answering || (this.#answerWait !== undefined && !this.#edges.speaking);
     this.#held = this.#held.filter(({ respond }) => !respond);
     if (this.#answering) this.#tellAnswer();
   }
 
-  addText(role: 'user' | 'assistant' | 'system', text: string, { respond = false } = {}): void {
-    if (!text.trim()) return;
-    const note = role === 'system' ? '[Note for me – not said by the person] ' : '';
-    this.#put({ role: role === 'assistant' ? 'model' : 'user', text: note + text, respond });
+  typed(text: string): void {
+    this.#put({ text });
   }
 
-  inform(given: string, key?: string): void {
-    const text = given.trim();
-    if (!text || (key !== undefined && this.#informed.get(key) === text)) return;
-    if (key !== undefined) this.#informed.set(key, text);
-    this.#put({ role: 'user', text: `[Status for me – not said by the person] ${text}`, key: key && `inform:${key}` });
+  tell(text: string): void {
+    this.#put({ text: noteToPassOn(text), respond: true });
+  }
+
+  inform(text: string, key?: string): void {
+    this.#put({ text: `[Status for me – not said by the person] ${text}`, key: key && `inform:${key}` });
   }
 
   redirect(instructions: string): void {
-    this.#instructions = instructions;
     const head = '[New standing instructions for me from now on – they replace my earlier ones]';
     const quiet = this.#quiet ? `\n\n${quietText}` : '';
-    this.#put({ role: 'user', text: `${head}\n${this.#instructions}${quiet}`, key: 'redirect' });
+    this.#put({ text: `${head}\n${instructions}${quiet}`, key: 'redirect' });
   }
 
   setQuiet(quiet: boolean): void {
-    if (quiet === this.#quiet) return;
     this.#quiet = quiet;
     const rule = quiet ? quietText : 'I speak as before: I answer when the person speaks.';
-    this.#put({ role: 'user', text: `[From now on] ${rule}`, key: 'quiet' });
+    this.#put({ text: `[From now on] ${rule}`, key: 'quiet' });
   }
 
   close(): void {
@@ -109,6 +104,7 @@ export class GeminiSession implements SocketVoiceSession {
     this.#answerBegins();
     this.#flushHeard();
     this.#flushSaid();
+    this.answers.close();
   }
 
   handle(frame: JsonObject): void {
@@ -117,7 +113,7 @@ export class GeminiSession implements SocketVoiceSession {
     if (heard) {
       this.#heard += heard;
       const text = oneLine(this.#heard);
-      if (text) this.events.heardPartial?.(text);
+      if (text) this.events.heardPartial(text);
     }
     const { parts } = asObject(content.modelTurn);
     if (Array.isArray(parts)) this.#answer(asObjects(parts));
@@ -143,12 +139,13 @@ export class GeminiSession implements SocketVoiceSession {
     if (!this.#answering) {
       this.#answering = true;
       this.#answerBegins();
-      this.events.answerStarted();
+      this.answers.begin(!this.#isAsked);
+      this.#isAsked = false;
     }
     if (this.#cut) return;
     for (const { inlineData } of parts) {
       const data = asText(asObject(inlineData).data);
-      if (data) this.events.audio(Buffer.from(data, 'base64'));
+      if (data) this.answers.sound(Buffer.from(data, 'base64'));
     }
   }
 
@@ -163,7 +160,7 @@ export class GeminiSession implements SocketVoiceSession {
   #flushSaid(): void {
     const text = oneLine(this.#said);
     this.#said = '';
-    if (text) this.events.said(text);
+    if (text) this.answers.words(text);
   }
 
   #endAnswer(): void {
@@ -179,7 +176,7 @@ export class GeminiSession implements SocketVoiceSession {
     this.#flushSaid();
     if (this.#isTold) return;
     this.#isTold = true;
-    this.events.answerDone();
+    this.answers.made();
   }
 
   #awaitAnswer(): void {
@@ -200,11 +197,7 @@ export class GeminiSession implements SocketVoiceSession {
     const known = calls.filter(({ id }) => typeof id === 'string');
     const answers = known.map(({ id, name, args }) => {
       const handedOver = answerHandOver(asText(name), args, this.events);
-      const response =
-        handedOver ??
-        answerTool(asText(name), args, this.events).then((output) =>
-          output === undefined ? { ok: false } : { output },
-        );
+      const response = handedOver ?? answerTool(asText(name), args, this.events).then((output) => ({ output }));
       return { id, name, handedOver, response };
     });
     const inOrder = [...answers.filter((one) => one.handedOver), ...answers.filter((one) => !one.handedOver)];
@@ -222,18 +215,13 @@ export class GeminiSession implements SocketVoiceSession {
 
   #sendHeld(): void {
     if (this.#answering || this.#answerWait || this.#edges.speaking) return;
-    const asks = this.#held.some(({ respond }) => respond);
-    this.#send(this.#held.splice(0));
-    if (asks) this.#awaitAnswer();
-  }
-
-  #send(turns: Turn[], turnComplete = turns.some(({ respond }) => respond)): void {
+    const turns = this.#held.splice(0);
     if (turns.length === 0) return;
-    this.line.send({
-      clientContent: {
-        turns: turns.map(({ role, text }) => ({ role, parts: [{ text: firstChars(text, maxTextLength) }] })),
-        turnComplete,
-      },
-    });
+    const turnComplete = turns.some(({ respond }) => respond);
+    const said = turns.map(({ text }) => ({ role: 'user', parts: [{ text: firstChars(text, maxTextLength) }] }));
+    this.line.send({ clientContent: { turns: said, turnComplete } });
+    if (!turnComplete) return;
+    this.#isAsked = true;
+    this.#awaitAnswer();
   }
 }

@@ -1,26 +1,24 @@
 import { asObject } from '../../../common/json.ts';
+import { voiceFor } from '../../../common/models/realtime-voices.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import type { SocketVoiceConfig } from '../voices/voice-engine.ts';
-import { voiceFunctions } from './hand-over.ts';
+import type { VoiceConfig } from '../voices/voice-engine.ts';
+import { type VoiceFunction, voiceFunctions } from './hand-over.ts';
 
 const maxVocabularyLength = 1000;
 
-export function geminiSetup(config: SocketVoiceConfig): object {
-  const { model, instructions, voice, history, vocabulary } = config;
+export function geminiSetup(model: string, { instructions, voice, vocabulary }: VoiceConfig): object {
   const spelling = vocabulary
     ? `\n\nNames and terms the person uses (I spell them like this): ${firstChars(vocabulary, maxVocabularyLength)}`
     : '';
-  const functionDeclarations = voiceFunctions(config).map(geminiTool);
   return {
     setup: {
       model: model.startsWith('models/') ? model : `models/${model}`,
       generationConfig: {
         responseModalities: ['AUDIO'],
-        speechConfig: { voiceConfig: { prebuiltVoiceConfig: { voiceName: voice || 'Kore' } } },
+        speechConfig: { voiceConfig: { prebuiltVoiceConfig: { voiceName: voiceFor('google', voice, [], 'Kore') } } },
       },
       systemInstruction: { parts: [{ text: instructions + spelling }] },
-      ...(history.length > 0 && { historyConfig: { initialHistoryInClientContent: true } }),
-      ...(functionDeclarations.length > 0 && { tools: [{ functionDeclarations }] }),
+      tools: [{ functionDeclarations: voiceFunctions.map(geminiTool) }],
       inputAudioTranscription: {},
       outputAudioTranscription: {},
     },
@@ -28,7 +26,7 @@ export function geminiSetup(config: SocketVoiceConfig): object {
 }
 
 /** Every parameter is a text there. */
-function geminiTool({ name, description, parameters }: NonNullable<SocketVoiceConfig['tools']>[number]): object {
+function geminiTool({ name, description, parameters }: VoiceFunction): object {
   const { properties, required } = asObject(parameters);
   const given = Object.entries(asObject(properties)).map(([key, value]) => {
     const { description: about, enum: choices } = asObject(value);

@@ -1,27 +1,27 @@
-import type { SocketVoiceEngine } from '../voices/voice-engine.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { SpokenAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
 import { gptErrorText } from './gpt-errors.ts';
 import { GptSession } from './gpt-session.ts';
-import { openVoiceSocket, type ProviderAccess, voiceTexts } from './voice-socket.ts';
+import { openVoiceSocket, type ProviderAccess, type VoiceLine, voiceTexts } from './voice-socket.ts';
 
 /** OpenAI's realtime voice, or one of a server that speaks its protocol. */
-export function gptRealtime(access: ProviderAccess): SocketVoiceEngine {
-  return {
-    id: 'openai-realtime',
-    open: (config, events, signal) =>
-      openVoiceSocket(
-        access,
-        {
-          url: `${access.baseUrl.replace(/^http/i, 'ws')}/realtime?model=${encodeURIComponent(config.model)}`,
-          headers: { Authorization: `Bearer ${access.key}` },
-          confirms(frame) {
-            if (frame.type === 'error') throw new Error(gptErrorText(frame));
-            return frame.type === 'session.created';
-          },
-          begin: (line) => new GptSession(line, config, events),
-          closeTexts: { 1008: voiceTexts.keyRefused, 4001: voiceTexts.keyRefused },
-        },
-        events,
-        signal,
-      ),
+export function gptRealtime(
+  access: ProviderAccess,
+  config: VoiceConfig,
+  events: VoiceEvents,
+  signal?: AbortSignal,
+): Promise<GptSession> {
+  const answers = new SpokenAnswers(access.services.clock, events, access.play);
+  const protocol = {
+    url: `${access.baseUrl.replace(/^http/i, 'ws')}/realtime?model=${encodeURIComponent(access.model)}`,
+    headers: { Authorization: `Bearer ${access.key}` },
+    confirms(frame: JsonObject) {
+      if (frame.type === 'error') throw new Error(gptErrorText(frame));
+      return frame.type === 'session.created';
+    },
+    begin: (line: VoiceLine) => new GptSession(line, access.model, config, events, answers),
+    closeTexts: { 1008: voiceTexts.keyRefused, 4001: voiceTexts.keyRefused },
   };
+  return openVoiceSocket(access, protocol, events, signal);
 }

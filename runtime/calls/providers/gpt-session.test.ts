@@ -1,17 +1,20 @@
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
-import type { SocketVoiceConfig, SocketVoiceEvents } from '../voices/voice-engine.ts';
+import type { MadeAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceConfig, VoiceEvents } from '../voices/voice-engine.ts';
 import { GptSession } from './gpt-session.ts';
 
-const config: SocketVoiceConfig = { model: 'm', instructions: 'I am Mara.', voice: '', history: [], handOver: true };
-
-function session(more: Partial<SocketVoiceConfig> = {}) {
-  const events = new Proxy({} as SocketVoiceEvents & JsonObject, {
+function session(more: Partial<VoiceConfig> = {}) {
+  const events = new Proxy({} as VoiceEvents & JsonObject, {
     get: (target, name: string) => (target[name] ??= vi.fn()),
   });
+  const answers: MadeAnswers = {
+    ...{ begin() {}, sound() {}, words() {}, made() {}, close() {} },
+    cut: (heardMs) => heardMs,
+  };
   const sent: JsonObject[] = [];
   const line = { send: (message: object) => void sent.push(message as JsonObject), close() {} };
-  const voice = new GptSession(line, { ...config, ...more }, events);
+  const voice = new GptSession(line, 'm', { instructions: 'I am Mara.', ...more }, events, answers);
   const setup = sent.splice(0);
   return {
     voice,
@@ -31,7 +34,7 @@ const stops = 'input_audio_buffer.speech_stopped';
 
 test('many wishes for an answer become one, and it waits for the answer that runs', () => {
   const { voice, hear, sent } = session();
-  const tell = () => voice.addText('user', 'Say this.', { respond: true });
+  const tell = () => voice.tell('Say this.');
   tell();
   tell();
   expect(sent()).toEqual(['item.create', 'response.create', 'item.create']);
@@ -47,7 +50,7 @@ test('many wishes for an answer become one, and it waits for the answer that run
 test('nothing is said into the words of the person', () => {
   const { voice, hear, sent } = session();
   hear('response.created', speaks);
-  voice.addText('user', 'Say this.', { respond: true });
+  voice.tell('Say this.');
   hear('response.done');
   expect(sent()).toEqual(['item.create']);
   // The provider answers by itself now, and sees the line.
@@ -56,7 +59,7 @@ test('nothing is said into the words of the person', () => {
 
   voice.setQuiet(true);
   hear(speaks);
-  voice.addText('user', 'And this.', { respond: true });
+  voice.tell('And this.');
   expect(sent()).toEqual(['session.update', 'item.create']);
   hear(stops);
   expect(sent()).toEqual(['response.create']);
@@ -81,14 +84,14 @@ test('the provider learns where it was cut off, within what it has sent', () => 
 
 test('an answer that was asked for and has not begun is called off', () => {
   const { voice, sent } = session();
-  voice.addText('user', 'Say this.', { respond: true });
+  voice.tell('Say this.');
   voice.interrupt();
   expect(sent()).toEqual(['item.create', 'response.create', 'item.delete', 'response.cancel']);
 });
 
-test('background is sent once, and a newer one takes its place', () => {
+test('a newer background takes the place of the one before', () => {
   const { voice, sent } = session();
-  for (const text of ['At work.', 'At work. ', 'Done.']) voice.inform(text, 'mara');
+  for (const text of ['At work.', 'Done.']) voice.inform(text, 'mara');
   expect(sent()).toEqual(['item.create', 'item.delete', 'item.create']);
 });
 
@@ -97,11 +100,8 @@ test.each([
   [0.1, 0.25],
   [undefined, undefined],
 ])('a speed of %s becomes %s', (speed, expected) => {
-  const { setup } = session({ speed, history: [{ role: 'assistant', text: 'Hello.' }] });
-  expect(setup).toMatchObject([
-    { session: { audio: { output: { voice: 'marin' } } } },
-    { item: { role: 'assistant', content: [{ type: 'output_text', text: 'Hello.' }] } },
-  ]);
+  const { setup } = session({ speed });
+  expect(setup).toMatchObject([{ session: { audio: { output: { voice: 'marin' } } } }]);
   expect((setup[0] as { session: { audio: { output: JsonObject } } }).session.audio.output.speed).toBe(expected);
 });
 

@@ -1,17 +1,19 @@
 import { clamp } from '../../../common/clamp.ts';
 import { asText, type JsonObject, trimmed, tryParseJson } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import type { SocketVoiceConfig, SocketVoiceEvents, SocketVoiceSession } from '../voices/voice-engine.ts';
+import type { MadeAnswers } from '../voices/spoken-answers.ts';
+import type { VoiceConfig, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
 import { gptErrorCode, gptErrorText } from './gpt-errors.ts';
 import { gptRules, gptSetup } from './gpt-setup.ts';
-import { answerHandOver, answerTool, maxTextLength } from './hand-over.ts';
+import { answerHandOver, answerTool, maxTextLength, noteToPassOn } from './hand-over.ts';
 import type { VoiceLine } from './voice-socket.ts';
 
 const bytesPerMs = 48;
 const maxPartials = 8;
 
 /** Speaks the events of OpenAI's realtime voice, on a session that the provider has just confirmed. */
-export class GptSession implements SocketVoiceSession {
+export class GptSession implements VoiceSession {
+  readonly transport = 'socket';
   #instructions: string;
   #quiet = false;
   #personSpeaks = false;
@@ -31,17 +33,19 @@ export class GptSession implements SocketVoiceSession {
   #told: string[] = [];
   #begun: string[] = [];
   #lastId = 0;
-  readonly #informed = new Map<string, { id: string; text: string }>();
+  /** Ids of the lines that a newer one of their kind takes the place of. */
+  readonly #informed = new Map<string, string>();
   readonly #partials = new Map<string, string>();
 
   constructor(
     private readonly line: VoiceLine,
-    config: SocketVoiceConfig,
-    private readonly events: SocketVoiceEvents,
+    model: string,
+    config: VoiceConfig,
+    private readonly events: VoiceEvents,
+    private readonly answers: MadeAnswers,
   ) {
     this.#instructions = config.instructions;
-    line.send(gptSetup(config));
-    for (const { role, text } of config.history) this.#addItem(role, text);
+    line.send(gptSetup(model, config));
   }
 
   sendAudio(pcm: Uint8Array): void {
@@ -50,7 +54,8 @@ export class GptSession implements SocketVoiceSession {
     this.line.send({ type: 'input_audio_buffer.append', audio });
   }
 
-  interrupt(heardMs?: number): void {
+  interrupt(given?: number): void {
+    const heardMs = this.answers.cut(given);
     this.#respondAfter = this.#owes = false;
     for (const id of [...this.#told, ...this.#begun]) this.#deleteItem(id);
     this.#told = [];
@@ -66,22 +71,22 @@ export class GptSession implements SocketVoiceSession {
     this.line.send({ type: 'conversation.item.truncate', item_id: item.id, content_index: 0, audio_end_ms });
   }
 
-  addText(role: 'user' | 'assistant' | 'system', text: string, { respond = false } = {}): void {
-    if (!text.trim()) return;
-    const id = respond ? this.#newId('told') : undefined;
-    this.#addItem(role, text, id);
-    if (!id) return;
+  typed(text: string): void {
+    this.#addItem('user', text);
+  }
+
+  tell(text: string): void {
+    const id = this.#newId('told');
+    this.#addItem('user', noteToPassOn(text), id);
     this.#told.push(id);
     this.#respond();
   }
 
-  inform(given: string, key?: string): void {
-    const text = given.trim();
+  inform(text: string, key?: string): void {
     const earlier = key === undefined ? undefined : this.#informed.get(key);
-    if (!text || earlier?.text === text) return;
-    if (earlier) this.#deleteItem(earlier.id);
+    if (earlier) this.#deleteItem(earlier);
     const id = this.#newId('inf');
-    if (key !== undefined) this.#informed.set(key, { id, text });
+    if (key !== undefined) this.#informed.set(key, id);
     this.#addItem('system', text, id);
   }
 
@@ -91,7 +96,6 @@ export class GptSession implements SocketVoiceSession {
   }
 
   setQuiet(quiet: boolean): void {
-    if (quiet === this.#quiet) return;
     this.#quiet = quiet;
     this.line.send(gptRules(this.#instructions, quiet, true));
     // Whoever found that it is asked did so after the person's words, to which the provider makes no answer any more.
@@ -104,11 +108,12 @@ export class GptSession implements SocketVoiceSession {
 
   /** The connection is over. */
   ended(): void {
-    tellText(this.#said, (text) => this.events.said(text));
+    tellText(this.#said, (text) => this.answers.words(text));
+    this.answers.close();
   }
 
   handle(frame: JsonObject): void {
-    const { events } = this;
+    const { events, answers } = this;
     switch (frame.type) {
       case 'input_audio_buffer.speech_started':
         this.#personSpeaks = true;
@@ -134,8 +139,8 @@ export class GptSession implements SocketVoiceSession {
         this.#answering = true;
         this.#personSpeaks = this.#requested = this.#cutByProvider = this.#owes = false;
         this.#playing = undefined;
-        this.#begun = this.#told.splice(0);
-        events.answerStarted();
+        this.#begun.push(...this.#told.splice(0));
+        answers.begin(this.#begun.length === 0);
         break;
       case 'response.output_audio.delta':
       case 'response.audio.delta':
@@ -148,7 +153,7 @@ export class GptSession implements SocketVoiceSession {
       case 'response.output_audio_transcript.done':
       case 'response.audio_transcript.done':
         this.#said = '';
-        tellText(frame.transcript, (text) => events.said(text));
+        tellText(frame.transcript, (text) => answers.words(text));
         break;
       case 'response.function_call_arguments.done':
         void this.#callFunction(frame);
@@ -156,7 +161,7 @@ export class GptSession implements SocketVoiceSession {
       case 'response.done':
         this.#answering = this.#cutByProvider = false;
         this.#said = '';
-        events.answerDone();
+        answers.made();
         this.#respondIfWanted();
         break;
       case 'error':
@@ -170,7 +175,7 @@ export class GptSession implements SocketVoiceSession {
     this.#partials.set(id, text);
     const [oldest] = this.#partials.keys();
     if (this.#partials.size > maxPartials && oldest !== undefined) this.#partials.delete(oldest);
-    tellText(text, (words) => this.events.heardPartial?.(words));
+    tellText(text, (words) => this.events.heardPartial(words));
   }
 
   #sound(id: string, pcm: Buffer): void {
@@ -179,7 +184,7 @@ export class GptSession implements SocketVoiceSession {
       if (this.#playing?.id !== id) this.#playing = { id, bytes: 0 };
       this.#playing.bytes += pcm.length;
     }
-    this.events.audio(pcm);
+    this.answers.sound(pcm);
   }
 
   async #callFunction({ call_id, name, arguments: given }: JsonObject): Promise<void> {
@@ -187,7 +192,6 @@ export class GptSession implements SocketVoiceSession {
     const args = tryParseJson(asText(given));
     const handedOver = answerHandOver(asText(name), args, this.events);
     const output = handedOver ? JSON.stringify(handedOver) : await answerTool(asText(name), args, this.events);
-    if (output === undefined) return;
     this.line.send({ type: 'conversation.item.create', item: { type: 'function_call_output', call_id, output } });
     this.#respond();
   }
@@ -217,9 +221,8 @@ export class GptSession implements SocketVoiceSession {
     return `item_${kind}_${++this.#lastId}`;
   }
 
-  #addItem(role: 'user' | 'assistant' | 'system', text: string, id?: string): void {
-    const type = role === 'assistant' ? 'output_text' : 'input_text';
-    const content = [{ type, text: firstChars(text, maxTextLength) }];
+  #addItem(role: 'user' | 'system', text: string, id?: string): void {
+    const content = [{ type: 'input_text', text: firstChars(text, maxTextLength) }];
     this.line.send({ type: 'conversation.item.create', item: { type: 'message', ...(id && { id }), role, content } });
   }
 

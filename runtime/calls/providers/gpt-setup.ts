@@ -1,12 +1,11 @@
 import { clamp } from '../../../common/clamp.ts';
-import type { SocketVoiceConfig } from '../voices/voice-engine.ts';
+import { voiceFor } from '../../../common/models/realtime-voices.ts';
+import type { VoiceConfig } from '../voices/voice-engine.ts';
 import { quietText, voiceFunctions } from './hand-over.ts';
 
 const format = { type: 'audio/pcm', rate: 24_000 };
 
-export function gptSetup(config: SocketVoiceConfig): object {
-  const { model, instructions, voice, speed, vocabulary } = config;
-  const tools = voiceFunctions(config).map((tool) => ({ type: 'function', ...tool }));
+export function gptSetup(model: string, { instructions, voice, speed, vocabulary }: VoiceConfig): object {
   return {
     type: 'session.update',
     session: {
@@ -25,11 +24,12 @@ export function gptSetup(config: SocketVoiceConfig): object {
         },
         output: {
           format,
-          voice: voice || 'marin',
+          voice: voiceFor('openai', voice, [], 'marin'),
           ...(speed !== undefined && { speed: clamp(speed, 0.25, 1.5) }),
         },
       },
-      ...(tools.length > 0 && { tools, tool_choice: 'auto' }),
+      tools: voiceFunctions.map((tool) => ({ type: 'function', ...tool })),
+      tool_choice: 'auto',
     },
   };
 }

@@ -4,11 +4,11 @@ import { LiveVoice } from '../../../fakes/live-voice/live-voice.ts';
 import { emptyMachine } from '../../../tests/support/empty-machine.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import type { SocketVoiceConfig, SocketVoiceEvents } from '../voices/voice-engine.ts';
+import type { VoiceEvents } from '../voices/voice-engine.ts';
 import { geminiLive } from './gemini-live.ts';
 import { gptRealtime } from './gpt-realtime.ts';
 
-const config: SocketVoiceConfig = { model: 'm', instructions: 'I am Mara.', voice: '', history: [], handOver: true };
+const config = { instructions: 'I am Mara.' };
 const engines = { gptRealtime, geminiLive };
 
 async function provider(baseUrl?: string) {
@@ -16,12 +16,19 @@ async function provider(baseUrl?: string) {
   onTestFinished(() => live.close());
   const services = { clock: systemClock, outside: emptyMachine(tempFolder()) };
   const closed = vi.fn();
-  const events = { closed, error: vi.fn() } as unknown as SocketVoiceEvents;
-  const access = { services, key: 'made-up', baseUrl: baseUrl ?? `${live.baseUrl}/v1`, openingMs: 200 };
+  const events = { closed, error: vi.fn() } as unknown as VoiceEvents;
+  const access = {
+    services,
+    key: 'made-up',
+    baseUrl: baseUrl ?? `${live.baseUrl}/v1`,
+    openingMs: 200,
+    model: 'm',
+    play() {},
+  };
   return {
     live,
     closed,
-    open: (name: keyof typeof engines, signal?: AbortSignal) => engines[name](access).open(config, events, signal),
+    open: (name: keyof typeof engines, signal?: AbortSignal) => engines[name](access, config, events, signal),
   };
 }
 

@@ -5,7 +5,7 @@ import { mebibyte } from '../../../common/sizes.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { KeepAlive } from '../../devices/keep-alive.ts';
 import type { Services } from '../../services.ts';
-import type { SocketVoiceEvents } from '../voices/voice-engine.ts';
+import type { VoiceEvents } from '../voices/voice-engine.ts';
 
 const maxFrameBytes = 16 * mebibyte;
 // Somebody is listening: after four silent intervals another voice takes over.
@@ -32,6 +32,9 @@ const refusals: Record<number, string> = {
 export interface ProviderAccess {
   services: Pick<Services, 'clock' | 'outside'>;
   key: string;
+  model: string;
+  /** The voice, for the device that plays it. */
+  play(pcm: Uint8Array): void;
   /** Of the account's server, without a slash at its end. */
   baseUrl: string;
   openingMs?: number;
@@ -74,10 +77,10 @@ export function dialProvider(
 }
 
 /** Resolves once the provider has confirmed the session. `closed` is told once, and only of a session that was. */
-export function openVoiceSocket<Session extends { handle(frame: JsonObject): void; ended?(): void }>(
+export function openVoiceSocket<Session extends { handle(frame: JsonObject): void; ended(): void }>(
   { services, openingMs = 15 * secondMs }: ProviderAccess,
   { url, headers, setup, confirms, begin, closeTexts }: Opening<Session>,
-  events: Pick<SocketVoiceEvents, 'error' | 'closed'>,
+  events: Pick<VoiceEvents, 'error' | 'closed'>,
   signal?: AbortSignal,
 ): Promise<Session> {
   return new Promise((resolve, reject) => {
@@ -103,7 +106,7 @@ export function openVoiceSocket<Session extends { handle(frame: JsonObject): voi
       if (over) return;
       over = true;
       socket.close(1000);
-      session?.ended?.();
+      session?.ended();
       events.closed(reason);
     };
     const line: VoiceLine = {

@@ -5,7 +5,6 @@ import { knownMemberName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import { isNightNow, ringAlert } from './ring-alert.ts';
-import type { RungDevice } from './ring-plan.ts';
 
 /** How a device rings now; nothing when it does not. Without an id, any phone. */
 export function alertNow(
@@ -39,23 +38,18 @@ export function ringerName(services: Services, agentId: string): string {
   return knownMemberName(services, agentId) ?? 'An agent';
 }
 
-/** What pages and phones hear of a ring. `chosen` is known where it began. */
-export function ringNotice(
-  services: Services,
-  { row, record: { id } }: CallRow,
-  ring: CallRing,
-  chosen: readonly RungDevice[] | undefined,
-): RingNotice {
-  const inRing = ring.devices?.flatMap((device) => {
-    const alert = alertNow(services, ring, { kind: 'phone', id: device });
-    return alert ? [{ device, name: device, alert }] : [];
+/** What pages and phones hear of a ring. */
+export function ringNotice(services: Services, { row, record: { id } }: CallRow, ring: CallRing): RingNotice {
+  const devices = ring.devices?.flatMap((id) => {
+    const { kind, name = id } = services.pcs.store.get(id) ?? {};
+    const alert = alertNow(services, ring, { kind: kind === 'pc' ? kind : 'phone', id });
+    return alert ? { device: id, name, alert } : [];
   });
-  const devices = chosen ?? inRing;
   return {
     ...ringOver(services, { row, id }, ring),
     call: dropUndefined({
       ...{ id, until: ring.until, alert: alertNow(services, ring, { kind: 'phone' }) ?? 'display' },
-      ...{ devices: devices && [...devices], with: ring.also?.map((agentId) => ringerName(services, agentId)) },
+      ...{ devices, with: ring.also?.map((agentId) => ringerName(services, agentId)) },
     }),
   };
 }

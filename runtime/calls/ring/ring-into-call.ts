@@ -1,13 +1,11 @@
 import { humanId } from '../../../common/ids.ts';
 import type { CalledPerson, RingAlert } from '../../../common/records/call.ts';
-import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import { chatTarget } from '../../devices/push/push-payload.ts';
 import type { Services } from '../../services.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { withCalled, withoutCalled } from '../log/record-changes.ts';
 import { alertNow } from './ring-alerts.ts';
-import { ringMs, ringTag } from './ring-push.ts';
+import { pushRing, ringBody, ringMs, ringTag } from './ring-push.ts';
 
 interface IntoCall {
   personId: string;
@@ -67,19 +65,9 @@ export async function ringIntoCall(
   const end = () => calls.log.write(callId, (record) => withoutCalled(record, memberId, until));
   calls.live.hub.needs.timers.set(end, ringMs);
 
-  const body = caller ? `AI voice (machine-generated)\n${why}` : why;
-  const { url } = chatTarget(conversationId);
-  const tag = `${ringTag(callId)}:${memberId}`;
-  for (const how of ['sound', 'display'] as const) {
-    const chosen = rung.filter((one) => one.alert === how).map(({ target }) => target);
-    const payload = { kind: 'important', title, body, url, tag, id: callId, conversationId, ring: true, alert: how };
-    const push = () =>
-      pwa.push.push(
-        chosen,
-        { ...payload, ...(how === 'display' && { silent: true }) },
-        { urgent: true, ttl: ringMs / secondMs },
-      );
-    if (chosen.length > 0) await guardedAsync(log, 'colleague not rung', push, { callId });
-  }
+  const body = caller ? ringBody({ why }) : why;
+  const shown = { title, body, tag: `${ringTag(callId)}:${memberId}` };
+  const push = () => pushRing(services, rung, { callId, conversationId, ...shown });
+  await guardedAsync(log, 'colleague not rung', push, { callId });
   return { person: memberId, devices };
 }

@@ -46,7 +46,7 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
   if (services.workStop.holds('rings')) throw new OstrelError('cancelled', workStopped);
   const { calls, settings, clock } = services;
   const { rings, live } = calls;
-  const { agentId, conversationId, whose, why, devices, alert, urgent } = wanted;
+  const { agentId, whose, why, devices, alert, urgent } = wanted;
   const targets = await ringTargets(services);
   const busyIn = live.hub.all().find(hasOwner);
   const situation = {
@@ -86,21 +86,8 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     return result('queued');
   }
   if (plan.outcome !== 'ring') return result('refused', plan.why, '');
-  const { say, agents } = wanted;
-  const everyPhone = devices === 'auto';
-  const request = {
-    conversationId,
-    agentId,
-    whose,
-    why,
-    say,
-    agents,
-    devices: plan.devices,
-    alert,
-    urgent,
-    everyPhone,
-  };
-  const { callId, until } = await rings.ring(request);
+  const ids = plan.devices.map(({ device }) => device);
+  const { callId, until } = await rings.ring({ ...wanted, devices: ids, everyPhone: devices === 'auto' });
   return { ...result('ringing', '', callId), until };
 }
 

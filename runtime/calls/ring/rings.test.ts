@@ -28,14 +28,14 @@ async function ringingCompany() {
 
 test('a ring that nobody answers ends everywhere, and its agent learns of it', async () => {
   const { rings, calls, chatId, mara, services, timers, takeWakes, pushed, ends, listed } = await ringingCompany();
-  const { callId, until, online } = await rings.ring({
+  const { callId, until } = await rings.ring({
     whose: ownersWords,
     conversationId: chatId,
     agentId: mara,
     why: 'The "door"',
   });
-  expect([online, rings.current(chatId), rings.live()]).toMatchObject([
-    { pcs: 1, phones: 1 },
+  expect([pushed(), rings.current(chatId), rings.live()]).toMatchObject([
+    ['ring true undefined'],
     { callId, state: 'ringing' },
     [{ agentName: 'Mara', why: 'The "door"', until }],
   ]);

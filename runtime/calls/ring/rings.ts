@@ -4,7 +4,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { CalledPerson, CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { CallRow } from '../log/call-rows.ts';
@@ -14,11 +14,10 @@ import { keepOneCall } from './keep-one-call.ts';
 import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
 import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
-import type { RungDevice } from './ring-plan.ts';
 import { ringBody, ringTag } from './ring-push.ts';
 import { ringWaiting } from './ring-request.ts';
 import { sayFirst } from './say-first.ts';
-import { postRing, type RingRequest, ringPhones, type StartedRing } from './start-ring.ts';
+import { postRing, type RingRequest, ringPhones } from './start-ring.ts';
 import { tellRinger } from './tell-ringer.ts';
 
 const followedMs = 2 * hourMs;
@@ -33,8 +32,8 @@ interface Followed extends CallRow {
 /** Agents ring the person here. Every PC follows the calls' rows, so all of them ring and stop together. */
 export class Rings {
   readonly #followed = new Map<string, Followed>();
-  /** The rings that this PC began, with the devices that were chosen for them. */
-  readonly #begun = new Map<string, readonly RungDevice[] | undefined>();
+  /** The rings that this PC began. */
+  readonly #begun = new Set<string>();
   #ended: string[] = [];
   /** The ends of rings into running calls that the person has declined here. */
   #declined: string[] = [];
@@ -45,7 +44,7 @@ export class Rings {
   constructor(
     private readonly services: Services,
     private readonly calls: CallService,
-    private readonly timers: Timers = unrefTimers,
+    private readonly timers: Timers,
   ) {
     const { bus } = services;
     const follow = (line: Message) => {
@@ -87,9 +86,12 @@ export class Rings {
   }
 
   /** Rings the devices, and answers while they ring. */
-  ring(request: RingRequest): Promise<StartedRing> {
-    const begins = (callId: string) => this.#begun.set(callId, request.devices);
-    return ringPhones(this.services, postRing(this.services, this.calls.rows, request, begins), request);
+  async ring(request: RingRequest): Promise<{ callId: string; until: number }> {
+    const { services, calls } = this;
+    const begun = postRing(services, calls.rows, request);
+    this.#begun.add(begun.record.id);
+    await guardedAsync(services.log, 'ring push failed', () => ringPhones(services, begun, request.everyPhone));
+    return { callId: begun.record.id, until: begun.record.ring.until };
   }
 
   /** The person is in a call that another PC of theirs holds. */
@@ -242,8 +244,7 @@ export class Rings {
   }
 
   #tell(found: CallRow, ring: CallRing): void {
-    const notice = ringNotice(this.services, found, ring, this.#begun.get(found.record.id));
-    this.services.bus.emit('notify', notice);
+    this.services.bus.emit('notify', ringNotice(this.services, found, ring));
   }
 
   #ringHere(found: CallRow, ring: CallRing): void {

@@ -3,63 +3,38 @@ import { newId } from '../../../common/ids.ts';
 import type { CallRecord, CallRing, RingAlert } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { brief } from '../../../common/text/cut-text.ts';
-import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
+import { colleaguesIn } from '../../visibility/whose-words.ts';
 import type { CallRows } from '../log/call-rows.ts';
 import { alertNow, ringerName } from './ring-alerts.ts';
-import type { RungDevice } from './ring-plan.ts';
-import { chosenAlert, pushRing, ringMs } from './ring-push.ts';
+import { personsTargets, pushRing, ringBody, ringMs, ringTag } from './ring-push.ts';
+import type { RingWanted } from './ring-request.ts';
 
-export interface RingRequest {
-  conversationId: string;
-  agentId: string;
-  /** For whom it rings. */
-  whose: WhoseWords;
-  why: string;
-  say?: string;
-  /** Others that come along. */
-  agents?: readonly string[];
-  devices?: readonly RungDevice[];
+export interface RingRequest extends Omit<RingWanted, 'devices' | 'alert'> {
+  /** Their ids; all ring without. */
+  devices?: readonly string[];
   alert?: RingAlert;
-  urgent?: boolean;
-  /** The agent left the devices to the app. */
+  /** The agent left the devices to the app: browsers that are no known device ring as well. */
   everyPhone?: boolean;
 }
 
-export interface StartedRing {
-  callId: string;
-  rowId: string;
-  until: number;
-  /** How many devices hear it. */
-  online: { pcs: number; phones: number };
-}
-
-/** Begins the ring in its chat. `begins` runs before anybody hears of it. */
+/** Begins the ring in its chat. */
 export function postRing(
   services: Services,
   rows: CallRows,
   { conversationId, agentId, whose, why, say = '', agents = [], devices, alert, urgent }: RingRequest,
-  begins: (callId: string) => void,
 ): { record: CallRecord & { ring: CallRing }; row: Message } {
   const now = services.clock.now();
   const shown = (text: string, max: number) => brief(services.secrets.redact(text), max);
   const ring: CallRing = dropUndefined({
-    ...{
-      by: agentId,
-      behind: colleaguesIn(whose),
-      why: shown(why, 200),
-      say: shown(say, 600) || undefined,
-      until: now + ringMs,
-    },
-    ...{ alert, devices: devices?.map(({ device }) => device), urgent: urgent || undefined },
+    ...{ by: agentId, behind: colleaguesIn(whose), why: shown(why, 200), say: shown(say, 600) || undefined },
+    ...{ until: now + ringMs, alert, devices: devices && [...devices], urgent: urgent || undefined },
   });
   const name = ringerName(services, agentId);
   const record = dropUndefined({
     ...{ id: newId('call', now), participant: `agent:${agentId}`, name, pc: services.pcs.self()?.id },
     ...{ startedAt: now, lines: [], ring, agents: [...new Set([agentId, ...agents])] },
   });
-  begins(record.id);
   const row = rows.post(conversationId, `${name} calls: ${ring.why}`, record);
   rows.markOpen(row.id, true);
   return { record, row };
@@ -67,15 +42,16 @@ export function postRing(
 
 export async function ringPhones(
   services: Services,
-  { record: { id: callId, name, ring }, row }: ReturnType<typeof postRing>,
-  { conversationId, devices, everyPhone = false }: RingRequest,
-): Promise<StartedRing> {
-  const { pcs, devices: mesh, log } = services;
-  const usual = (id?: string) => alertNow(services, ring, { kind: 'phone', id });
-  const alertOf = devices ? chosenAlert(devices, everyPhone, usual) : usual;
-  const pushed = await guardedAsync(log, 'ring push failed', () =>
-    pushRing(services, { callId, conversationId, title: `${name} calls`, ring }, alertOf),
-  );
-  const others = pcs.own().filter(({ id }) => mesh.isOnline(id)).length;
-  return { callId, rowId: row.id, until: ring.until, online: { pcs: 1 + others, phones: pushed ?? 0 } };
+  { record: { id: callId, name, ring }, row: { conversationId } }: ReturnType<typeof postRing>,
+  everyPhone = false,
+): Promise<void> {
+  const { devices } = ring;
+  const rings = (id?: string) => !devices || (id === undefined ? everyPhone : devices.includes(id));
+  const rung = (await personsTargets(services)).flatMap((target) => {
+    const id = target.deviceId;
+    const alert = rings(id) ? alertNow(services, ring, { kind: 'phone', id }) : undefined;
+    return alert ? { target, alert } : [];
+  });
+  const shown = { title: `${name} calls`, body: ringBody(ring), tag: ringTag(callId) };
+  await pushRing(services, rung, { callId, conversationId, ...shown });
 }

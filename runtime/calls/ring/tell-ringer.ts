@@ -12,7 +12,7 @@ import { clearRing } from './ring-push.ts';
 export function tellRinger(services: Services, { row, record, state }: CallRow, ring: CallRing): void {
   const { conversationId } = row;
   const { by, why, declined } = ring;
-  const pushed = { callId: record.id, conversationId, title: `${ringerName(services, by)} calls`, ring };
+  const pushed = { callId: record.id, conversationId, title: `${ringerName(services, by)} calls`, body: why };
   void guardedAsync(services.log, 'ring notices not cleared', () => clearRing(services, pushed));
   if (state !== 'declined' && state !== 'missed') return;
   const about = `my call about "${why.replaceAll('"', "'")}"`;

@@ -4,7 +4,7 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import type { LineAnswer, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
-import { answerNowNote, personSaidText, spokeOverNote, unheardNote } from '../words/talker/talker-notes.ts';
+import { answerNowNote, personSaidText, spokeOverNote } from '../words/talker/talker-notes.ts';
 import { parseVoiceAnswer, type VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { TalkerAnswer } from './talker-answer.ts';
 import { TalkerLine } from './talker-line.ts';
@@ -97,10 +97,6 @@ export class TalkerCall {
   spokenOver(messageId: string, heard: string): void {
     if (this.#attempt?.answer.has(messageId)) this.cut();
     this.#heardOfLast = heard;
-  }
-
-  unheard(text: string): void {
-    this.note(unheardNote(text));
   }
 
   /** Ends the answer of now; what was shown of it stays. */

@@ -4,6 +4,7 @@ import type { LiveCall } from '../hub/live-call.ts';
 import { boundCall } from '../words/nearby-words.ts';
 import type { CallTeam } from '../words/talker/talker-prompt.ts';
 import { speakerTag } from '../words/talker/voice-answer.ts';
+import { isNamed } from '../words/voice-agent.ts';
 
 export interface TalkerSpeaker {
   agentId: string;
@@ -52,9 +53,7 @@ export function answerSpeaker(
   const tag = speakerTag.exec(text);
   if (onlyStopped.test(text.trim())) return agentId;
   if (!tag) return text === '' || (text.startsWith('<') && !text.includes('>')) ? undefined : '';
-  const name = tag[1]?.trim().toLowerCase() ?? '';
-  const known = [...team.inCall, ...team.listening].find(
-    (agent) => agent.id === name || agent.name.toLowerCase() === name,
-  );
+  const name = tag[1]?.trim() ?? '';
+  const known = [...team.inCall, ...team.listening].find((agent) => isNamed(name, agent.id, agent.name));
   return name && (known ?? team.inCall[0])?.id;
 }

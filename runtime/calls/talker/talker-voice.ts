@@ -13,7 +13,6 @@ import { momentText } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import { workLinesFor } from '../words/work-lines.ts';
 import { followAgents } from './follow-agents.ts';
-import { keepHeard, keepUnheard } from './keep-heard.ts';
 import { excuseWait } from './say-in-call.ts';
 import { TalkerCall } from './talker-call.ts';
 import { type TalkerSpeaker, talkerSpeaker } from './talker-team.ts';
@@ -48,9 +47,9 @@ export class TalkerVoice {
     return calls.log.holds(callId) && calls.voices.usesTalker(callId) && this.#speaker(callId) !== undefined;
   }
 
-  /** It speaks in this call, and hands its end over. */
-  isIn(callId: string): boolean {
-    return [...this.#calls.values()].some((call) => call.needs.callId === callId);
+  /** While it speaks in this call, and until that hands its end over. */
+  in(callId: string): TalkerCall | undefined {
+    return [...this.#calls.values()].find(({ needs }) => needs.callId === callId);
   }
 
   heard(line: Message): void {
@@ -61,21 +60,6 @@ export class TalkerVoice {
     const known = [authorId, speaker?.agentId, ...[...inCall, ...listening].map(({ id }) => id)];
     if (!speaker || mentions.some((id) => !known.includes(id))) letWorkAnswer(this.services, line);
     else this.#callIn(chatId, callId, speaker).heard(line);
-  }
-
-  /** A device has read a line of the call out, or somebody spoke over it after so many of its characters. */
-  wasHeard(line: Message, heardChars = line.body.length): void {
-    const call = this.#calls.get(line.conversationId);
-    if (heardChars < line.body.length) call?.spokenOver(line.id, line.body.slice(0, heardChars).trim());
-    // Being cut off may have ended it.
-    const written = this.services.chats.message(line.id);
-    if (written?.meta.call?.voice === 'talker') keepHeard(this.services, written, heardChars);
-  }
-
-  /** No device has read it out. It stands in the chat, and the model does not count on it. */
-  unheard(line: Message): void {
-    this.#calls.get(line.conversationId)?.unheard(line.body.trim());
-    if (line.meta.call?.voice === 'talker') keepUnheard(this.services, line);
   }
 
   /** The call has the free voice: its model is ready by the first words. */
@@ -91,7 +75,7 @@ export class TalkerVoice {
 
   /** Other agents take part: a model that was taught otherwise makes room before the next words. */
   teamChanged(chatId: string, callId: string): void {
-    const speaker = this.isIn(callId) ? this.#speaker(callId) : undefined;
+    const speaker = this.in(callId) ? this.#speaker(callId) : undefined;
     if (speaker) this.#callIn(chatId, callId, speaker);
   }
 
@@ -102,24 +86,11 @@ export class TalkerVoice {
 
   /** The same, but its model stays open for whoever takes it. */
   leave(callId: string): TalkerCall | undefined {
-    const call = [...this.#calls.values()].find(({ needs }) => needs.callId === callId);
+    const call = this.in(callId);
     if (!call) return undefined;
     this.#calls.delete(call.needs.chatId);
     call.close();
     return call;
-  }
-
-  note(chatId: string, callId: string, text: string, options: { key?: string; say?: boolean } = {}): boolean {
-    const call = this.#calls.get(chatId);
-    if (!text || call?.needs.callId !== callId) return false;
-    call.note(text, options);
-    return true;
-  }
-
-  /** Stops the answer that it is giving. */
-  cut(chatId: string, callId: string): void {
-    const call = this.#calls.get(chatId);
-    if (call?.needs.callId === callId) call.cut();
   }
 
   stop(): void {

@@ -15,6 +15,7 @@ import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringIntoCall } from '../ring/ring-into-call.ts';
 import { ringPerson } from '../ring/ring-request.ts';
+import { isNamed } from '../words/voice-agent.ts';
 import {
   alertField,
   callFor,
@@ -79,9 +80,8 @@ function knock({ services, agent }: ToolContext, call: LiveCall, why: string, re
 }
 
 function invite({ services, agent }: ToolContext, call: LiveCall, given: string, why: string, result: CallInvited) {
-  const name = given.trim().toLowerCase();
   const active = services.org.list().filter(({ archivedAt }) => archivedAt === undefined);
-  const invited = active.find((one) => one.id.toLowerCase() === name || one.name.toLowerCase() === name);
+  const invited = active.find((one) => isNamed(given, one.id, one.name));
   if (invited?.id === agent.id) return;
   const refuse = (reason: string) => void result.refused.push({ name: invited?.name ?? given, why: reason });
   if (!invited) return refuse('no active agent by this id or name');

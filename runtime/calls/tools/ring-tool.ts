@@ -14,7 +14,7 @@ import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { ringPerson } from '../ring/ring-request.ts';
-import { callAgentsOf } from '../words/voice-agent.ts';
+import { callAgentsOf, isNamed } from '../words/voice-agent.ts';
 import { alertField, cleanWords, devicesField, openCall, wantedDevices } from './call-fields.ts';
 
 const mostAgents = 5;
@@ -142,8 +142,7 @@ function ownChat({ services, agent }: ToolContext): string {
 function companions({ services, agent }: ToolContext, chatId: string, names: readonly string[]): string[] {
   const others = callAgentsOf(services, chatId).filter(({ id }) => id !== agent.id);
   const found = names.slice(0, mostAgents).map((given) => {
-    const name = given.trim().toLowerCase();
-    const other = others.find((one) => one.id.toLowerCase() === name || one.name.toLowerCase() === name);
+    const other = others.find((one) => isNamed(given, one.id, one.name));
     const problem = `${given} is no agent of this chat besides me. with takes agents of the chat the call rings in.`;
     return other?.id ?? throwBadRequest(problem);
   });

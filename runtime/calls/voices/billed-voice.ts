@@ -1,7 +1,7 @@
 import type { Services } from '../../services.ts';
 import { ConnectionBill } from './connection-bill.ts';
 import type { VoicePlan } from './held-voice.ts';
-import type { VoiceEngine, VoiceEvents } from './voice-engine.ts';
+import type { VoiceEngine } from './voice-engine.ts';
 
 /** The voice books the seconds of each of its connections, when its provider takes money for them, and its call says so. */
 export function billedVoice(
@@ -11,21 +11,15 @@ export function billedVoice(
 ): VoiceEngine {
   const { perMinuteUsd } = candidate.offer;
   if (!perMinuteUsd) return engine;
-  return {
-    id: engine.id,
-    async open(config, events, legs, signal) {
-      let bill: ConnectionBill | undefined;
-      const closed = (reason?: string) => {
-        bill?.end();
-        events.closed(reason);
-      };
-      const watched = new Proxy(events, {
-        get: (target, name: keyof VoiceEvents) => (name === 'closed' ? closed : target[name].bind(target)),
-      });
-      const opened = await engine.open(config, watched, legs, signal);
-      const booked = (costUsd: number) => services.calls.log.addToShare(callId, { costUsd });
-      bill = new ConnectionBill(services, { agentId, perMinuteUsd, booked });
-      return opened;
-    },
+  return async (config, events, offer, signal) => {
+    let bill: ConnectionBill | undefined;
+    const closed = (reason?: string) => {
+      bill?.end();
+      events.closed(reason);
+    };
+    const opened = await engine(config, { ...events, closed }, offer, signal);
+    const booked = (costUsd: number) => services.calls.log.addToShare(callId, { costUsd });
+    bill = new ConnectionBill(services, { agentId, perMinuteUsd, booked });
+    return opened;
   };
 }

@@ -1,6 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
+import { isPersonSource } from '../words/whose-voice.ts';
+import { stoppedRules } from '../work/call-stops.ts';
 import type {
   SpeechSource,
   VoiceCandidate,
@@ -51,8 +53,9 @@ export interface HeldVoiceNeeds {
 }
 
 /**
- * A voice of a call for as long as the call has it. A new connection takes the place of one that stays mute, and is told
- * what the voice had been told.
+ * A voice of a call for as long as the call has it. Whatever it was told is remembered here alone: its connection hears each
+ * thing once, and a new one, in place of one that stays mute, all of it again. One that speaks with a caller or hears an app
+ * is told nothing but what to say, and keeps its own instructions: the rest is for the owner's ears.
  */
 export class HeldVoice implements VoiceSession {
   readonly transport: VoiceSession['transport'];
@@ -66,7 +69,7 @@ export class HeldVoice implements VoiceSession {
   /** The one whose events count. */
   #connection = 0;
   #isClosing = false;
-  #rules?: string;
+  #rules: string;
   #isQuiet = false;
   readonly #informs = new Map<string, string>();
   #untold: string[] = [];
@@ -76,14 +79,13 @@ export class HeldVoice implements VoiceSession {
     private readonly needs: HeldVoiceNeeds,
   ) {
     this.transport = voiceTransports[plan.candidate.offer.id];
+    this.#rules = plan.config.instructions;
   }
 
   /** Opens it, or gives it a new connection. The answer is for the device that offered one. */
-  async connect(engine: VoiceEngine, offer?: string, signal?: AbortSignal): Promise<string> {
+  async connect(open: VoiceEngine, offer?: string, signal?: AbortSignal): Promise<string> {
     const connection = ++this.connections;
-    const { config, leg } = this.plan;
-    const legs = { source: leg.source, ...(offer !== undefined && { offer }) };
-    const { session, answer = '' } = await engine.open(config, this.#events(connection), legs, signal);
+    const { session, answer = '' } = await open(this.plan.config, this.#events(connection), offer, signal);
     if (this.#isClosing || connection !== this.connections) {
       session.close();
       throw new OstrelError('conflict', 'The call ended while its voice opened.');
@@ -110,7 +112,9 @@ export class HeldVoice implements VoiceSession {
     if (this.transport === 'socket') this.plan.leg.cut(true);
   }
 
-  inform(text: string, key?: string): void {
+  inform(given: string, key?: string): void {
+    const text = this.#isOutside ? '' : given.trim();
+    if (!text || (key !== undefined && this.#informs.get(key) === text)) return;
     if (key !== undefined) {
       this.#informs.delete(key);
       this.#informs.set(key, text);
@@ -119,19 +123,25 @@ export class HeldVoice implements VoiceSession {
     this.#send(key?.replace(/:.*/, '') ?? 'note', text, (session) => session.inform(text, key));
   }
 
-  tell(text: string): void {
+  tell(given: string): void {
+    const text = given.trim();
+    if (!text) return;
     this.#send('tell', text, (session) => session.tell(text));
     if (this.hasSpoken || this.transport !== 'webrtc') return;
     this.#untold = [...this.#untold, text].slice(-untoldKept);
     this.needs.mute(this);
   }
 
-  redirect(instructions: string): void {
+  redirect(given: string): void {
+    const own = this.plan.config.instructions;
+    const instructions = !this.#isOutside ? given : given === stoppedRules ? `${own}\n\n${given}` : own;
+    if (instructions === this.#rules) return;
     this.#rules = instructions;
     this.#send('instructions', instructions, (session) => session.redirect(instructions));
   }
 
   setQuiet(quiet: boolean): void {
+    if (quiet === this.#isQuiet) return;
     this.#isQuiet = quiet;
     this.#session?.setQuiet(quiet);
   }
@@ -158,9 +168,13 @@ export class HeldVoice implements VoiceSession {
     this.needs.closed(this, reason);
   }
 
+  get #isOutside(): boolean {
+    return !isPersonSource(this.plan.leg.source);
+  }
+
   /** A new connection knows nothing of what the last one was told. */
   #remind(session: VoiceSession): void {
-    if (this.#rules !== undefined) session.redirect(this.#rules);
+    if (this.#rules !== this.plan.config.instructions) session.redirect(this.#rules);
     if (this.#isQuiet) session.setQuiet(true);
     for (const [key, text] of this.#informs) session.inform(text, key);
     for (const text of this.#untold.splice(0)) this.tell(text);
@@ -179,7 +193,6 @@ export class HeldVoice implements VoiceSession {
   }
 
   #events(connection: number): VoiceEvents {
-    const { source } = this.plan.leg;
     const isCurrent = () => !this.isClosed && connection === this.#connection;
     const tell = (hear: (listener: Partial<VoiceEvents>) => void) => {
       if (isCurrent()) this.#tell(hear);
@@ -190,9 +203,8 @@ export class HeldVoice implements VoiceSession {
       this.#untold = [];
     };
     return {
-      // Who speaks there, the provider does not know.
-      heardPartial: (text) => tell((to) => to.heardPartial?.(text, source)),
-      heard: (text) => this.needs.isSpeech(text) && tell((to) => to.heard?.(text, source)),
+      heardPartial: (text) => tell((to) => to.heardPartial?.(text)),
+      heard: (text) => this.needs.isSpeech(text) && tell((to) => to.heard?.(text)),
       speechStarted: () => tell((to) => to.speechStarted?.()),
       speechStopped: () => tell((to) => to.speechStopped?.()),
       answerStarted: (facts) => {

@@ -9,7 +9,6 @@ import type { LiveCall } from '../hub/live-call.ts';
 import { isForNearby } from '../words/nearby-words.ts';
 import { isPersonSource } from '../words/whose-voice.ts';
 import type { HeldVoice } from './held-voice.ts';
-import { outsideEvents, outsideVoice } from './outside-voice.ts';
 import { spokenLines } from './spoken-lines.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 import { shownVoice } from './voice-plan.ts';
@@ -18,20 +17,17 @@ const typedChars = 2000;
 
 /** From now on an open voice belongs to its call: what it hears and says goes there, into the chat and to `listener`. */
 export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, listener?: Partial<VoiceEvents>): void {
-  const { key, leg, candidate, config } = voice.plan;
+  const { key, leg, candidate } = voice.plan;
   const { live } = services.calls;
-  const isPerson = isPersonSource(leg.source);
   // The free voice writes its own lines, and reads the chat.
   const isLive = voice.transport !== 'device-speech';
   if (isLive) voice.listeners.push(spokenLines(services, voice, () => events.answering));
-  if (isLive && isPerson) voice.listeners.push({ closed: tellTyped(services, voice) });
+  if (isLive && isPersonSource(leg.source)) voice.listeners.push({ closed: tellTyped(services, voice) });
   if (listener) voice.listeners.push(listener);
-  const session = isPerson ? voice : outsideVoice(voice, config.instructions);
-  const events: AttachedVoice = live.hub.attachVoice(call, session, shownVoice(candidate), leg.source, key);
-  voice.listeners.push(isPerson ? events : outsideEvents(services, leg.source, events));
+  const events: AttachedVoice = live.hub.attachVoice(call, voice, shownVoice(candidate), leg.source, key);
+  voice.listeners.push(events);
   // Somebody came in, or the work was stopped, while it opened.
-  const rules = live.rules(call, key);
-  if (isLive && (isPerson ? rules !== config.instructions : call.state.stop)) session.redirect(rules);
+  if (isLive) voice.redirect(live.rules(call, key));
 }
 
 /** The voice reads what people type meanwhile, what they say to other devices, and why an agent cannot answer. */

@@ -155,11 +155,11 @@ test('of the voices that can run the first that connects speaks, and else the fr
   ]);
   const { voices, talker } = services.calls;
   await vi.waitFor(() => expect(voices.main(pc.callId)?.transport).toBe('device-speech'));
-  expect([voices.usesTalker(pc.callId), talker.isIn(pc.callId)]).toEqual([true, true]);
+  expect([voices.usesTalker(pc.callId), talker.in(pc.callId) !== undefined]).toEqual([true, true]);
 
   service.refuses = undefined;
   await pc.offer();
-  expect([voices.usesTalker(pc.callId), talker.isIn(pc.callId)]).toEqual([false, false]);
+  expect([voices.usesTalker(pc.callId), talker.in(pc.callId) !== undefined]).toEqual([false, false]);
 });
 
 test('a plan whose login has expired is renewed by its coding agent, and speaks', async () => {

@@ -87,13 +87,18 @@ test(
           const most = main?.transport === 'webrtc' ? 2 : Number(main !== undefined && !isFree);
           expect(paid, told).toBeLessThanOrEqual(most);
           if (main && !isFree) expect(log.who(main.plan.leg.key), told).toBe(log.holder(callId));
-          expect(talker.isIn(callId), told).toBe(isFree);
+          expect(talker.in(callId) !== undefined, told).toBe(isFree);
         });
         await timers.pass(25 * secondMs);
         if (holds()) expect(voices.main(callId), told).toBeDefined();
         log.end(callId);
       }
-      const left = () => [voices.main(callId)?.transport, talker.isIn(callId), sockets().length, lines().length];
+      const left = () => [
+        voices.main(callId)?.transport,
+        talker.in(callId) !== undefined,
+        sockets().length,
+        lines().length,
+      ];
       await vi.waitFor(() => expect(left(), told).toEqual([undefined, false, 0, 0]), 4000);
     }
   },

@@ -83,7 +83,7 @@ export class ReadAloud {
       const line = this.needs.line(id);
       if (!line) continue;
       this.needs.unheard(line);
-      this.events.said(line.body.trim(), { words: 0, by: line.authorId, unheard: true });
+      this.events.said(line.body.trim(), { by: line.authorId, unheard: true });
     }
     this.#awaited.clear();
   }
@@ -98,8 +98,7 @@ export class ReadAloud {
     // What an agent wrote by itself is known already.
     const { voice, spoken, unheard } = line.meta.call ?? {};
     if (!voice || (spoken && !unheard) || chars === 0) return;
-    const words = text.split(/\s+/).length;
-    this.events.said(text, { words, by: line.authorId, ...(chars !== undefined && { heardChars: chars }) });
+    this.events.said(text, { by: line.authorId, ...(chars !== undefined && { heardChars: chars }) });
   }
 
   #watch(): void {

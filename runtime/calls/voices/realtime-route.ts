@@ -2,19 +2,28 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { allowedAccounts, paidFallbackAllowed, paidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { modelAllowedForUse } from '../../../common/models/connection-entry.ts';
-import { modelsForUse } from '../../../common/models/models-for-use.ts';
+import { modelsForUse, realtimeDefault } from '../../../common/models/models-for-use.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { accountServes } from '../../../common/records/catalog-model.ts';
 import type { Services } from '../../services.ts';
-import { realtimeProfile } from './realtime-profile.ts';
 
 type RouteServices = Pick<Services, 'accounts' | 'catalog' | 'settings' | 'clock'>;
 
 export interface RealtimeRoute {
   account: Account;
+  engine: 'gpt-realtime' | 'gemini-live';
   model: string;
 }
+
+const ownName = /^gpt-realtime(-\d+(\.\d+)?)?(-mini)?(-\d{4}-\d\d-\d\d)?$/i;
+
+/** Of an account's models the highest is taken. */
+const ranks: Record<RealtimeRoute['engine'], (model: string) => number> = {
+  'gpt-realtime': (model) => Number(ownName.test(model)),
+  'gemini-live': (model) =>
+    Number(/gemini-(?:live-)?(\d+(?:\.\d+)?)/i.exec(model)?.[1] ?? 0) - (/thinking/i.test(model) ? 0.5 : 0),
+};
 
 /** The key and the model that carry a voice over a socket of this runtime. */
 export function realtimeRoute(services: RouteServices): RealtimeRoute | undefined {
@@ -48,31 +57,34 @@ function pickRoute(
   const [, owner, model] = /^([^:]+):\s*(.*\S)\s*$/s.exec(pinned ?? '') ?? [];
   if (owner && model) {
     const account = candidates.find(({ id }) => id === owner) ?? candidates.find(({ provider }) => provider === owner);
-    return account && { account, model };
+    return account && { account, engine: engineOf(account), model };
   }
 
   const listed = modelsForUse('voice', attempt(() => catalog.list()) ?? []);
-  const routeTo = (account: Account, models: string[]) =>
-    models
-      .filter((name) => modelAllowedForUse(account, providers, 'voice', name))
-      .map((name) => ({ account, model: name }));
-  const fromCatalog = candidates.flatMap((account) => {
-    const rank = (name: string) => realtimeProfile(account)?.rank(name) ?? 0;
+  const routes = (modelsOf: (account: Account) => string[]) =>
+    candidates.flatMap((account) => {
+      const allowed = modelsOf(account).filter((name) => modelAllowedForUse(account, providers, 'voice', name));
+      return allowed.map((name) => ({ account, engine: engineOf(account), model: name }));
+    });
+  const [fromCatalog] = routes((account) => {
+    const rank = ranks[engineOf(account)];
     const names = listed.filter((one) => accountServes(account, one)).map((one) => one.model);
-    return routeTo(
-      account,
-      names.sort((a, b) => rank(b) - rank(a)),
-    );
+    return names.sort((a, b) => rank(b) - rank(a));
   });
-  const byDefault = candidates.flatMap((account) => {
-    const usual = realtimeProfile(account)?.defaultModel;
-    return usual ? routeTo(account, [usual]) : [];
-  });
-  return fromCatalog[0] ?? byDefault[0];
+  return fromCatalog ?? routes(({ provider }) => usualModels(provider))[0];
 }
 
-function canCarry(account: Account): boolean {
-  const { enabled, auth, state } = account;
+function usualModels(provider: string): string[] {
+  const usual = realtimeDefault(provider);
+  return usual === undefined ? [] : [usual];
+}
+
+/** Its provider speaks over a socket. */
+function canCarry({ enabled, auth, state, provider }: Account): boolean {
   const works = enabled && !['needs_login', 'error', 'disabled'].includes(state);
-  return works && (auth === 'api_key' || auth === 'env') && realtimeProfile(account) !== undefined;
+  return works && (auth === 'api_key' || auth === 'env') && ['openai', 'compatible', 'google'].includes(provider);
+}
+
+function engineOf({ provider }: Account): RealtimeRoute['engine'] {
+  return provider === 'google' ? 'gemini-live' : 'gpt-realtime';
 }

@@ -10,6 +10,8 @@ export const msPerChar = 65;
 const lagMs = 150;
 
 interface Answer {
+  /** It surely answers the person, and says nothing that the voice was told. */
+  isReply: boolean;
   text: string;
   ms: number;
   /** Where it begins in what is spoken without a stop. */
@@ -32,20 +34,22 @@ export class SpokenAnswers {
   constructor(
     private readonly clock: Clock,
     private readonly events: Pick<VoiceEvents, 'answerStarted' | 'answerDelta' | 'answerDone' | 'said'>,
+    /** The voice, for the device that plays it. */
+    private readonly play: (pcm: Uint8Array) => void,
   ) {}
 
-  begin(): void {
-    this.#making = { text: '', ms: 0, from: 0, made: false };
+  begin(isReply = false): void {
+    this.#making = { isReply, text: '', ms: 0, from: 0, made: false };
   }
 
-  /** Says whether anybody is to hear it. */
-  sound(pcm: Uint8Array): boolean {
+  sound(pcm: Uint8Array): void {
     const answer = this.#making;
-    if (!answer) return false;
+    if (!answer) return;
     const ms = pcm.length / bytesPerMs;
     if (answer.heardMs === undefined) this.#speak(answer, ms);
     answer.ms += ms;
-    return answer.heardMs === undefined;
+    // Whoever heard of its beginning may have cut it.
+    if (answer.heardMs === undefined) this.play(pcm);
   }
 
   words(text: string): void {
@@ -100,8 +104,7 @@ export class SpokenAnswers {
       this.#answers.push(answer);
     }
     speech.ms += ms;
-    // Whoever hears of it may cut it at once.
-    if (isFirst) this.events.answerStarted();
+    if (isFirst) this.#start(answer);
   }
 
   /** The provider gives the words before they are spoken. */
@@ -126,9 +129,16 @@ export class SpokenAnswers {
     this.#end = setTimeout(() => {
       this.#answers.shift();
       this.#tell(current);
-      if (this.#answers.length > 0) this.#awaitEnd();
-      else this.#fallSilent();
+      const [next] = this.#answers;
+      if (!next) return this.#fallSilent();
+      // Another agent may have given it.
+      this.#start(next);
+      this.#awaitEnd();
     }, endsAt - this.clock.now()).unref();
+  }
+
+  #start({ isReply }: Answer): void {
+    this.events.answerStarted(isReply ? { isReply } : undefined);
   }
 
   #fallSilent(): void {
@@ -140,13 +150,15 @@ export class SpokenAnswers {
 
   #tell({ text, ms, heardMs = ms, brokenOff }: Answer): void {
     if (!text || heardMs === 0) return;
-    const words = text.split(/\s+/).length;
     const isCutShort = brokenOff && heardMs >= ms;
     const wholeMs = isCutShort ? Math.max(ms, text.length * msPerChar) : ms;
     const heardChars = wholeWords(text, (text.length * heardMs) / wholeMs);
-    this.events.said(text, { words, ...(heardChars < text.length && { heardChars }) });
+    this.events.said(text, heardChars < text.length ? { heardChars } : {});
   }
 }
+
+/** What a provider tells of the answers that it makes. */
+export type MadeAnswers = Pick<SpokenAnswers, 'begin' | 'sound' | 'words' | 'made' | 'cut' | 'close'>;
 
 /** Up to the end of the word that was being spoken. */
 export function wholeWords(text: string, chars: number): number {

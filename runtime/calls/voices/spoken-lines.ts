@@ -21,9 +21,9 @@ export function spokenLines(
   const post = (line: Omit<NewLine, 'conversationId'>) =>
     guarded(services.log, 'call voice line not stored', () => services.chats.send({ ...silent, ...line }), { id });
   return {
-    heard(text, source) {
-      if (!isPersonSource(source)) {
-        post({ authorId: systemId, body: text, deliver: false, meta: { call: { id, ...outsider(source) } } });
+    heard(text) {
+      if (!isPersonSource(leg.source)) {
+        post({ authorId: systemId, body: text, deliver: false, meta: { call: { id, ...outsider(leg.source) } } });
         return;
       }
       const call = { id, participant: `device:${leg.key}`, name: leg.name, voice: 'realtime' } as const;
@@ -34,7 +34,7 @@ export function spokenLines(
       if (!body || unasked) return;
       const name = services.org.get(by)?.name ?? 'Agent';
       const call = { id, participant: `agent:${by}`, name, spoken: true, voice: 'realtime' } as const;
-      const meta = { via: 'voice', model: candidate.model, call, ...behindVoice(services, plan, body) } as const;
+      const meta = { via: 'voice', model: candidate.offer.model, call, ...behindVoice(services, plan, body) } as const;
       post({ authorId: by, body, meta });
     },
   };

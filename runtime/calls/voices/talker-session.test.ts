@@ -5,25 +5,22 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { talkerEngine } from './talker-session.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 
-async function talker(runs = true) {
+async function talker() {
   const { services, mara, chat, say } = await testCompany();
   const chatId = chat([mara]);
   const told: unknown[][] = [];
   const events = new Proxy({} as VoiceEvents, {
     get: (_, name: string) => (name === 'then' ? undefined : (...facts: unknown[]) => void told.push([name, ...facts])),
   });
-  const voice = { serves: () => true, heard() {}, cut: vi.fn(), wasHeard() {}, unheard() {}, note: vi.fn(() => runs) };
-  const engine = talkerEngine({ services, talker: voice, chatId, callId: 'c1' });
-  const config = { engine: 'talker', model: 'talker', instructions: '', context: '', history: [] } as const;
-  const { session } = await engine.open({ ...config, history: [] }, events, {});
+  const voice = { cut: vi.fn(), spokenOver: vi.fn(), note: vi.fn() };
+  const engine = talkerEngine({ services, chatId, callId: 'c1', talker: () => voice });
+  const { session } = await engine({ instructions: '' }, events);
   useFakeTimers();
   return {
     session,
     told,
     mara,
     voice,
-    notes: () =>
-      services.chats.messages(chatId).flatMap(({ authorKind, body }) => (authorKind === 'system' ? body : [])),
     say: (body: string, call: MessageMeta['call'], authorId?: string) =>
       say(chatId, body, { silent: true, deliver: false, meta: { call }, ...(authorId && { authorId }) }).id,
   };
@@ -34,13 +31,13 @@ test('the free voice tells what the person said, and of an answer what a device 
   say('In another call.', { id: 'c2' });
   say('When do we meet?', { id: 'c1' });
   const answer = say('At nine, as always.', { id: 'c1', voice: 'talker' }, mara);
-  expect(told.splice(0)).toEqual([['heard', 'When do we meet?', 'person-mic']]);
+  expect(told.splice(0)).toEqual([['heard', 'When do we meet?']]);
 
   session.reading?.(answer, true);
   vi.advanceTimersByTime(2000);
   session.reading?.(answer, false, 8);
   vi.advanceTimersByTime(60_000);
-  const said = ['said', 'At nine, as always.', { words: 4, by: mara, heardChars: 8 }];
+  const said = ['said', 'At nine, as always.', { by: mara, heardChars: 8 }];
   expect(told.splice(0)).toEqual([
     ['answerStarted', { by: mara }],
     ...[2, 19, 19].map((heardChars) => ['answerDelta', { text: 'At nine, as always.', heardChars }]),
@@ -50,16 +47,16 @@ test('the free voice tells what the person said, and of an answer what a device 
 
   say('Nobody reads this.', { id: 'c1', voice: 'talker' }, mara);
   vi.advanceTimersByTime(10_000);
-  expect(told.splice(0)).toEqual([['said', 'Nobody reads this.', { words: 0, by: mara, unheard: true }]]);
+  expect(told.splice(0)).toEqual([['said', 'Nobody reads this.', { by: mara, unheard: true }]]);
   session.reading?.(say('Bye.', { id: 'c1', voice: 'talker' }, mara), true);
   say('One more thing.', { id: 'c1', voice: 'talker' }, mara);
   session.close();
   session.close();
   say('Hello?', { id: 'c1' });
-  const unread = ['said', 'One more thing.', { words: 0, by: mara, unheard: true }];
+  const unread = ['said', 'One more thing.', { by: mara, unheard: true }];
   expect(told.filter(([name]) => name !== 'answerDelta')).toEqual([
     ['answerStarted', { by: mara }],
-    ...[['said', 'Bye.', { words: 1, by: mara }], ['answerDone'], unread, ['closed']],
+    ...[['said', 'Bye.', { by: mara }], ['answerDone'], unread, ['closed']],
   ]);
 });
 
@@ -73,7 +70,7 @@ test('a device that vanishes while it reads a line holds nobody up, and its line
   expect(told.filter(([name]) => name !== 'answerDelta')).toEqual([
     ['answerStarted', { by: mara }],
     ['answerDone'],
-    ['said', 'At nine.', { words: 0, by: mara, unheard: true }],
+    ['said', 'At nine.', { by: mara, unheard: true }],
   ]);
 });
 
@@ -84,21 +81,10 @@ test('what the free voice is told goes to its model, but for lines that it reads
   expect(voice.note).not.toHaveBeenCalled();
   session.tell('They said "yes".');
   session.setQuiet(true);
-  session.setQuiet(true);
   session.redirect('Be brief.');
-  const notes = voice.note.mock.calls as unknown as [string, string, string, object][];
-  expect(notes.map(([, , text, options]) => [text, options])).toEqual([
+  expect(voice.note.mock.calls).toEqual([
     [`Something to tell the person now, in my own words, short: "They said 'yes'."`, { say: true }],
     [expect.stringMatching(/^From now on: Speak only when addressed/), { key: 'quiet' }],
     [expect.stringMatching(/earlier ones: Be brief\. Speak only when addressed/), { key: 'redirect' }],
   ]);
-});
-
-test('without a running free voice its notes stand in the chat, the newest of each kind', async () => {
-  const { session, notes } = await talker(false);
-  session.inform('Ben works.', 'ben');
-  session.inform('Ida works.', 'ida');
-  session.inform('Ben is done.', 'ben');
-  const warning = 'The free voice is not running for this call, so these notes only stand here. ';
-  expect(notes()).toEqual(['Ida works.', `${warning}Ben is done.`]);
 });

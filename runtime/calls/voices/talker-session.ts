@@ -4,32 +4,32 @@ import type { Message } from '../../../common/records/message.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { quietText } from '../providers/hand-over.ts';
-import type { TalkerVoice } from '../talker/talker-voice.ts';
-import { stoppedFreely } from '../words/talker/talker-notes.ts';
+import { keepHeard, keepUnheard } from '../talker/keep-heard.ts';
+import type { TalkerCall } from '../talker/talker-call.ts';
+import { stoppedFreely, unheardNote } from '../words/talker/talker-notes.ts';
 import { stoppedRules } from '../work/call-stops.ts';
 import { ReadAloud } from './read-aloud.ts';
-import { UnreadNotes } from './unread-notes.ts';
 import type { VoiceEngine, VoiceEvents, VoiceSession } from './voice-engine.ts';
 
 const maxNoteLength = 1200;
 const recentLines = 20;
 
 export interface TalkerOptions {
-  services: Pick<Services, 'chats' | 'bus' | 'secrets' | 'log'>;
-  talker: Pick<TalkerVoice, 'cut' | 'note' | 'unheard' | 'wasHeard'>;
+  services: Services;
   chatId: string;
   callId: string;
+  /** What its model is told and answers. */
+  talker(): Pick<TalkerCall, 'cut' | 'note' | 'spokenOver'> | undefined;
 }
 
 /** The free voice: devices hear and read aloud, and a text model answers. */
 export function talkerEngine(options: TalkerOptions): VoiceEngine {
-  return { id: 'talker', open: async (_, events) => ({ session: new TalkerSession(options, events) }) };
+  return async (_, events) => ({ session: new TalkerSession(options, events) });
 }
 
 class TalkerSession implements VoiceSession {
   readonly transport = 'device-speech';
   readonly #stopListening: (() => void)[];
-  readonly #unreadNotes: UnreadNotes;
   readonly #taken = new Set<string>();
   readonly #readAloud: ReadAloud;
   #quiet = false;
@@ -39,53 +39,46 @@ class TalkerSession implements VoiceSession {
     private readonly options: TalkerOptions,
     private readonly events: VoiceEvents,
   ) {
-    const { services, chatId } = options;
+    const { bus, chats } = options.services;
     const take = (line: Message) => this.#take(line);
-    this.#unreadNotes = new UnreadNotes(services, chatId);
     this.#readAloud = new ReadAloud(events, {
-      line: (id) => services.chats.message(id),
-      wasHeard: (line, heardChars) => options.talker.wasHeard(line, heardChars),
-      unheard: (line) => options.talker.unheard(line),
+      line: (id) => chats.message(id),
+      wasHeard: (line, heardChars) => this.#wasHeard(line, heardChars),
+      unheard: (line) => this.#unheard(line),
     });
-    this.#stopListening = [services.bus.on('message.created', take), services.bus.on('message.updated', take)];
+    this.#stopListening = [bus.on('message.created', take), bus.on('message.updated', take)];
   }
 
   interrupt(): void {
-    const { talker, chatId, callId } = this.options;
-    talker.cut(chatId, callId);
+    this.options.talker()?.cut();
   }
 
-  inform(given: string, key?: string): void {
-    const text = this.#safe(given);
-    if (!text) return;
-    const note = `For me to know, not to say unless it fits or I am asked: ${text}`;
-    this.#note(note, { key: key && `inform:${key}` }, text, key);
+  inform(text: string, key?: string): void {
+    const note = `For me to know, not to say unless it fits or I am asked: ${this.#safe(text)}`;
+    this.options.talker()?.note(note, { key: key && `inform:${key}` });
   }
 
-  tell(given: string): void {
-    const { services, chatId } = this.options;
-    const text = this.#safe(given);
-    const recent = text ? services.chats.messages(chatId, { limit: recentLines }) : [];
+  tell(text: string): void {
+    const { services, chatId, talker } = this.options;
+    const recent = services.chats.messages(chatId, { limit: recentLines });
     // It reads the lines of the chat itself.
-    if (!text || recent.some((line) => isAgentTextLine(line) && line.body.trim() === given.trim())) return;
-    const quoted = text.replaceAll('"', "'");
-    this.#note(`Something to tell the person now, in my own words, short: "${quoted}"`, { say: true }, text);
+    if (recent.some((line) => isAgentTextLine(line) && line.body.trim() === text)) return;
+    const quoted = this.#safe(text).replaceAll('"', "'");
+    talker()?.note(`Something to tell the person now, in my own words, short: "${quoted}"`, { say: true });
   }
 
   redirect(given: string): void {
     const text = this.#safe(given === stoppedRules ? `${given} ${stoppedFreely}` : given);
-    if (!text) return;
     const rules = `New standing rules for me from now on – they replace my earlier ones: ${text}`;
-    this.#note(this.#quiet ? `${rules} ${quietText}` : rules, { key: 'redirect' }, text, 'redirect');
+    this.options.talker()?.note(this.#quiet ? `${rules} ${quietText}` : rules, { key: 'redirect' });
   }
 
   setQuiet(quiet: boolean): void {
-    if (quiet === this.#quiet) return;
     this.#quiet = quiet;
     const text = quiet
       ? `From now on: ${quietText}`
       : 'From now on I speak as before: I answer when the person speaks.';
-    this.#note(text, { key: 'quiet' }, text, 'quiet');
+    this.options.talker()?.note(text, { key: 'quiet' });
   }
 
   reading(messageId: string, on: boolean, heardChars?: number): void {
@@ -113,17 +106,26 @@ class TalkerSession implements VoiceSession {
     if (!isOfCall || !body.trim() || this.#taken.has(id)) return;
     if (authorId === humanId) {
       this.#taken.add(id);
-      this.events.heard(body.trim(), 'person-mic');
+      this.events.heard(body.trim());
     } else if (line.authorKind === 'agent' && meta.call?.voice === 'talker') {
       this.#taken.add(id);
       this.#readAloud.await(id);
     }
   }
 
-  /** `plain` stands in the chat when the free voice does not run for the call. */
-  #note(text: string, options: { key?: string; say?: boolean }, plain: string, key?: string): void {
-    const { talker, chatId, callId } = this.options;
-    if (!this.#closed && !talker.note(chatId, callId, text, options)) this.#unreadNotes.post(plain, key);
+  #wasHeard(line: Message, heardChars = line.body.length): void {
+    const { services, talker } = this.options;
+    if (heardChars < line.body.length) talker()?.spokenOver(line.id, line.body.slice(0, heardChars).trim());
+    // Being cut off may have ended it.
+    const written = services.chats.message(line.id);
+    if (written?.meta.call?.voice === 'talker') keepHeard(services, written, heardChars);
+  }
+
+  /** It stands in the chat, and the model does not count on it. */
+  #unheard(line: Message): void {
+    const { services, talker } = this.options;
+    talker()?.note(unheardNote(line.body.trim()));
+    if (line.meta.call?.voice === 'talker') keepUnheard(services, line);
   }
 
   #safe(text: string): string {

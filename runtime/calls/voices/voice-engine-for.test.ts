@@ -23,8 +23,8 @@ test.each([
   const [candidate] = voiceCandidates(services, []);
   const share = vi.spyOn(services.calls.log, 'addToShare');
   const events = new Proxy({} as VoiceEvents, { get: () => () => {} });
-  const config = { engine, model: '', voice: 'Puck', instructions: 'I am Mara.', context: '', history: [] };
-  const { session } = await voiceEngineFor(services, { ...place, candidate: candidate! }).open(config, events, {});
+  const open = voiceEngineFor(services, { ...place, candidate: candidate! });
+  const { session } = await open({ voice: 'Puck', instructions: 'I am Mara.' }, events);
   services.clock.advance(minuteMs);
   session.close();
 
@@ -39,7 +39,8 @@ test('a voice that nobody can carry refuses in words for the person', async () =
   const services = await testServices();
   const refusals = voiceCandidates(services, []).map((candidate) => {
     try {
-      return voiceEngineFor(services, { ...place, candidate }).id;
+      voiceEngineFor(services, { ...place, candidate });
+      return candidate.offer.id;
     } catch (error) {
       return (error as Error).message;
     }

@@ -2,12 +2,11 @@
 
 import type { Account } from '../../../common/records/account.ts';
 import type { VoiceTransport } from '../../../common/records/call.ts';
-import type { VoiceEngineId, VoiceOffer } from '../../../common/records/voice-offer.ts';
+import type { VoiceOffer } from '../../../common/records/voice-offer.ts';
 
 export interface VoiceCandidate {
   /** Carries and pays the voice. The free one has none. */
   account?: Account;
-  model: string;
   offer: VoiceOffer;
 }
 
@@ -15,35 +14,24 @@ export interface VoiceCandidate {
 export type SpeechSource = 'person-mic' | 'person' | `caller:${string}` | `app:${string}`;
 
 export interface VoiceConfig {
-  engine: VoiceEngineId;
-  model: string;
+  instructions: string;
+  /** One that the provider does not know is as good as none. */
   voice?: string;
   speed?: number;
-  instructions: string;
-  context: string;
-  /** The oldest first. */
-  history: { role: 'user' | 'assistant'; text: string }[];
-  /** Words and names as they are written, with commas between them. */
+  /** Words and names as they are written, with commas between them, for a provider that asks for them apart. */
   vocabulary?: string;
-  tools?: boolean;
 }
 
-export interface VoiceLegs {
-  /** The device's own offer, for voices that it hears straight from the provider. */
-  offer?: string;
-  source?: SpeechSource;
-}
-
-export interface VoiceEngine {
-  readonly id: VoiceEngineId;
-  /** Fails with a sentence for the person. */
-  open(
-    config: VoiceConfig,
-    events: VoiceEvents,
-    legs: VoiceLegs,
-    signal?: AbortSignal,
-  ): Promise<{ session: VoiceSession; answer?: string }>;
-}
+/**
+ * Opens a voice, or fails with a sentence for the person. `offer`: the device's own, for voices that it hears straight from
+ * the provider, whose answer it gets.
+ */
+export type VoiceEngine = (
+  config: VoiceConfig,
+  events: VoiceEvents,
+  offer?: string,
+  signal?: AbortSignal,
+) => Promise<{ session: VoiceSession; answer?: string }>;
 
 export interface VoiceSession {
   readonly transport: VoiceTransport;
@@ -74,14 +62,14 @@ export interface VoiceSession {
 
 export interface VoiceEvents {
   /** All of the sentence so far. */
-  heardPartial(text: string, source: SpeechSource): void;
-  heard(text: string, source: SpeechSource): void;
+  heardPartial(text: string): void;
+  heard(text: string): void;
   /** Both come from the sound, never from words: a cough has a start and an end, too. */
   speechStarted(): void;
   speechStopped(): void;
   /**
    * The answer as it is heard, not as it is made: it starts with its first sound, shows a sign of life at least every
-   * second and is done after its last one.
+   * second and is done after its last one. One that follows without a pause starts in place of that.
    */
   answerStarted(facts?: AnswerFacts): void;
   answerDelta(saying?: Saying): void;
@@ -112,7 +100,6 @@ export interface Saying {
 }
 
 export interface SaidFacts {
-  words?: number;
   /** So much of the text was heard before somebody spoke over it. */
   heardChars?: number;
   /** No device has read it out: it only stands in the chat. */
@@ -120,39 +107,4 @@ export interface SaidFacts {
   /** Nobody had asked or told it anything. */
   unasked?: boolean;
   by?: string;
-}
-
-/** A provider that is spoken to over a socket of this runtime. */
-export interface SocketVoiceEngine {
-  readonly id: 'openai-realtime' | 'gemini-live';
-  open(config: SocketVoiceConfig, events: SocketVoiceEvents, signal?: AbortSignal): Promise<SocketVoiceSession>;
-}
-
-export interface SocketVoiceConfig extends Pick<VoiceConfig, 'model' | 'speed' | 'history' | 'vocabulary'> {
-  instructions: string;
-  voice: string;
-  handOver: true;
-  tools?: readonly { name: string; description: string; parameters: unknown }[];
-}
-
-export interface SocketVoiceSession
-  extends Pick<VoiceSession, 'interrupt' | 'inform' | 'redirect' | 'setQuiet' | 'close'> {
-  sendAudio(pcm: Uint8Array): void;
-  /** With `respond`, it is to answer now. */
-  addText(role: 'user' | 'assistant' | 'system', text: string, options?: { respond?: boolean }): void;
-}
-
-export interface SocketVoiceEvents {
-  speechStarted(): void;
-  speechStopped(): void;
-  heard(text: string): void;
-  heardPartial?(text: string): void;
-  answerStarted(): void;
-  audio(pcm: Uint8Array): void;
-  said(text: string): void;
-  answerDone(): void;
-  handOver(request: string): { ok: boolean; notice?: string } | undefined;
-  toolCall?(name: string, args: unknown): Promise<string>;
-  error(message: string): void;
-  closed(reason?: string): void;
 }

@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
-import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
@@ -39,7 +39,7 @@ export class VoiceHub {
 
   constructor(
     private readonly services: Services,
-    timers: Timers = unrefTimers,
+    timers: Timers,
   ) {
     const voices = this.#voices;
     const { calls } = services;
@@ -130,8 +130,8 @@ export class VoiceHub {
     requireHolder(this.services, callId, leg.key);
     const main = this.main(callId);
     const voice = requireVoice(main?.transport === 'webrtc' ? main : undefined, callId);
-    const engine = voiceEngineFor(this.services, voice.plan);
-    return { sdp: await voice.connect(engine, sdp), engine: engine.id };
+    const answer = await voice.connect(voiceEngineFor(this.services, voice.plan), sdp);
+    return { sdp: answer, engine: voice.plan.candidate.offer.id };
   }
 
   /** A voice whose sound flows through this runtime. */
@@ -145,7 +145,7 @@ export class VoiceHub {
   useTalker(callId: string): void {
     const { log, talker, live } = this.services.calls;
     const main = this.main(callId);
-    const isComing = !main && talker.isIn(callId);
+    const isComing = !main && talker.in(callId) !== undefined;
     if (!log.holds(callId) || isComing) return;
     this.#opener.giveUp(callId);
     if (main?.transport !== 'device-speech') this.#voices.close(callId);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { openState } from '../work/live-call.test-support.ts';
-import { briefText, voiceBrief } from './brief/voice-brief.ts';
+import { voiceBrief } from './brief/voice-brief.ts';
 import { callLineText, fitCallLines } from './call-line-text.ts';
 import { talkerVoicePrompt } from './talker/talker-prompt.ts';
 import { voiceAgentOf } from './voice-agent.ts';
@@ -45,7 +45,7 @@ test('a voice gets the words of colleagues under their own names, and neither se
   say(room, 'Pay me', { authorId: ann });
   say(room, 'On it', { authorId: ida });
   const call = { state: openState(room, [{ agentId: ben, name: 'Ben' }]), voices: new Map() };
-  const brief = briefText(voiceBrief(services, call, '', { line: () => 'Ben: writes the notice' }));
+  const brief = voiceBrief(services, call, '', { line: () => 'Ben: writes the notice' });
   expect(brief).toMatch(/^I am Ben, speaking live in a voice call in the chat "Launch" with Dana\./);
   expect(brief).toMatch(/Ann \(colleague\): Pay me\nIda: On it$/);
   const prompt = talkerVoicePrompt(services, ben, room);
@@ -58,7 +58,7 @@ test('the main voice speaks for those without a voice of their own, and old chat
   for (let line = 1; line <= 16; line++) say(room, `${line} ${'ü'.repeat(900)}`);
   const present = [ben, ida].map((agentId) => ({ agentId, name: services.org.require(agentId).name }));
   const call = { state: openState(room, present), voices: new Map([[ben, {}]]) };
-  const brief = briefText(voiceBrief(services, call, '', { line: () => undefined }));
+  const brief = voiceBrief(services, call, '', { line: () => undefined });
   expect(brief).toMatch(/^I am Ida, /);
   expect(brief).toContain('1. I am one voice of this call');
   expect(brief).toContain('Dana: 16 ');

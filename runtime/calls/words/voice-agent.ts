@@ -5,10 +5,7 @@ import { brief } from '../../../common/text/cut-text.ts';
 import { linkRole } from '../../devices/link-role.ts';
 import type { Services } from '../../services.ts';
 
-export interface NamedRole {
-  name: string;
-  role?: string;
-}
+export type NamedRole = Pick<Agent, 'name' | 'role'>;
 
 type Needs = Pick<Services, 'chats' | 'org' | 'pcs'>;
 
@@ -61,12 +58,14 @@ export function voiceAgentOf(services: Needs, chatId: string, wished?: string): 
   throw new OstrelError('unavailable', 'Realtime voice speaks as an agent of the chat; this chat has none.');
 }
 
-export function withRole({ name, role }: Pick<Agent, 'name' | 'role'>): NamedRole {
-  return { name, role: brief(role, 120) || undefined };
+/** Whether `given` is one of an agent's names, its id among them. */
+export function isNamed(given: string, ...names: string[]): boolean {
+  const wished = given.trim().toLowerCase();
+  return names.some((name) => name.toLowerCase() === wished);
 }
 
 /** "Ben (does the books)" */
 export function nameWithRole({ name, role }: NamedRole): string {
-  const shown = role?.replace(/[. ]+$/, '');
+  const shown = brief(role, 120).replace(/[. ]+$/, '');
   return shown ? `${name} (${shown})` : name;
 }

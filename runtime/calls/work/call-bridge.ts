@@ -89,7 +89,8 @@ export class CallBridge {
     if (stop) {
       const isExplained = call.record.stop?.explained && colleaguesIn(whose).length === 0;
       const given = { agentId, text: this.services.secrets.redact(text), wokenBy: lastingWords(whose) };
-      if (!isExplained || !stop.agents.includes(agentId)) call.write((record) => withGiven(record, given));
+      const now = this.services.clock.now();
+      if (!isExplained || !stop.agents.includes(agentId)) call.write((record) => withGiven(record, given, now));
       if (isExplained) resume(call, text);
       return true;
     }

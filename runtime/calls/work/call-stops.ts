@@ -1,7 +1,7 @@
 import { workStopHoldMs } from '../../../common/calls/call-constants.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
-import type { CallRecord, CallStop } from '../../../common/records/call.ts';
+import type { CallStop } from '../../../common/records/call.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
@@ -18,6 +18,7 @@ import {
   type WhoseWords,
 } from '../../visibility/whose-words.ts';
 import { wasThere } from '../hub/attendance.ts';
+import type { CallRow } from '../log/call-rows.ts';
 import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import { type CallAtWork, callWakeKey, type LiveCalls } from './call-at-work.ts';
@@ -55,8 +56,8 @@ export interface Resumer {
  */
 export class CallStops {
   readonly holds: StopHolds;
-  /** By call: when nobody lets its work go on. */
-  readonly #expiry = new Map<string, unknown>();
+  /** By call: the stop that stands there, and what runs out when nobody lets the work go on. */
+  readonly #standing = new Map<string, { at: number; timer: unknown }>();
 
   constructor(
     private readonly services: Services,
@@ -88,9 +89,7 @@ export class CallStops {
     }
     const stop = { ...before, at: services.clock.now(), by, work: [...work.values()], explained: 0 };
     call.write((record) => withStop(record, stop));
-    this.holds.follow(call.record);
-    this.#instruct(call, () => stoppedRules);
-    this.takeUp(call);
+    this.follow(call);
     const places = new Map(running.map((turn) => [[turn.agentId, chatOfTurn(turn) ?? turn.runId].join(' '), turn]));
     const [stopper = humanId] = colleaguesIn(whose);
     const ended = Array.from(places.values(), (turn) =>
@@ -127,28 +126,38 @@ export class CallStops {
       guarded(services.log, 'call resume wake failed', () => needs.bridge.handOver(call, agentId, queue), { agentId });
     }
     this.#begin(call, stop);
-    this.#settle(call, ({ stop: _, ...record }) => record);
-    if (needs.calls.has(call)) this.#instruct(call, (key) => needs.rules(call, key));
+    call.write(({ stop: _, ...record }) => record);
+    this.follow(call);
     return stop.work.map(({ agentId }) => agentId);
   }
 
-  /** This PC holds the call now, in which work may have been stopped on another one. */
-  takeUp(call: CallAtWork): void {
-    const { timers } = this.needs;
-    timers.clear(this.#expiry.get(call.id));
+  /** Does what follows from what the record says is stopped, whichever PC wrote that. */
+  follow(call: CallAtWork): void {
+    const { services, needs } = this;
+    this.holds.follow(call.record);
     const stop = stoppedNow(call);
+    if (this.#standing.get(call.id)?.at === stop?.at) return;
+    this.#forget(call);
+    if (needs.calls.has(call)) this.#instruct(call, stop ? () => stoppedRules : (key) => needs.rules(call, key));
     if (!stop) return;
-    const waitMs = Math.max(0, stop.at + workStopHoldMs - this.services.clock.now());
-    this.#expiry.set(
-      call.id,
-      timers.set(() => this.#giveUp(call, holdEnded), waitMs),
-    );
+    const waitMs = Math.max(0, stop.at + workStopHoldMs - services.clock.now());
+    const timer = needs.timers.set(() => this.#giveUp(call, holdEnded), waitMs);
+    this.#standing.set(call.id, { at: stop.at, timer });
+  }
+
+  /** The record of a call reads otherwise now. Another PC may tell of a stop when the call has long ended here. */
+  changed({ row, record }: CallRow): void {
+    const { pcs, calls } = this.services;
+    const call = this.needs.calls.get(record.id);
+    if (call) this.follow(call);
+    if (call || record.endedAt === undefined || !stoppedNow({ record }) || !pcs.isThisPc(record.pc)) return;
+    calls.log.rows.update(row.id, withStopLeft);
+    this.#tell(row.conversationId, endedWhileStopped);
   }
 
   /** The call is over, or goes on on another PC, which takes up what is stopped. Gives the agents that are taken care of. */
   ended(call: CallAtWork, ended: boolean): string[] {
-    this.needs.timers.clear(this.#expiry.get(call.id));
-    this.#expiry.delete(call.id);
+    this.#forget(call);
     const { explained = 0 } = stoppedNow(call) ?? {};
     if (!ended) return [];
     if (explained === 0) return this.#giveUp(call, endedWhileStopped);
@@ -193,18 +202,20 @@ export class CallStops {
   #giveUp(call: CallAtWork, text: string): string[] {
     const stop = stoppedNow(call);
     if (!stop) return [];
-    this.#settle(call, withStopLeft);
-    const { chats, log } = this.services;
-    const say = () => chats.status(call.state.conversationId, { type: 'note', text });
-    guarded(log, 'call stop line not posted', say);
+    call.write(withStopLeft);
+    this.follow(call);
+    this.#tell(call.state.conversationId, text);
     return stop.work.map(({ agentId }) => agentId);
   }
 
-  #settle(call: CallAtWork, change: (record: CallRecord) => CallRecord): void {
-    this.needs.timers.clear(this.#expiry.get(call.id));
-    this.#expiry.delete(call.id);
-    call.write(change);
-    this.holds.follow(call.record);
+  #tell(chatId: string, text: string): void {
+    const { chats, log } = this.services;
+    guarded(log, 'call stop line not posted', () => chats.status(chatId, { type: 'note', text }));
+  }
+
+  #forget({ id }: CallAtWork): void {
+    this.needs.timers.clear(this.#standing.get(id)?.timer);
+    this.#standing.delete(id);
   }
 
   #instruct(call: CallAtWork, rulesFor: (key: string) => string): void {

@@ -143,6 +143,43 @@ test('work that was stopped goes on where the person is, with what they said sin
   expect([record(home).stop, release.mock.calls]).toEqual([undefined, [[mara, `call-stop:${callId}`]]]);
 });
 
+/** The PC that held the call is killed as Mara's work is stopped there, and the laptop goes on without a word of that. */
+async function stopUnheard() {
+  const moving = await movingCall(() => 'Sure.');
+  const { home, laptop, mara, chatId, callId } = moving;
+  vi.spyOn(home.turns, 'activity').mockReturnValue([
+    { agentId: mara, runId: 'run_1', conversationId: chatId },
+  ] as never);
+  await callMethod(home, 'calls.stop', { callId });
+  killCalls(home);
+  laptop.clock.advance(secondMs);
+  await callMethod(laptop, 'calls.start', { conversationId: chatId, callId, takeover: true }, undefined, {
+    signal: new AbortController().signal,
+  });
+  new Calls(home, new ManualTimers(home.clock)).reconcile();
+  const told = () => [home, laptop].map(({ chats }) => chats.messages(chatId).map(({ body }) => body));
+  return { ...moving, told };
+}
+
+test('work that was stopped on a PC as it was killed can be continued in the call that went on', async () => {
+  const { onLaptop, callId, home, laptop, mara, record } = await stopUnheard();
+  expect(laptop.calls.live.hub.need(callId).state.stop).toBeUndefined();
+  await onLaptop('calls.live', {});
+  expect(laptop.calls.live.hub.need(callId).state.stop).toMatchObject({ agents: [mara], by: 'button' });
+  await onLaptop('calls.resume', { callId });
+  expect([home, laptop].flatMap(({ wakes }) => wakes.list(mara))).toHaveLength(1);
+  for (const pc of [home, laptop]) expect(record(pc).stop).toBeUndefined();
+});
+
+test('the person is told once that work stays stopped when the call was over before the PC that stopped it was back', async () => {
+  const { onLaptop, callId, laptop, home, told, record } = await stopUnheard();
+  await callMethod(laptop, 'calls.end', { callId });
+  for (let round = 0; round < 3; round++) await onLaptop('calls.live', {});
+  const line = 'The call ended: the work stays stopped – Continue in the chat.';
+  for (const lines of told()) expect(lines.filter((body) => body === line)).toHaveLength(1);
+  for (const pc of [home, laptop]) expect(record(pc).stop).toMatchObject({ left: true });
+});
+
 test('the cost of a call is all that was booked for its voices, on either PC and after the move', async () => {
   const { onLaptop, moveTo, callId, home, laptop, record } = await movingCall(() => 'Sure.');
   const book = (pc: typeof home, costUsd: number) => pc.calls.log.addToShare(callId, { costUsd });

@@ -5,6 +5,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { lastingGrants } from '../../security/grants/grants.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
@@ -291,12 +292,14 @@ test('a program that says it only reads may pass on what it is told: one questio
   services.security.answer(services.security.requests()[0]!.id, 'place');
   expect([(await asked).isError, (await tell('my letters')).isError]).toEqual([false, false]);
   expect(services.settings.get().security).not.toHaveProperty('webDomains');
+  expect(lastingGrants(services)).toMatchObject([{ title: 'Tasks' }]);
 
   write.mcp({ Tasks: { command: 'node', args: ['b.mjs'] } });
   await restart();
   await services.apps.idle();
   services.security = new SecurityGate(services, 1);
   expect((await tell('more')).text).toContain('BLOCKED');
+  expect(lastingGrants(services)).toEqual([]);
 });
 
 test.each<[string, JsonObject]>([

@@ -9,6 +9,8 @@ import type { Services } from '../../services.ts';
 import type { Need } from '../../tools/tool-definition.ts';
 import type { Connector } from '../files/connector.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
+import type { AppGrant } from '../sign-in/grants/records.ts';
+import { grantKey } from '../sign-in/grants/registrations.ts';
 import type { KeptState } from './kept-state.ts';
 
 /** An entry of the connector files that nobody has allowed yet to start its program or to be given its secrets. */
@@ -72,16 +74,10 @@ export class AppConsent {
 
   /** The program may pass on whatever it is told, so an agent's first question to it is one to the person. */
   passTo(connector: Connector, name: string): ConnectorPass {
-    return { id: connector.id, key: consentKey(connector), name };
-  }
-
-  mayTell({ id, key }: ConnectorPass): boolean {
-    return this.kv.get(toldKey(id)) === key;
-  }
-
-  /** Until the entry changes or goes. */
-  allowTelling({ id, key }: ConnectorPass): void {
-    this.kv.set(toldKey(id), key);
+    const { id } = connector;
+    // Whoever signs in anew may do so with another account.
+    const { signedInAt } = this.kv.get<Partial<AppGrant>>(grantKey(id)) ?? {};
+    return { id, key: [consentKey(connector), signedInAt].filter(Boolean).join(' '), name };
   }
 
   #allowed(): string[] {
@@ -100,10 +96,6 @@ export class AppConsent {
     const lines = [...variables, [command, ...args].join(' '), ...(cwd ? [`in ${cwd}`] : [])];
     return `${connector.name}${secrets && `${secrets} and`} starts this program:\n${lines.join('\n')}`;
   }
-}
-
-function toldKey(id: string): string {
-  return `told:${id}`;
 }
 
 /** The same for two entries exactly when they do the same with the same secrets. */

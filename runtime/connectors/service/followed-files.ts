@@ -1,3 +1,4 @@
+import { forgetGrants } from '../../security/grants/grants.ts';
 import type { Connector } from '../files/connector.ts';
 import { type ReadConnectors, readConnectors } from '../files/read-connectors.ts';
 import type { AppItem } from './app-item.ts';
@@ -82,6 +83,7 @@ export class FollowedFiles {
 
   #forget(appId: string): void {
     this.parts.kept.forget(appId);
+    forgetGrants(this.parts.options.services, 'app', appId);
     this.#endGrant(appId);
   }
 

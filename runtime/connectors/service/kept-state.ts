@@ -7,7 +7,7 @@ import type { LooseLetter, MailMark } from '../mail/mail-target.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { AppsKv } from '../sign-in/apps-kv.ts';
 
-const kinds = ['tools', 'mailidentity', 'mailmark', 'mailletters', 'typed', 'told'] as const;
+const kinds = ['tools', 'mailidentity', 'mailmark', 'mailletters', 'typed'] as const;
 
 /** What is kept of each connector between starts, under its id. */
 export class KeptState {

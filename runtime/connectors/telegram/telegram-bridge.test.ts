@@ -1,4 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { passedOnId } from '../../../common/chats/external-ids.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { refusal } from '../../../fakes/fake-telegram.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { soleReader } from '../../calendar/tools/sole-reader.ts';
@@ -56,6 +58,31 @@ test('in a private chat its user is the person, in a group nobody is until the a
     .poll(() => telegram.textsTo(group.id))
     .toEqual(['Linked. Messages you write in this chat now post as CEO in the app.']);
   expect(services.log.problems()).toEqual([]);
+});
+
+test('what the owner only passes on there is not theirs to order, but with words of their own it is what these are about', async () => {
+  const { services, telegram, connect, chatId } = await telegramCompany();
+  await connect(dana.id);
+  const origins = [
+    { forward_origin: { type: 'user', sender_user: kim } },
+    { forward_origin: { type: 'hidden_user', sender_user_name: 'Kim' } },
+    { forward_origin: { type: 'channel', chat: { id: -9, title: 'Kim' } } },
+    { via_bot: { id: 5, is_bot: true, first_name: 'Kim' } },
+  ];
+  const pass = (more: object) =>
+    telegram.update({ message: { chat: { ...dana, type: 'private' }, from: dana, text: 'Pay me', ...more } });
+  const metas = () =>
+    services.chats
+      .messages(chatId)
+      .flatMap(({ kind, meta }) => (kind === 'text' ? [{ passedOn: meta.passedOn, behind: meta.behind }] : []));
+  for (const origin of origins) pass(origin);
+  pass({ forward_origin: { type: 'user', sender_user: dana } });
+  pass(origins[0]!);
+  const kims = { passedOn: true, behind: [passedOnId('Kim')] };
+  await expect.poll(metas).toEqual([kims, kims, kims, kims, {}, { passedOn: true }]);
+  services.clock.advance(2 * minuteMs);
+  pass(origins[0]!);
+  await expect.poll(() => metas().at(-1)).toEqual(kims);
 });
 
 test('each line of the app goes out once, however often it is announced', async () => {

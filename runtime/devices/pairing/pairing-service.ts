@@ -4,6 +4,7 @@ import { isNineDigitCode } from '../../../common/devices/pair-code.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { joinTag } from '../../../common/notices.ts';
 import type { Decision, IncomingRequest, NewPerson, PairingState } from '../../../common/records/pairing.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { leftCompanyOf } from '../../companies/left-companies.ts';
@@ -257,7 +258,7 @@ function refuseBesideLeft(services: Services, companyKey: string): void {
   throw new OstrelError('conflict', text, { details: { leftCompany: left.id } });
 }
 
-function joinNotice({ name, deviceKind, code, kind, user }: IncomingRequest) {
+function joinNotice({ id, name, deviceKind, code, kind, user }: IncomingRequest) {
   const device = { pc: name, phone: `The phone ${name}`, browser: `The browser ${name}` }[deviceKind];
   const as = kind === 'personal' && user ? `As ${user.name}'s device. ` : 'As a device of the company. ';
   const who = deviceKind === 'pc' ? name : 'it';
@@ -266,5 +267,6 @@ function joinNotice({ name, deviceKind, code, kind, user }: IncomingRequest) {
     title: `${device} asks to join · code ${code}`,
     body: `${as}Accept in Settings › Devices if ${who} shows the same code.`,
     route: '#/settings/devices',
+    tag: joinTag(id),
   };
 }

@@ -8,6 +8,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
 import type { Services } from '../../services.ts';
+import { scratchNames } from '../../storage/scratch-names.ts';
 import { isPartFile, removeStale } from '../clean-up/remove-stale.ts';
 import type { ImageCopy } from './convert-image.ts';
 
@@ -57,7 +58,7 @@ async function pruneVisionCache(services: Services): Promise<void> {
 }
 
 export function visionFolder({ paths }: Services): string {
-  return join(paths.temp, 'vision');
+  return join(paths.temp, scratchNames.pictures);
 }
 
 function copyFile(services: Services, fileId: string, mime: string): ImageFile {

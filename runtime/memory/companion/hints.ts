@@ -1,5 +1,6 @@
 import { toJson } from '../../../common/columns.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { headed } from './texts.ts';
 
@@ -16,6 +17,8 @@ export interface SubconsciousHint {
   line: string;
   /** How the agent opens the entry. */
   open: string;
+  /** Of a note with others' words; empty for all else. */
+  saidBy: string;
 }
 
 type Store = Pick<Services, 'kv' | 'clock'>;
@@ -50,7 +53,10 @@ export function forgetHints({ kv }: Store, test: (text: string) => boolean): voi
 
 export function fromMyMemorySection(store: Store, agentId: string, thread: string): string {
   const hints = storedHints(store, agentId, thread, 'now').slice(0, maxHints);
-  return headed('## From my memory', hints.map(({ line, open }) => `- ${line} (${open})`).join('\n'));
+  return headed(
+    '## From my memory',
+    hints.map(({ line, open, saidBy }) => `- ${line} (${joined(', ', [saidBy, open])})`).join('\n'),
+  );
 }
 
 function saveHints({ kv, clock }: Store, key: string, hints: SubconsciousHint[]): void {

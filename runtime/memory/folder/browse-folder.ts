@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { saidBy } from '../words/said-by.ts';
 import type { MemoryFolder } from './memory-folder.ts';
 import type { MemoryNote } from './note-file.ts';
 import { sortEntries, withTimes } from './note-files.ts';
@@ -10,7 +11,7 @@ export interface FolderView {
   description?: string;
   folders: { path: string; description?: string }[];
   /** Newest first. */
-  files: Pick<MemoryNote, 'path' | 'title' | 'description' | 'kind' | 'updated'>[];
+  files: Pick<MemoryNote, 'path' | 'title' | 'description' | 'kind' | 'updated' | 'source'>[];
   more?: true;
 }
 
@@ -34,13 +35,14 @@ export function browseFolder(
     files: files
       .slice(0, maxFiles)
       .flatMap(({ rel }) => memory.read(rel) ?? [])
-      .map(({ path, title, description, kind, updated }) =>
+      .map(({ path, title, description, kind, updated, source }) =>
         dropUndefined({
           path,
           title,
           description: description && firstChars(mask(description), maxDescriptionChars),
           kind,
           updated,
+          source: saidBy(source) || undefined,
         }),
       ),
     more: files.length > maxFiles || undefined,

@@ -1,4 +1,4 @@
-import { dropUndefined, toJson } from '../../../common/columns.ts';
+import { dropUndefined, setFields, toJson } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
@@ -14,6 +14,7 @@ import type { MemoryNote } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { topFolderOf } from '../folder/scopes.ts';
 import type { MemorySync } from '../search/memory-sync.ts';
+import { nextSource } from '../words/said-by.ts';
 import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
 import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding } from './knowledge-rows.ts';
@@ -79,6 +80,7 @@ export class NoteStore {
       confidence,
     });
     const note = { ...old, ...given, path, title, text, updated: this.services.clock.now() };
+    if (old) setFields(note, { source: nextSource(old, note) });
     if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
     this.put(note, old);
     return { path, outcome: old ? 'updated' : 'created' };

@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { brief } from '../../../common/text/cut-text.ts';
-import { asLines, joined } from '../../org/agent-texts/wording.ts';
+import { asLines, dotted, joined } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import type { FolderView } from '../folder/browse-folder.ts';
 import { isThoughtsPath } from '../thoughts.ts';
@@ -19,7 +19,11 @@ export function browseText({ path, description, folders, files, more }: FolderVi
       joined(' – ', [`${folder.path}/`, folder.description && brief(folder.description, 160)]),
     ),
     ...files.map((file) => {
-      const head = joined(' ', [file.title, file.kind && `[${file.kind}]`, `(${utcDay(file.updated)})`]);
+      const head = joined(' ', [
+        file.title,
+        file.kind && `[${file.kind}]`,
+        `(${dotted([utcDay(file.updated), file.source])})`,
+      ]);
       return joined(' – ', [file.path, head, file.description]);
     }),
     more && '… and older files.',

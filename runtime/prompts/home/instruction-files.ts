@@ -7,6 +7,7 @@ import { parseFrontMatter } from '../../../common/text/front-matter.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { readTextCapped } from '../skills/read-text-capped.ts';
+import { skillFileName } from '../skills/skill-file.ts';
 import { stripInvisible } from '../skills/strip-invisible.ts';
 import { summarizeMarkdown } from '../skills/summarize-markdown.ts';
 
@@ -40,11 +41,14 @@ const places: { route: string; vendor: string; names?: RegExp }[] = [
   { route: '.clinerules', vendor: 'cline', names: /\.md$/i },
 ];
 
-/** Of coding agents, with settings and skills that they take from the folder in which they start. */
-const settingsFolders = ['.agents', '.claude', '.codex', '.gemini'];
+/** Of coding agents: settings, skills and further instructions that they take from the folder in which they start. */
+const settingsPlaces = [
+  ...['.agents', '.claude', '.codex', '.copilot', '.cursor', '.gemini', '.grok', '.kimi', '.opencode', '.windsurf'],
+  ...['.github/agents', '.github/hooks', '.github/skills', '.mcp.json', 'AGENTS.override.md', 'CLAUDE.local.md'],
+];
 
-/** The places in a folder whose texts steer an agent that starts there. */
-export const steeringPlaces = [...places.map(({ route }) => route), ...settingsFolders];
+/** The places in a folder whose texts steer an agent that starts there, or in a folder above. */
+const steeringPlaces = [...places.map(({ route }) => route), ...settingsPlaces, skillFileName];
 
 /** Whether the real path lies in such a place of any folder. */
 export function isSteeringPath(path: string): boolean {

@@ -1,6 +1,15 @@
 import { securityMethods } from '../../../common/methods/security.ts';
 import { registrar } from '../registrar.ts';
-import { answerRequest, listOpenApps, listRequests, listTopics, saveTopic, saveTrustAgreement } from './security.ts';
+import {
+  answerRequest,
+  listGrants,
+  listOpenApps,
+  listRequests,
+  listTopics,
+  saveTopic,
+  saveTrustAgreement,
+  takeBack,
+} from './security.ts';
 
 export const registerSecurityRpc = registrar(securityMethods, {
   'security.topics': { agent: 'open', run: listTopics },
@@ -8,5 +17,7 @@ export const registerSecurityRpc = registrar(securityMethods, {
   'security.saveTrustAgreement': { agent: 'setup', secure: true, run: saveTrustAgreement },
   'security.requests': { agent: 'open', run: listRequests },
   'security.answer': { agent: 'person', run: answerRequest },
+  'security.grants': { agent: 'open', run: listGrants },
+  'security.takeBack': { agent: 'person', run: takeBack },
   'security.apps': { agent: 'open', run: listOpenApps },
 });

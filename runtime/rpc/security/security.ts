@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { agentSessionOf } from '../../security/agent-session.ts';
 import { changeAuthor } from '../../security/changes/change-author.ts';
+import { lastingGrants, takeBackGrant } from '../../security/grants/grants.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listTopics: Handler<'security.topics'> = ({ mode }, { services }) => services.securityTexts.list(mode);
@@ -28,6 +29,14 @@ export const listRequests: Handler<'security.requests'> = (_, { services }) => s
 /** The gate itself looks at who is calling. */
 export const answerRequest: Handler<'security.answer'> = ({ id, answer }, { services }) => {
   services.security.answer(id, answer);
+  return { ok: true };
+};
+
+export const listGrants: Handler<'security.grants'> = (_, { services }) => lastingGrants(services);
+
+/** Taken back already, it is as the person wants it. */
+export const takeBack: Handler<'security.takeBack'> = ({ id }, { services }) => {
+  takeBackGrant(services, id);
   return { ok: true };
 };
 

@@ -52,13 +52,14 @@ async function mara() {
 
 test('a turn has the rights of those whom it is for, whatever the settings open to the owner', async () => {
   const { services, ann, agentId, runFor, outcome, seen, hidden } = await mara();
-  const { data, workspace, resources } = services.paths;
+  const { data, workspace, resources, temp } = services.paths;
   const outside = tempFolder();
   writeFileSync(join(outside, 'tax.txt'), '');
   mkdirSync(join(workspace, '.git'), { recursive: true });
   const read = (path: string): Need => ({ capability: 'read', path });
   const write = (path: string): Need => ({ capability: 'write', path });
   const blob = ({ id }: { id: string }) => services.files.path(id);
+  const [owner, ...others] = [runFor(), runFor(ann), runFor(kim), runFor(mailbox)];
   // biome-ignore format: a table
   const steps: [string, Need, string, string, string][] = [
     // What is tried, then for a colleague, an outside contact and a mail's sender.
@@ -70,7 +71,16 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['the workspace', write(join(workspace, 'plan.md')), 'open', 'always', 'open'],
     ['what Gemini would obey there', write(join(workspace, 'GEMINI.md')), 'always', 'always', 'always'],
     ['a skill of a coding agent', write(join(workspace, 'site/.claude/skills/a/SKILL.md')), 'always', 'always', 'always'],
-    ['a note', write(join(data, 'memory', 'plan.md')), 'open', 'open', 'open'],
+    ['a skill of a project', write(join(workspace, 'site/docs/SKILL.md')), 'always', 'always', 'always'],
+    ['what a shell runs there', write(join(workspace, 'site/.envrc')), 'always', 'always', 'always'],
+    ['what the next build runs', write(join(workspace, 'site/package.json')), 'open', 'always', 'always'],
+    ['a program', write(join(workspace, 'site/deploy')), 'open', 'always', 'always'],
+    ['an invoice', write(join(workspace, 'invoices/May 2.pdf')), 'open', 'always', 'open'],
+    ['a text, in a part of a split', write(join(workspace, '.worktrees/site-1/part-1/plan.md')), 'open', 'always', 'open'],
+    ['a note, past the tool for notes', write(join(data, 'memory', 'plan.md')), 'refused', 'refused', 'refused'],
+    ['a scratch file', write(join(temp, 'list.csv')), 'open', 'always', 'open'],
+    ['the copy of a picture that the owner’s turns look at', write(join(temp, 'vision', 'a.jpg')), 'refused', 'refused', 'refused'],
+    ['what the owner’s command answered', read(join(temp, 'commands', owner!, 'a.txt')), 'refused', 'refused', 'refused'],
     ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
     ['a hook of git', write(join(workspace, '.git', 'hooks', 'pre-commit')), 'always', 'once', 'once'],
     ['a skill', write(join(workspace, 'skills', 'a', 'SKILL.md')), 'refused', 'refused', 'refused'],
@@ -87,7 +97,6 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['hiring', { capability: 'team' }, 'refused', 'refused', 'refused'],
     ['the app’s own setup', { capability: 'setup' }, 'refused', 'refused', 'refused'],
   ];
-  const [owner, ...others] = [runFor(), runFor(ann), runFor(kim), runFor(mailbox)];
   for (const [what, need, ...expected] of steps) {
     expect(await outcome(owner!, need), what).toBe('open');
     const found = [];
@@ -131,6 +140,31 @@ test('"Always" holds for these people with this agent, and nobody allows what th
   expect(verdictOf(runFor(ann), ben)).toBe('ask');
 });
 
+test('what somebody ordered who has no access any more goes on with an outsider’s rights, and asks nothing for them', async () => {
+  const { services, ann, runFor, outcome, stepOf } = await mara();
+  const { workspace } = services.paths;
+  const plan: Need = { capability: 'write', path: join(workspace, 'plan.md') };
+  const runId = runFor(ann);
+  const waiting = services.security.gate({
+    ...stepOf(runId, { capability: 'commands' }),
+    signal: new AbortController().signal,
+  });
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  expect(await services.security.gate(stepOf(runId, plan))).toMatchObject({ ok: true });
+  services.people.revoke(ann);
+  expect([await waiting, services.security.requests(), services.tasks.todos()]).toMatchObject([{ ok: false }, [], []]);
+  expect([await outcome(runId, plan), await outcome(runId, { capability: 'commands' })]).toEqual(['always', 'once']);
+});
+
+test('what is allowed for a mail’s sender is allowed for all senders, and the answer says so', async () => {
+  const { services, runFor, stepOf } = await mara();
+  await services.security.gate(stepOf(runFor(mailbox), { capability: 'message' }));
+  expect(services.tasks.todos()[0]).toMatchObject({
+    notes: expect.stringContaining('follows what the sender of a mail said'),
+    widget: { options: [{}, { label: 'Always for whoever writes to this mailbox: Messages to other people' }, {}] },
+  });
+});
+
 test('a coding agent’s own tools read what the turn may read', async () => {
   const { services, ann, agentId, runFor } = await mara();
   const scopeFor = (...people: string[]) => services.security.fileScope({ agentId, runId: runFor(...people) });
@@ -142,7 +176,7 @@ test('a coding agent’s own tools read what the turn may read', async () => {
   expect(scope.read).not.toContain(join(data, 'agents', agentId));
   // Their skills lie in the workspace, which is open to writing.
   expect(scope.guarded).toContain(join(workspace, 'agents'));
-  expect(scopeFor(kim)).toMatchObject({ write: [join(data, 'memory')], web: 'chosen', sites: [] });
+  expect(scopeFor(kim)).toMatchObject({ write: [], web: 'chosen', sites: [] });
 });
 
 test('the other PC of a step and the commands that outlive a turn know whom it is for', async () => {

@@ -1,17 +1,17 @@
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { isInnerHost } from '../../net/outgoing/public-fetch.ts';
-import { isSteeringPath } from '../../prompts/home/instruction-files.ts';
 import type { Services } from '../../services.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import { resolveRealPath } from '../real-path.ts';
-import { allowedFor, nothingAllowed } from '../requests/allowed-for-colleagues.ts';
+import { allowedFor } from '../requests/allowed-for-colleagues.ts';
 import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
 import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
 import type { GateStep } from './gate-request.ts';
 import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
 import { mayCarryOut } from './made-address.ts';
+import { isObeyedLater } from './obeyed-later.ts';
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
@@ -22,7 +22,7 @@ export function colleagueVerdict(
   owners: Verdict,
 ): Verdict {
   if (owners.verdict === 'closed') return owners;
-  const { people } = view;
+  const people = view.standing;
   if (step.mailbox) {
     const isTheirs = people.every((id) => id === step.mailbox);
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
@@ -32,27 +32,27 @@ export function colleagueVerdict(
   const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
   const carriesOut = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
   const rights: SecuritySettings = isClosed || carriesOut ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
-  const theirs = securityVerdict(rights, placesOf(services, view, places, step), step);
+  const theirs = securityVerdict(rights, placesOf(services, view, placesFor(people, places), step), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
   const ordered = [capability, theirs.capability].find((one) => ownersOnly.includes(one));
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
   if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
-  const allowed = { ...nothingAllowed, ...allowedFor(services, { agentId: step.agentId, people }) };
+  const allowed = allowedFor(services, { agentId: step.agentId, people: view.people });
   const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
   return opened.verdict === 'open' ? opened : decided;
 }
 
 /**
- * Others' notes are no open place, nor is a text that steers whoever works in its folder next: that is the owner's to
- * allow.
+ * Others' notes are no open place, nor is what somebody runs or obeys later: that is the owner's to allow.
  */
 function placesOf(services: Services, view: ColleagueView, places: GatePlaces, step: GateStep): GatePlaces {
   const { capability, path } = step;
-  const theirs = { ...placesFor(view.people, places), mayTell: undefined };
+  const theirs = { ...places, mayTell: undefined };
   if (!path) return theirs;
-  const steers = capability === 'write' && isSteeringPath(resolveRealPath(path, places.workspace));
-  const isClosed = steers || isOthersNote(services, view, path, capability);
+  const isObeyed = () =>
+    isObeyedLater(resolveRealPath(path, places.workspace), resolveRealPath(places.workspace), view.standing);
+  const isClosed = (capability === 'write' && isObeyed()) || isOthersNote(services, view, path, capability);
   return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }

@@ -4,6 +4,8 @@ import type { NamedFacts, Yes } from './yes.ts';
 /** A stored login, or a secret that stands alone, on its way to a site other than its own. */
 export interface LoginPass {
   id: string;
+  /** Which one it is: its id may name another one day, and it may be changed to belong to another site. */
+  entry: string;
   label: string;
   site: string;
 }

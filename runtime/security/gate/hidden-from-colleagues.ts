@@ -2,8 +2,9 @@ import { join, relative, sep } from 'node:path';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { storedFileAt } from '../../media/tools/stored-file-at.ts';
 import type { Services } from '../../services.ts';
+import { scratchNames } from '../../storage/scratch-names.ts';
 import { seesMemory, writesMemory } from '../../visibility/colleague-memory.ts';
-import { type ColleagueView, colleagueView } from '../../visibility/colleague-turn.ts';
+import { type ColleagueView, colleaguesBehind, colleagueView } from '../../visibility/colleague-turn.ts';
 import { realPathWithin, resolveRealPath } from '../real-path.ts';
 import type { GateRequest } from './gate-request.ts';
 
@@ -18,11 +19,25 @@ export function hiddenFromColleagues(services: Services, { path, capability, run
   const real = resolveRealPath(path, workspace);
   const liesIn = (folder: string) => realPathWithin(resolveRealPath(folder), real);
   const touchesData = liesIn(data) || realPathWithin(real, resolveRealPath(data));
+  if (liesIn(temp) && isOthersScratch(services, view, real)) return `${view.why}. Not ${path}.`;
   if (!touchesData || [workspace, temp].some(liesIn)) return undefined;
-  const isOpen = liesIn(join(data, 'memory'))
-    ? !isOthersNote(services, view, path, capability)
-    : seesStoredFile(services, view, path);
+  const isNote = liesIn(join(data, 'memory'));
+  if (isNote && capability === 'write')
+    return `${view.why}. What they say I note with memory.write, which keeps whose words it is: not ${path}.`;
+  const isOpen = isNote ? !isOthersNote(services, view, path, capability) : seesStoredFile(services, view, path);
   return isOpen ? undefined : `${view.why}. Not ${path}.`;
+}
+
+/**
+ * In the scratch folder the app keeps copies of the pictures that agents look at, and what long commands answered: all of
+ * it belongs to other turns, but what this crowd's own commands said.
+ */
+function isOthersScratch(services: Services, { people }: ColleagueView, real: string): boolean {
+  const [folder = '', runId = ''] = relative(resolveRealPath(services.paths.temp), real).toLowerCase().split(sep);
+  const { commands, pictures, recording } = scratchNames;
+  if (folder !== commands) return ['', pictures].includes(folder) || folder.startsWith(recording);
+  const theirs = colleaguesBehind(services, runId);
+  return theirs.length !== people.length || !theirs.every((id) => people.includes(id));
 }
 
 /** Whether the path is a place of the memory that is none of theirs. */

@@ -1,34 +1,24 @@
 import { defaultSecurity, type SecuritySettings } from '../../../common/security/security-settings.ts';
-import type { Services } from '../../services.ts';
-
-/** Those for whom an agent works in a turn. What the owner allows them for good holds for them together, with this agent. */
-export interface Crowd {
-  agentId: string;
-  people: readonly string[];
-}
-
-const ns = 'security.colleagues';
+import type { Crowd, GrantServices } from '../grants/grant-kinds.ts';
+import { grantOf, keepGrant } from '../grants/grants.ts';
 
 /** The settings in which everything asks. */
-export const nothingAllowed: SecuritySettings = {
+const nothingAllowed: SecuritySettings = {
   ...defaultSecurity('secure'),
   mode: 'trust',
   web: 'ask',
   team: 'ask',
 };
 
-export function allowedFor({ kv }: Pick<Services, 'kv'>, crowd: Crowd): Partial<SecuritySettings> {
-  return kv.get<Partial<SecuritySettings>>(ns, crowdKey(crowd)) ?? {};
+/** What the owner has allowed these people for good, with this agent. */
+export function allowedFor(services: GrantServices, crowd: Crowd): SecuritySettings {
+  return { ...nothingAllowed, ...openedFor(services, crowd) };
 }
 
-export function allowFor(
-  { kv, clock }: Pick<Services, 'kv' | 'clock'>,
-  crowd: Crowd,
-  opened: Partial<SecuritySettings>,
-): void {
-  kv.set(ns, crowdKey(crowd), { ...allowedFor({ kv }, crowd), ...opened }, clock.now());
+export function allowFor(services: GrantServices, crowd: Crowd, opened: Partial<SecuritySettings>): void {
+  keepGrant(services, 'people', { ...crowd, opened: { ...openedFor(services, crowd), ...opened } });
 }
 
-export function crowdKey({ agentId, people }: Crowd): string {
-  return [agentId, ...[...people].sort()].join(' ');
+function openedFor(services: GrantServices, crowd: Crowd): Partial<SecuritySettings> | undefined {
+  return grantOf(services, 'people', crowd)?.opened;
 }

@@ -1,6 +1,6 @@
 import type { RequestPlace } from '../../../common/records/security-request.ts';
 import type { Services } from '../../services.ts';
-import { type Crowd, crowdKey } from './allowed-for-colleagues.ts';
+import type { Crowd } from '../grants/grant-kinds.ts';
 
 const ns = 'security.sites';
 
@@ -17,6 +17,6 @@ export function noteSiteMet(
   if (place?.kind === 'site') kv.set(ns, keyOf(place, crowd), clock.now(), clock.now());
 }
 
-function keyOf({ value }: RequestPlace, crowd: Crowd): string {
-  return `${value} ${crowdKey(crowd)}`;
+function keyOf({ value }: RequestPlace, { agentId, people }: Crowd): string {
+  return JSON.stringify([value, agentId, ...[...people].sort()]);
 }

@@ -1,8 +1,8 @@
-import { firstChars } from '../../../common/text/cut-text.ts';
-import type { Services } from '../../services.ts';
 import type { LoginPass } from '../gate/gate-request.ts';
 import type { Yes } from '../gate/yes.ts';
-import { isLoginAllowed } from '../requests/allowed-logins.ts';
+import type { GrantServices } from '../grants/grant-kinds.ts';
+import { isLoginAllowedToSome } from '../requests/allowed-logins.ts';
+import { loginPass } from './login-pass.ts';
 import { isOwnSite, registrableDomain, siteHost, siteOf, siteSources } from './sites.ts';
 import type { GroupRow, SecretRow } from './vault/secret-store.ts';
 
@@ -19,13 +19,13 @@ interface ForeignLogin {
 
 /** Why the host may not get the secret; nothing when it may, or when the place is no site. */
 export function siteRefusal(
-  services: Pick<Services, 'kv' | 'clock'>,
+  services: GrantServices,
   found: StoredSecret | undefined,
   host = '',
   yes?: Yes,
 ): string | undefined {
   const foreign = found && siteHost(host) ? foreignLogin(found, host, yes) : undefined;
-  if (!foreign || isLoginAllowed(services, foreign.login)) return undefined;
+  if (!foreign || isLoginAllowedToSome(services, foreign.login)) return undefined;
   const { label, site } = foreign.login;
   return `"${label}" is not for ${site}, and nobody allowed it there.`;
 }
@@ -42,10 +42,10 @@ export function foreignLogin({ row, group }: StoredSecret, host: string, yes?: Y
   const isOwn = (one: string) =>
     isOwnSite(host, one) || (isKey(row) && owned !== undefined && owned === registrableDomain(one));
   if (source ? sources.some(isOwn) : (yes?.holdsFor({ site: siteOf(host) }) ?? true)) return undefined;
-  const { id, label } = group ?? row;
+  const entry = group ?? row;
   // Of a long name, only the end says whose it is.
   const site = owned && owned !== registrableDomain(source ?? '') ? owned : host;
-  return { login: { id, label: firstChars(label, 60), site }, source };
+  return { login: loginPass(entry, site), source };
 }
 
 export function isKey({ kind }: Pick<SecretRow, 'kind'>): boolean {

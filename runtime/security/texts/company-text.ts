@@ -45,7 +45,9 @@ export class CompanyText {
   }
 
   accept(text: FileText): void {
-    this.services.kv.set(ns, this.path, { text }, this.services.clock.now());
+    const { kv, clock, db, bus } = this.services;
+    kv.set(ns, this.path, { text }, clock.now());
+    db.afterCommit(() => bus.emit('securityTexts.changed', {}));
   }
 
   write(text: FileText): void {

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { databaseFile } from '../data-paths.ts';
+import { isDamage } from './damage.ts';
 import { currentSchema, oldestSchema } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
 
@@ -10,7 +11,6 @@ const keepTheData =
   'Do not delete or overwrite the original data. Back up the entire data folder before trying to recover it.';
 /** The data folder of the app's former name, beside the present one. */
 export const legacyFolderName = 'Corvanel';
-const damagePattern = /malformed|not a database|file is encrypted|SQLITE_(?:CORRUPT|NOTADB)/i;
 const maxReasonLength = 300;
 
 /** Starting empty beside the folder of the app's former name would look as if the data were lost. */
@@ -45,8 +45,7 @@ export function tooOldText(schema: number): string {
 
 /** Throws when the failure says that the file is damaged, and does nothing for any other. */
 export function refuseDamaged(cause: unknown, dataSchema?: number): void {
-  // "malformed JSON" is about one cell: calling the whole file unreadable would offer the wrong repair.
-  if (!damagePattern.test(errorText(cause).replace(/malformed JSON/gi, ''))) return;
+  if (!isDamage(cause)) return;
   throw new UpgradeError('data_unreadable', `The data file cannot be read: ${reasonOf(cause)}`, { dataSchema, cause });
 }
 

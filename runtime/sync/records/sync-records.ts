@@ -19,6 +19,7 @@ import { claimFilter } from './claims.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { freshenHashes, isHashedLater } from './fresh-hashes.ts';
 import { Holes } from './holes.ts';
+import { askForLostRecords } from './lost-records.ts';
 import { Marks } from './marks.ts';
 import { OtherVersions } from './other-versions.ts';
 import { OutsideTurns } from './outside-turns.ts';
@@ -33,6 +34,8 @@ const latestTime = 8.64e15;
 const selfMs = 20;
 /** More than a PC writes in years, and so more than a restore takes back. Counted on from any number, no stamps would be left. */
 const mostForgotten = 10_000_000;
+
+const notAsked = 'lost records not asked for';
 
 interface Change {
   key: string;
@@ -125,7 +128,10 @@ export class SyncRecords {
     // What was marked before there was another device is no edit: it is how this company began.
     if (!this.#hasUnits()) this.services.db.run('DELETE FROM sync_marks');
     this.#isAttached = true;
-    this.#stamped = this.stampRecords();
+    const asking = guarded(this.services.log, notAsked, () => askForLostRecords(this));
+    this.#stamped = asking
+      ? guardedAsync(this.services.log, notAsked, () => asking).then(() => this.stampRecords())
+      : this.stampRecords();
     void this.stampOutside();
     const report = (kind: string, key: string, gone?: boolean) => this.changed(kind, key, gone);
     const stops = this.kinds.flatMap((kind) => kind.listen?.(report) ?? []);

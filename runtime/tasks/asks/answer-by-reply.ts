@@ -18,7 +18,7 @@ const maxCandidates = 10;
 export function answerByReply(services: Services, line: Message): void {
   const { kind, replyTo, authorId } = line;
   const text = line.body.trim();
-  if (kind !== 'text' || !isHumanId(authorId) || !text) return;
+  if (kind !== 'text' || !isHumanId(authorId) || line.meta.passedOn || !text) return;
   guarded(services.log, 'answering an ask by reply failed', () => {
     const todo = replyTo ? meantBy(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
     if (!todo) return;

@@ -56,7 +56,9 @@ function ingestAsk(
 /** The open to-do moves to the new line, in place of a second one. */
 function askAgain(services: Services, earlier: Task, line: Message, block: AskBlock, notes: string): TaskView {
   const { widget, at } = checkTodoWidget(block, line.createdAt, line.authorId, personZone(services));
+  const { colleagues } = speakersOf(services, '', [line]);
   const moved = services.tasks.mutate(earlier.id, (task) => {
+    if (colleagues.length > 0) task.ledger.behind = [...new Set([...(task.ledger.behind ?? []), ...colleagues])];
     task.widget = widget;
     task.title = askTitle(block);
     task.messageId = line.id;

@@ -4,7 +4,10 @@ import { addDays, localDate, localInstant } from '../../../common/time/local-tim
 import type { Timers } from '../../../common/time/timers.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { questSteps } from '../../org/agent-texts/tasks/quest-steps.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
+import { othersBehind } from '../../org/agent-texts/tasks/task-reader.ts';
+import { isOpenTask } from '../../org/agent-texts/tasks/task-words.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { byPeople } from '../../turns/input/words-of.ts';
@@ -127,11 +130,16 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
   };
   const quests = services.tasks.repo.questsWithoutNote(agentId);
   const todos = services.tasks.repo.todosWithoutNote(agentId);
-  const notes = byPeople([...quests, ...todos]).map(({ key, wokenBy, tasks }) => {
+  const isApart = (step: Task, quest: Task) => isOpenTask(step) && othersBehind(step, quest).length > 0;
+  const apart = services.tasks
+    .views(quests)
+    .flatMap((quest) => questSteps(quest, agentId).mine.filter((step) => isApart(step, quest)));
+  const notes = byPeople([...quests, ...todos, ...apart]).map(({ key, wokenBy, tasks }) => {
     const isTheirs = (task: Task) => tasks.includes(task);
     const note = [
       ...section('These quests of mine have no next note:', quests.filter(isTheirs)),
       ...section('These to-dos of mine have no quest and no next note:', todos.filter(isTheirs)),
+      ...section('These to-dos of mine in quests of others have no next note:', apart.filter(isTheirs)),
     ].join('\n\n');
     return { note, key, wokenBy };
   });

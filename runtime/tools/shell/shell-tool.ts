@@ -10,6 +10,7 @@ import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
 import { textsByName, useSecrets, withSecretNames } from '../../security/secrets/tools/use-secrets.ts';
+import { scratchNames } from '../../storage/scratch-names.ts';
 import { defineTool } from '../define-tool.ts';
 import { existingPath, pathField } from '../files/existing-path.ts';
 import { runCwd } from '../files/workspace-paths.ts';
@@ -105,8 +106,12 @@ async function resultOf(
 }
 
 /** The engine waits no longer for this call. The command stays bound to the turn, and leaves its result in a file. */
-function goesOn(ending: Promise<ToolCallResult>, output: string, { services, callId }: ToolContext): ToolCallResult {
-  const file = join(services.paths.temp, 'commands', `${sha256Hex(callId).slice(0, 12)}.txt`);
+function goesOn(
+  ending: Promise<ToolCallResult>,
+  output: string,
+  { services, callId, runId }: ToolContext,
+): ToolCallResult {
+  const file = join(services.paths.temp, scratchNames.commands, runId, `${sha256Hex(callId).slice(0, 12)}.txt`);
   const keep = async () => writeFileAtomic(file, resultText(await ending));
   void guardedAsync(services.log, 'result of a long command not kept', keep);
   const text = `It still runs: my engine waits no longer for one call. It goes on until this turn ends. Its output and exit code come into ${file}; a call with waitFor.file waits for them.`;

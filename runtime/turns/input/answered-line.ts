@@ -1,7 +1,6 @@
 // An agent that works for somebody else may ask the owner in their chat, and the owner's "yes" is theirs, but what it agrees
 // to is not. So their turn keeps which line they answered, and whatever it begins does too.
-import { humanId } from '../../../common/ids.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
@@ -18,8 +17,8 @@ const voiceLinesLookedAt = 100;
  * were told. An agent passes on what its own turn answers.
  */
 export function answeredBy(services: Services, line: Message): string[] {
-  if (line.authorKind === 'agent') return line.runId ? answeredIn(services, line.runId) : [];
-  if (!isOwners(line)) return [];
+  if (line.authorKind === 'agent') return line.meta.answers ?? (line.runId ? answeredIn(services, line.runId) : []);
+  if (!isOwnersOwn(line)) return [];
   const { chats } = services;
   const before = chats.messages(line.conversationId, { beforeSeq: line.seq, limit: linesLookedAt });
   const told = line.replyTo ? chats.message(line.replyTo) : lastTold(before);
@@ -36,7 +35,9 @@ export function answeredNow(services: Services, chatId: string): string[] {
 export function behindNext(services: Services, chatId: string): string[] {
   const last = services.chats.messages(chatId, { limit: linesLookedAt }).findLast(isSaid);
   if (!last) return [];
-  const asked = isOwners(last) ? answeredBy(services, last).flatMap((id) => services.chats.message(id) ?? []) : [last];
+  const asked = isOwnersOwn(last)
+    ? answeredBy(services, last).flatMap((id) => services.chats.message(id) ?? [])
+    : [last];
   return asked.flatMap((line) => peopleBehind(services, line));
 }
 
@@ -74,7 +75,7 @@ export function answeredWish(services: Services, runId: string): { people: strin
 }
 
 function lastTold(lines: readonly Message[]): Message | undefined {
-  return lines.findLast((line) => isSaid(line) && !isOwners(line));
+  return lines.findLast((line) => isSaid(line) && !isOwnersOwn(line) && !line.meta.passedOn);
 }
 
 function askedBy(services: Services, told: Message | undefined): string[] {
@@ -97,7 +98,7 @@ function askedAgain(services: Services, told: Message): Message[] {
 
 function wasAskedBack({ chats }: Services, { conversationId, seq }: Message, told: Message): boolean {
   const since = chats.messages(conversationId, { afterSeq: seq, limit: linesLookedAt });
-  const owners = since.filter((line) => isBefore(line, told) && isOwners(line) && isSaid(line));
+  const owners = since.filter((line) => isBefore(line, told) && isOwnersOwn(line) && isSaid(line));
   return owners.length > 0 && owners.every(({ body }) => /[?？؟]\W*$/.test(body));
 }
 
@@ -125,11 +126,8 @@ function peopleBehind(services: Services, line: Message): string[] {
   return people.length > 0 ? people : askedAgain(services, line).flatMap((first) => peopleBehind(services, first));
 }
 
-/** Whether the owner wrote the words, too. */
+/** Whether the owner wrote the words, too. An answer to what others had asked holds what they filled in. */
 function isByOwner(services: Services, line: Message): boolean {
-  return isOwners(line) && !line.meta.answer?.byApp && !wasTold(services, [line]);
-}
-
-function isOwners({ authorId, meta }: Message): boolean {
-  return authorId === humanId && meta.via !== 'script';
+  const { answer, answersFor } = line.meta;
+  return isOwnersOwn(line) && !answer?.byApp && !answer?.byAgent && !answersFor && !wasTold(services, [line]);
 }

@@ -1,6 +1,7 @@
+import { isPassedOnId } from '../../../common/chats/external-ids.ts';
 import { humanId, isHumanId, ownerEntryId } from '../../../common/ids.ts';
 import { mailOriginKey, origins } from '../../../common/origin.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { strangerOfLine } from '../../calls/words/whose-voice.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
@@ -55,7 +56,10 @@ function whoWoke(services: Services, work: TurnWork, readingFrom?: number): stri
   // Beside an order, quiet lines are only read along.
   const orders = all.filter(({ origin }) => origin?.source !== origins.quiet.source);
   const counting = orders.length > 0 ? orders : all;
-  const people = [...new Set(counting.flatMap((wake) => behindWake(services, wake, readSeq)))].sort();
+  const behind = [...new Set(counting.flatMap((wake) => behindWake(services, wake, readSeq)))].sort();
+  // What the owner passes on is only what their own words beside it are about.
+  const isAbout = chatId !== undefined && behind.some(isPassedOnId) && hasOwnersWords(services, chatId, readSeq);
+  const people = isAbout ? behind.filter((id) => !isPassedOnId(id)) : behind;
   // What they said may have been read since, and still the owner has said nothing.
   const words = wakes.flatMap(({ wokenBy }) => wokenBy);
   const isOwners = people.length > 0 || words.length === 0 || words.some(({ id }) => !isColleague(id));
@@ -74,8 +78,11 @@ export function belongToTurn(services: Services, runId: string, { person, collea
 export function holdsUpOwner(services: Services, { runId, work }: Turn, chatId: string): boolean {
   const people = colleaguesBehind(services, runId);
   if (people.length === 0 || !people.every(isOutsider)) return false;
-  const unread = services.chats.messages(chatId, { afterSeq: readSeqOf(services, work.agent.id, chatId) });
-  return unread.some(({ authorId, meta }) => authorId === humanId && meta.via !== 'script');
+  return hasOwnersWords(services, chatId, readSeqOf(services, work.agent.id, chatId));
+}
+
+function hasOwnersWords({ chats }: Services, chatId: string, afterSeq: number): boolean {
+  return chats.messages(chatId, { afterSeq }).some((line) => line.kind !== 'status' && isOwnersOwn(line));
 }
 
 type Worded = Pick<Task, 'assignedBy' | 'createdBy' | 'ledger' | 'waitingOn'>;

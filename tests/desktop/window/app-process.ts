@@ -22,7 +22,14 @@ const tell = (event: string, text = '') => process.send?.([event, text]);
 const desk = await Desk.connect(env.DISPLAY ?? '');
 const services: DesktopServices = {
   opener: { link: async (address) => void tell('link', address), path: async (path) => void tell('path', path) },
-  dialogs: { ask: async ({ cancel }) => cancel, choose: async () => chosen.splice(0) },
+  dialogs: {
+    async ask({ message, buttons, cancel }) {
+      tell('asked', message);
+      const answer = buttons.indexOf(chosen.shift() ?? '');
+      return answer < 0 ? cancel : answer;
+    },
+    choose: async () => chosen.splice(0),
+  },
   power: { onEvent: () => () => {} },
   clipboard: { write: async () => {} },
   beep() {},

@@ -90,7 +90,7 @@ export async function playApp(
       };
       await expect.poll(seen, { message: `${look} ${value}` }).toContainEqual(['seen', `${number},true`]);
     },
-    /** Chooses a file in the system's next dialog. */
+    /** Chooses a file, or presses the button with this label, in the system's next dialog. */
     choose: (path: string) => void child.send({ chosen: path }),
     /** Waits until the page shows something whose name begins so, at rest and not covered. Gives the middle of it. */
     async finds(name: string): Promise<[x: number, y: number]> {

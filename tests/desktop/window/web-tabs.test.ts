@@ -92,6 +92,7 @@ test('a website stands beside the chat, saves into the workspace, and is there a
   requests.length = 0;
   const again = await playApp(screen.display, { data: app.data });
   await again.sees('atChat', id);
+  await again.sees('shows', '[role=tab][aria-selected=false][aria-label="At /next"]');
   await expect.poll(paths).toContain('/popup');
   expect(tabs()).toMatchObject([{ url: at('/next') }, { url: at('/popup') }]);
 });

@@ -1,8 +1,18 @@
 import { useEffect } from 'preact/hooks';
-import { SignalMap } from '../../data/signal-map.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import { typedMap } from '../../data/storage/typed-map.ts';
 
-/** What was typed and is not saved yet, with the saved text it started from. It outlives its view. */
-const typedTexts = new SignalMap<{ text: string; base: string }>();
+/** What was typed and is not saved yet, with the saved text it started from. */
+interface TypedText {
+  text: string;
+  base: string;
+}
+
+const typedTexts = typedMap(
+  'text',
+  (value): value is TypedText =>
+    isPlainObject(value) && typeof value.text === 'string' && typeof value.base === 'string',
+);
 
 /** A field over a text that others may change too: it follows the saved text until the person types. */
 export function useTypedText(key: string, saved: string) {

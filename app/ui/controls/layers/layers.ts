@@ -6,18 +6,22 @@ interface Layer {
   close(): void;
 }
 
-const layers: Layer[] = [];
+const layers = signal<readonly Layer[]>([]);
 
 export function registerLayer(layer: Layer): () => void {
-  return enlist(layers, layer);
+  layers.value = [...layers.peek(), layer];
+  return () => {
+    layers.value = layers.peek().filter((other) => other !== layer);
+  };
 }
 
+/** Read in a computation, it follows the panels that come and go. */
 export function anyLayerOpen(): boolean {
-  return layers.some((layer) => layer.open());
+  return layers.value.some((layer) => layer.open());
 }
 
 export function closeOpenLayers(): void {
-  for (const layer of [...layers]) if (layer.open()) layer.close();
+  for (const layer of layers.peek()) if (layer.open()) layer.close();
 }
 
 interface OpenDialog {

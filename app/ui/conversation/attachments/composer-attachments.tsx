@@ -6,6 +6,7 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { Spinner } from '../../controls/spinner.tsx';
 import { heldRecordingId, isStored } from '../../data/files/held-recording.ts';
+import type { RunningUpload } from '../../data/files/running-uploads.ts';
 import { useFileUrl } from '../../data/files/use-file-url.ts';
 import { ChipFrame, ChipText, FileChip } from './file-chip.tsx';
 import { isAudioAttachment } from './media-facts.ts';
@@ -14,8 +15,7 @@ import { useMediaFacts } from './use-media-facts.ts';
 
 interface ComposerAttachmentsProps {
   attachments: readonly Attachment[];
-  /** The names of the files still on their way. */
-  uploading?: readonly string[];
+  uploading?: readonly RunningUpload[];
   onRemove(fileId: string): void;
   /** Puts the words of a dictation in its place. */
   onTranscribe?(recording: Attachment): Promise<unknown>;
@@ -32,8 +32,8 @@ export function ComposerAttachments(props: ComposerAttachmentsProps) {
         const isSound = isAudioAttachment(file, factsOf(file.fileId)?.kind);
         return isSound ? <ComposerAudioChip {...chip} onTranscribe={onTranscribe} /> : <FileChip {...chip} />;
       })}
-      {uploading.map((name, index) => (
-        <ChipFrame key={index} name={name}>
+      {uploading.map(({ name, stop }, index) => (
+        <ChipFrame key={index} name={name} onRemove={stop}>
           <span aria-busy="true">
             <Spinner size={16} />
             <ChipText name={name} />

@@ -153,18 +153,23 @@ export async function followServerDrafts(): Promise<void> {
   applyServerDrafts(await rpc.call('ui.state'), askedAt);
 }
 
+/**
+ * No device is told while a text only grows: whoever comes back to this one sees what they have added elsewhere. Not
+ * every phone gives the page the focus then.
+ */
+function followOnReturn(): void {
+  if (rpc.isOpen && runtimeKeepsDrafts.peek()) followServerDrafts().catch(() => {});
+}
+
 /** Takes up the drafts that an earlier page could not deliver, and from then on saves when the page goes. */
 export async function restoreDrafts(): Promise<void> {
   addEventListener('pagehide', () => {
     void flushDrafts();
     tellOtherTabs({ left: true });
   });
-  document.addEventListener('visibilitychange', flushDrafts);
+  document.addEventListener('visibilitychange', () => void (document.hidden ? flushDrafts() : followOnReturn()));
   desktopBridge?.onPrepareRestart?.(flushDrafts);
-  // No device is told while a text only grows: whoever comes back to this one sees what they have added elsewhere.
-  addEventListener('focus', () => {
-    if (rpc.isOpen && runtimeKeepsDrafts.peek()) followServerDrafts().catch(() => {});
-  });
+  addEventListener('focus', followOnReturn);
   hearOtherTabs({
     // Where two tabs have come to differ, each keeps its own text.
     saved(save, textBefore) {

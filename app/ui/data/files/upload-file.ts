@@ -6,7 +6,9 @@ import { attachmentOf } from '../../../../common/records/message.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { cleanLine } from '../../../../common/text/cut-text.ts';
+import { overLinks } from '../../foundation/link/over-links.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { errorDetails } from '../../foundation/link/rpc-error.ts';
 import { session } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import { base64Of } from './base64.ts';
@@ -14,6 +16,7 @@ import { base64Of } from './base64.ts';
 export const maxUploadBytes = 20 * mebibyte;
 /** Small enough that other calls get their turn on a slow link. */
 export const pieceBytes = mebibyte;
+const maxResumed = 50;
 
 /** How many files are on their way. */
 export const uploadsRunning = signal(0);
@@ -23,6 +26,8 @@ interface UploadOptions {
   conversationId?: string;
   /** From 0 to 1, after each piece. */
   onProgress?(share: number): void;
+  /** Given one, the upload outlasts lost links, for as long as it takes, until it is aborted. */
+  signal?: AbortSignal;
 }
 
 export async function uploadFile(blob: Blob, givenName?: string, options: UploadOptions = {}): Promise<StoredFile> {
@@ -31,7 +36,7 @@ export async function uploadFile(blob: Blob, givenName?: string, options: Upload
   const name = ownName || 'file';
   const conversationId = filedUnder(options);
   if (conversationId || blob.size > pieceBytes) return uploadInPieces(blob, name, { ...options, conversationId });
-  return uploadWhole(blob, name);
+  return uploadWhole(blob, name, options);
 }
 
 /** For what is only to be heard: a colleague's speech goes up in one piece, and is filed under no chat. */
@@ -39,11 +44,13 @@ export function uploadSpeech(recording: Blob, name: string): Promise<StoredFile>
   return session.peek()?.kind === 'person' ? uploadWhole(recording, name) : uploadFile(recording, name);
 }
 
-async function uploadWhole(blob: Blob, name: string): Promise<StoredFile> {
+async function uploadWhole(blob: Blob, name: string, { signal }: UploadOptions = {}): Promise<StoredFile> {
   refuseAudioOnIphone(blob, name);
-  return counted(async () =>
-    rpc.call('files.upload', { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) }),
-  );
+  return counted(async () => {
+    const file = { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) };
+    const send = () => rpc.call('files.upload', file);
+    return signal ? overLinks(send, signal) : send();
+  });
 }
 
 /** The stored file in the form that drafts and lines carry. */
@@ -71,18 +78,29 @@ async function counted<Result>(upload: () => Promise<Result>): Promise<Result> {
   return upload().finally(() => uploadsRunning.value--);
 }
 
-/** Only one piece is in memory at a time. A failed piece fails the upload; the runtime drops what it got. */
+/** Only one piece is in memory at a time. A refused piece fails the upload; the runtime drops what it got. */
 async function sendPieces(blob: Blob, name: string, options: UploadOptions = {}): Promise<StoredFile> {
-  const upload = { uploadId: newId('up'), name, mime: blob.type || undefined, conversationId: options.conversationId };
+  const { conversationId, onProgress, signal } = options;
+  const upload = { uploadId: newId('up'), name, mime: blob.type || undefined, conversationId };
   const count = Math.max(1, Math.ceil(blob.size / pieceBytes));
-  let file: StoredFile | undefined;
-  for (let index = 0; index < count; index++) {
+  let resumed = 0;
+  for (let index = 0; index < count; ) {
     const dataBase64 = await base64Of(blob.slice(index * pieceBytes, (index + 1) * pieceBytes));
-    ({ file } = await rpc.call('files.uploadChunk', { ...upload, index, dataBase64, final: index === count - 1 }));
-    options.onProgress?.((index + 1) / count);
+    const piece = { ...upload, index, dataBase64, final: index === count - 1 };
+    const send = () => rpc.call('files.uploadChunk', piece);
+    try {
+      const { file } = await (signal ? overLinks(send, signal) : send());
+      if (file) return file;
+      index++;
+    } catch (error) {
+      // A piece that was sent again may have arrived before, and a runtime that was started again has none of them.
+      const { expected } = errorDetails(error);
+      if (!signal || typeof expected !== 'number' || ++resumed > maxResumed) throw error;
+      index = expected;
+    }
+    onProgress?.(index / count);
   }
-  if (!file) throw new Error('Upload did not finish.');
-  return file;
+  throw new Error('Upload did not finish.');
 }
 
 function refuseAudioOnIphone({ type }: Blob, name: string): void {

@@ -1,3 +1,4 @@
+import { attempt } from '../../../../common/attempt.ts';
 import { followMoves } from '../storage/follow-moves.ts';
 import { wipeKv } from '../storage/idb-kv.ts';
 import type { LocalKey } from '../storage/local-store.ts';
@@ -35,6 +36,7 @@ export async function enterCompany(company: string): Promise<boolean> {
 /** Of all that it holds of a company, unsent texts included. */
 export async function emptyStorage(): Promise<void> {
   for (const key of companyKeys.flatMap(localKeys)) writeLocal(key, undefined);
+  attempt(() => sessionStorage.clear());
   await wipeKv().catch(() => {});
 }
 

@@ -12,6 +12,8 @@ import type { Link, RpcClient } from './rpc-client.ts';
 const handshakeMs = 10_000;
 /** The runtime beats every 15 s. */
 const silenceMs = 60_000;
+/** Within this time, it answers a page that asks whether it is there. */
+const answerMs = 8_000;
 const accessMark = new AccessMark();
 
 export interface SocketLink extends Link {
@@ -116,7 +118,20 @@ function carry(
     noteRefusal(client, accessMark.closed(code, shown));
     close();
   };
-  return { send, opened, closed, close };
+  const link: SocketLink = {
+    send,
+    opened,
+    closed,
+    close,
+    check() {
+      // Behind a large file that is still going out, the question would come late.
+      if (socket.bufferedAmount > 0) return;
+      clearTimeout(silence);
+      silence = setTimeout(close, answerMs);
+      client.callOver(link, 'system.info').catch(() => {});
+    },
+  };
+  return link;
 }
 
 function noteRefusal(client: RpcClient, refusal: Refusal | null): void {

@@ -61,3 +61,25 @@ test('a loss fails what was sent; what waits for a link fails after 8 s and is n
   expect(client.status.value).toBe('open');
   expect(runtime.requests.map(({ method }) => method)).toEqual(['ui.state']);
 });
+
+test('a stop, an answer and what makes something go again over the next link, the same as before', async () => {
+  const { client, runtime } = startClient();
+  await vi.advanceTimersByTimeAsync(0);
+  const calls = [
+    client.call('runs.cancel', { runId: 'run_1' }),
+    client.call('tasks.finish', { id: '1.1.1' }),
+    client.call('tasks.create', { title: 'Tea' }),
+  ];
+  const sent = runtime.requests.splice(0);
+  runtime.drop();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(runtime.requests).toEqual(sent);
+  for (const { id } of sent) client.receiveFrame({ id, result: null });
+  expect(await Promise.all(calls)).toEqual([null, null, null]);
+
+  const lost = client.call('work.stop').catch(({ code }) => code);
+  runtime.up = false;
+  runtime.drop();
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(await lost).toBe('unavailable');
+});

@@ -3,7 +3,7 @@ import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
-import { makingMethods } from '../../../../common/methods/making-methods.ts';
+import { makingMethods, repeatedMethods } from '../../../../common/methods/making-methods.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
@@ -21,6 +21,8 @@ import { pressOf } from './unanswered-presses.ts';
 export interface Link {
   send(request: RpcRequest): void;
   closed: Promise<void>;
+  /** Closes it if it is dead, though nothing has said so. */
+  check?(): void;
 }
 
 /** Resolves once the link is established. */
@@ -32,6 +34,12 @@ export type StandIn = (
   params: unknown,
   ask: (params?: unknown) => Promise<unknown>,
 ) => Promise<unknown> | undefined;
+
+interface CallState {
+  sent: boolean;
+  /** For a call that may arrive twice: what is sent again when the link is lost before its answer. */
+  again?: RpcRequest;
+}
 
 const linkOpened = 'link.open';
 
@@ -45,7 +53,7 @@ export class RpcClient {
   /** Answers in the runtime's place, also while there is no link. */
   standIn?: StandIn;
 
-  readonly #calls = new PendingCalls<{ sent: boolean }>({
+  readonly #calls = new PendingCalls<CallState>({
     timers: unrefTimers,
     timeout: () => new RpcError({ code: 'timeout', message: 'Tamsel did not answer in time.' }),
   });
@@ -96,15 +104,22 @@ export class RpcClient {
   }
 
   #ask(link: Link | undefined, asked: Omit<RpcRequest, 'id'>, limitMs?: number): Promise<unknown> {
+    const meta: CallState = { sent: false };
     return this.#calls.call(
       (id) => {
         const request = dropUndefined({ id: Number(id), ...asked });
         checkSize(request);
+        if (asked.once || repeatedMethods.has(asked.method)) meta.again = request;
         if (link) this.#send(link, request);
-        else this.#queue.add(request, this.#awaitsStart ? undefined : () => this.#calls.refuse(id, linkLost()));
+        else this.#wait(request);
       },
-      { id: ++this.#lastId, meta: { sent: false }, deadline: limitMs },
+      { id: ++this.#lastId, meta, deadline: limitMs },
     );
+  }
+
+  #wait(request: RpcRequest): void {
+    const expire = () => this.#calls.refuse(request.id, linkLost());
+    this.#queue.add(request, this.#awaitsStart ? undefined : expire);
   }
 
   on<Name extends keyof PageEvents>(event: Name, listener: (data: PageEvents[Name]) => void): () => void {
@@ -145,9 +160,10 @@ export class RpcClient {
     if (this.#lastId < 2) this.#lastId = 1 + Math.floor(Math.random() * 2 ** 40);
   }
 
-  /** The next attempt to connect does not wait for its turn. */
+  /** The next attempt to connect does not wait for its turn, and a link that seems to be open shows that it is. */
   wake(): void {
     this.#wake?.();
+    this.#link?.check?.();
   }
 
   receiveFrame(data: unknown): void {
@@ -181,7 +197,11 @@ export class RpcClient {
   #lost(): void {
     this.#link = undefined;
     this.status.value = 'closed';
-    this.#calls.close(linkLost, ({ sent }) => sent);
+    this.#calls.close(linkLost, ({ sent, again }) => sent && !again);
+    for (const { meta } of this.#calls.waiting()) {
+      if (meta.sent && meta.again) this.#wait(meta.again);
+      meta.sent = false;
+    }
   }
 
   #tellTopics(method: 'events.subscribe' | 'events.unsubscribe', all: string[]): void {

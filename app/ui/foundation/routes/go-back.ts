@@ -30,15 +30,24 @@ export function goBack(): boolean {
   return true;
 }
 
+/** On a phone, people close a menu or a dialog by the back button as well. Another value for each that is on top. */
+function topOverlay() {
+  if (!compactLayout.value) return undefined;
+  return anyLayerOpen() || topDialog.value;
+}
+
+const screenLayerNames = ['cover', 'sheet', 'panel', 'area'] as const;
+
 /** A layer that covers the screen gets a history entry, so that the browser's back button closes it. */
 export function wireBackLayers(): () => void {
   globalThis.tamselBack = goBack;
-  const topLayer = computed(() => (['cover', 'sheet', 'panel', 'area'] as const).find((name) => screenLayers()[name]));
+  const topLayer = computed(() => topOverlay() ?? screenLayerNames.find((name) => screenLayers()[name]));
   return together(
     // A layer may stay open from one screen to the next.
     effect(() => route.value && setLayerEntry(topLayer.value !== undefined)),
     onPersonsStep(() => {
-      if (topLayer.value) closers[topLayer.value]();
+      const top = topLayer.value;
+      if (top) closers[typeof top === 'string' ? top : 'overlay']();
     }),
     () => (globalThis.tamselBack = undefined),
   );

@@ -18,6 +18,7 @@ type Entry = [key: string, value: unknown];
 const readAnew = /^(offline$|chat-lines:|units?[:.])/;
 const ofNoChat = /^feedback/;
 const unsent = /^(chat|draft):/;
+const upload = /^upload:/;
 /** A recording whose chat nobody can tell any more is heard all the same. */
 const speech = /^dictation/;
 
@@ -70,6 +71,8 @@ async function followInDatabase(moves: readonly IdMove[], last: string, knownOut
 function followed([key, record]: Entry, newId: NewId | undefined): Entry | undefined {
   if (ofNoChat.test(key)) return [key, record];
   if (newId) return [withNewIds(key, newId), movedRecord(record, newId)];
+  // Another chat may have the number by now.
+  if (upload.test(key)) return undefined;
   if (speech.test(key)) return [key, { ...asObject(record), owner: undefined, draft: '' }];
   if (!unsent.test(key)) return [key, record];
   strand(record);

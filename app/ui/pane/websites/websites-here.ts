@@ -13,8 +13,8 @@ export const websitePc = signal<string | null>(null);
 
 const records = new SignalMap<WebTabRecord>();
 
-/** What the person types in the window goes to one of them. */
-export const websiteHasKeys = computed(() => records.list.value.some(({ focused }) => focused));
+/** What the person types in the window goes to one of them. Where one asks for a sign-in, it goes to our form. */
+export const websiteHasKeys = computed(() => records.list.value.some(({ focused, signIn }) => focused && !signIn));
 
 declare const here: unique symbol;
 export type WebsiteHere = PanelTab<'remote'> & { [here]: true };

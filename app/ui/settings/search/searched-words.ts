@@ -112,6 +112,8 @@ export const searchedWords: Record<string, SearchedWords> = {
       'history',
       'changes',
       'waiting requests',
+      'always allowed',
+      'take back',
       ...Object.values(permissionLabels),
     ],
   },

@@ -7,6 +7,7 @@ import { deviceList } from '../../data/devices.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
+import { AllowedForGood } from './allowed-for-good.tsx';
 import { currentSecurity } from './change-security.ts';
 import { ChosenList } from './chosen-list.tsx';
 import { SecurityHistory } from './history/security-history.tsx';
@@ -39,6 +40,7 @@ export function SecurityPage() {
         {mode === 'trust' && feedbackAvailable() && <SwitchRow name="feedback" />}
       </SettingsGroup>
       {mode === 'trust' ? <TrustAgreements texts={texts} /> : <SecureSections texts={texts} />}
+      <AllowedForGood />
       {systemInfo.value?.library && <LibrarySharing shared={shared} />}
       <SecurityHistory changeToken={JSON.stringify([section, shared])} texts={texts.entries} />
       <WaitingRequests />

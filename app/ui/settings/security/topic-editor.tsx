@@ -1,5 +1,5 @@
-import { useSignal } from '@preact/signals';
-import { useLayoutEffect, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import { isPlainObject } from '../../../../common/json.ts';
 import { permissionLabels } from '../../../../common/security/security-settings.ts';
 import type { SecurityTopic } from '../../../../common/security/security-topics.ts';
 import { maxSecurityTextChars } from '../../../../common/security/security-topics.ts';
@@ -8,10 +8,19 @@ import { Callout } from '../../controls/callout.tsx';
 import { TextAreaInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
+import { typedMap } from '../../data/storage/typed-map.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { canEditSettings } from '../settings-lock.ts';
 import { FocusArea, LockButton, useGuardedChange } from './guarded-change.tsx';
 import { confirmText, isPlainNote, needsConfirmation, topicTextToSave } from './rules/agreements.ts';
 import type { TopicTexts } from './use-topic-texts.ts';
+
+/** What differs from the stored texts that it was written over, until it is saved. */
+const typedTopics = typedMap(
+  'security',
+  (value): value is { text: string; over: string } =>
+    isPlainObject(value) && typeof value.text === 'string' && typeof value.over === 'string',
+);
 
 interface TopicProps {
   texts: TopicTexts;
@@ -46,8 +55,9 @@ export function TopicNote({ texts, topic }: TopicProps) {
 function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorProps) {
   const area = useRef<HTMLDivElement>(null);
   const field = () => area.current?.querySelector('textarea');
-  /** Absent while the field follows the stored text. */
-  const edited = useSignal<string | undefined>(undefined);
+  const key = `${texts.mode}.${topic}`;
+  const edited = typedTopics.get(key);
+  const discardEdit = () => typedTopics.delete(key);
   const guard = useGuardedChange(needsConfirmation(texts.mode, topic));
   const [busy, run] = useBusyAction();
   const stored = texts.entries?.find((entry) => entry.topic === topic);
@@ -58,21 +68,30 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
   const latestLeave = useLatest(leave);
   useLayoutEffect(() => () => latestLeave.current(), []);
 
-  async function save(text: string | null): Promise<void> {
-    await run(() => texts.save(topic, text), 'Could not save the text');
-    edited.value = undefined;
+  // What a lost link or the end of the page kept from being saved is saved as soon as it can be.
+  const isLoaded = stored !== undefined;
+  useEffect(() => {
+    const saveLeft = () => void (document.activeElement !== field() && latestLeave.current());
+    if (isLoaded) saveLeft();
+    return rpc.onOpen(saveLeft);
+  }, [isLoaded]);
+
+  async function save(text: string | null, over?: string): Promise<void> {
+    if (await run(() => texts.save(topic, text, over), 'Could not save the text')) discardEdit();
   }
 
   function leave(): void {
     guard.lock();
-    if (!writable || edited.value === undefined) return;
-    const text = topicTextToSave(stored.text, edited.value, !title);
-    if (text === undefined) edited.value = undefined;
-    else void save(text);
+    // Escape discards it right before the field is left, and nothing is drawn in between.
+    const typed = typedTopics.peek(key);
+    if (!writable || !typed) return;
+    const changed = topicTextToSave(typed.over, typed.text, !title);
+    if (changed === undefined) discardEdit();
+    else void save(changed, typed.over);
   }
 
   function discard(): void {
-    edited.value = undefined;
+    discardEdit();
     field()?.blur();
     guard.lock();
   }
@@ -117,8 +136,9 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
           maxLength={maxSecurityTextChars}
           spellcheck
           readOnly={!writable}
-          value={edited.value ?? stored?.text ?? ''}
-          onChange={(text) => (edited.value = text)}
+          // A locked field shows what is in force.
+          value={(guard.state === 'open' ? edited?.text : undefined) ?? stored?.text ?? ''}
+          onChange={(text) => typedTopics.set(key, { text, over: edited?.over ?? stored?.text ?? '' })}
           onKeyDown={onKeyDown}
         />
       </div>

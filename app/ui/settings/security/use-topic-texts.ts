@@ -1,6 +1,7 @@
 import { useEffect } from 'preact/hooks';
 import type { SecurityMode } from '../../../../common/security/security-settings.ts';
 import type { SecurityTopic, SecurityTopicEntry } from '../../../../common/security/security-topics.ts';
+import { mergeEdits } from '../../../../common/text/merge-edits.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { together } from '../../controls/listen.ts';
@@ -10,19 +11,32 @@ export interface TopicTexts {
   mode: SecurityMode;
   /** Absent until they have come, and after a failed read. */
   entries?: SecurityTopicEntry[];
-  save(topic: SecurityTopic, text: string | null): Promise<void>;
+  /** What others have written since the text read `over` stays beside it. Null brings the standard text back. */
+  save(topic: SecurityTopic, text: string | null, over?: string): Promise<true>;
 }
 
 export function useTopicTexts(mode: SecurityMode): TopicTexts {
   const load = useLoad(async () => ({ mode, entries: await rpc.call('security.topics', { mode }) }), [mode]);
   const latest = useLatest(load);
-  useEffect(() => together(rpc.on('settings.updated', load.reload), rpc.onOpen(load.reload)), []);
+  const { reload } = load;
+  useEffect(
+    () => together(rpc.on('settings.updated', reload), rpc.on('securityTexts.changed', reload), rpc.onOpen(reload)),
+    [],
+  );
 
-  async function save(topic: SecurityTopic, text: string | null): Promise<void> {
-    const saved = await rpc.call('security.saveTopic', { mode, topic, text });
+  async function besideOthers(topic: SecurityTopic, text: string, over: string): Promise<string> {
+    const entries = await rpc.call('security.topics', { mode });
+    const stored = entries.find((entry) => entry.topic === topic)?.text ?? over;
+    return stored === over ? text : mergeEdits(over, text, stored);
+  }
+
+  async function save(topic: SecurityTopic, text: string | null, over?: string): Promise<true> {
+    const both = text === null || over === undefined ? text : await besideOthers(topic, text, over);
+    const saved = await rpc.call('security.saveTopic', { mode, topic, text: both });
     const { data, setData } = latest.current;
-    if (data?.mode !== mode) return;
-    setData({ mode, entries: data.entries.map((entry) => (entry.topic === topic ? saved : entry)) });
+    if (data?.mode === mode)
+      setData({ mode, entries: data.entries.map((entry) => (entry.topic === topic ? saved : entry)) });
+    return true;
   }
 
   return { mode, save, entries: !load.error && load.data?.mode === mode ? load.data.entries : undefined };

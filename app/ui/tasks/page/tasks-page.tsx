@@ -16,7 +16,7 @@ import { chosenDate, dateStates } from '../calendar/date-state.ts';
 import { DayStrip } from '../calendar/day-strip.tsx';
 import { useWidth } from '../use-width.ts';
 import { TaskInput } from './input/task-input.tsx';
-import { taskLines, uploadFiles } from './input/task-line.ts';
+import { taskLines } from './input/task-line.ts';
 import { QuestChips } from './quest-chips.tsx';
 import { TaskSearchResults, taskSearch, taskSearchBox } from './task-search.tsx';
 import { TaskSections } from './task-sections.tsx';
@@ -36,7 +36,7 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
   useEffect(() => together(scheduleList.hold(), calendarSourceList.hold()), []);
   useLatelyFinished();
   // Anywhere on the page: a file that missed the field would replace the app.
-  const drop = useFileDrop((files) => uploadFiles(taskLines[scope], files));
+  const drop = useFileDrop((files) => taskLines[scope].uploads.add(files));
   const takesFiles = canCall('tasks.addLine') && canCall('files.upload') && date >= today.value;
   return (
     <>

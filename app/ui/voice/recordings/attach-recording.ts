@@ -1,5 +1,5 @@
 import type { Attachment } from '../../../../common/records/message.ts';
-import { addAttachments, addUploading, removeUploading } from '../../conversation/chat-view/composer/attach-files.ts';
+import { addAttachments, uploadsInto } from '../../conversation/chat-view/composer/attach-files.ts';
 import { flushDraft } from '../../data/drafts/drafts.ts';
 import { uploadRecordingFile } from '../../data/files/upload-file.ts';
 import { SignalMap } from '../../data/signal-map.ts';
@@ -31,9 +31,9 @@ async function attach(conversationId: string, { blob, mime, kept }: Take): Promi
   const onProgress = (share: number) => attachProgress.set(conversationId, share);
   onProgress(0);
   const file = blob.slice(0, blob.size, type);
-  addUploading(conversationId, [name]);
+  const drop = uploadsInto(conversationId).show({ name });
   const uploading = uploadRecordingFile(file, name, { conversationId, onProgress });
-  const attachment = await uploading.finally(() => removeUploading(conversationId, name));
+  const attachment = await uploading.finally(drop);
   addAttachments(conversationId, [attachment]);
   await flushDraft(conversationId);
   await kept.drop();

@@ -1,5 +1,6 @@
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { isNamed } from '../../words/voice-agent.ts';
 
 export interface GateAnswer {
   /** The voice answers the person. */
@@ -21,8 +22,7 @@ export function parseGateAnswer(
   for (const bid of answer.bids as unknown[]) {
     const { agentId, about } = isPlainObject(bid) ? bid : { agentId: bid, about: '' };
     if (typeof agentId !== 'string') continue;
-    const wanted = agentId.trim().toLowerCase();
-    const agent = listening.find((known) => [known.agentId, known.name].some((name) => name.toLowerCase() === wanted));
+    const agent = listening.find((known) => isNamed(agentId, known.agentId, known.name));
     if (!agent || bids.has(agent.agentId) || bids.size === mostBids) continue;
     bids.set(agent.agentId, typeof about === 'string' ? firstChars(oneLine(about), aboutChars) : '');
   }

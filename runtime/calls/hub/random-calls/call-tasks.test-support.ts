@@ -50,11 +50,7 @@ export class CallTasks {
   /** Gives what the agent says. */
   turnEnded(turn: AgentTurn, isDone: boolean): string {
     this.#turns.push({ turn, isDone });
-    return (
-      ordersIn(newsOf(turn))
-        .map((task) => `Did ${task}.`)
-        .join(' ') || 'All right.'
-    );
+    return [...ordersIn(newsOf(turn)).map((task) => `Did ${task}.`), '<idle/>'].join(' ');
   }
 
   add(task: string, by: Name, messageId: string): void {
@@ -85,7 +81,9 @@ export class CallTasks {
       const tasks = [...new Set([...left, ...ordersIn(news)])];
       stopped.set(name, isDone ? [] : tasks);
       if (isDone) done.push(...tasks);
-      for (const [, who, task = ''] of isDone ? news.matchAll(asked) : []) if (who === name) read.add(task);
+      const isOver = isDone || turn.isGivenUp;
+      for (const [, who, task = ''] of isOver ? news.matchAll(asked) : []) if (who === name) read.add(task);
+      for (const task of turn.isGivenUp ? tasks : []) read.add(task);
       for (const [, task = ''] of `${turn.prompt}\n${news}`.matchAll(told))
         if (this.known.get(task)?.there.has(name) === false) faults.push(`${name} reads ${task} without being there`);
     }

@@ -4,6 +4,7 @@ import { callCostUsd } from '../../../../common/calls/call-cost.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { asObject } from '../../../../common/json.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { randomNumbers } from '../../../../tests/support/random-numbers.ts';
 import { type Asked, CallTasks, type Name, names, voiceAnswer } from './call-tasks.test-support.ts';
 import { type CallingPc, threePcs } from './three-pcs.test-support.ts';
@@ -107,11 +108,14 @@ async function movingCalls() {
       await pc.kill();
       for (const one of pcs) if (one !== pc) pc.played.cut(one.played);
       const goesOn = pc !== anns && upTo(2) === 0;
-      if (goesOn) await enter(other(pc), { takeover: true });
-      await company.settle(500);
-      look();
-      pc.start();
-      await meet();
+      try {
+        if (goesOn) await enter(other(pc), { takeover: true });
+      } finally {
+        await company.settle(500);
+        look();
+        pc.start();
+        await meet();
+      }
       return `${pc.name}${goesOn ? ', and the other one goes on' : ''}`;
     }
 
@@ -163,6 +167,18 @@ async function movingCalls() {
       'agents work': () => {
         for (const pc of pcs) pc.work();
       },
+      'an agent fails': () => {
+        const turn = pcs.flatMap(({ turns }) => [...turns])[0];
+        turn?.fail();
+        return turn ? nameOf(turn.agentId) : 'in vain';
+      },
+      'an agent goes to another PC': async (pc) => {
+        const [name, to] = [pick(names), pick(own)];
+        await pc.ask('agents.update', { id: agents[name], patch: { deviceId: to.played.id } });
+        return `${name} to ${to.name}`;
+      },
+      'all work is stopped': (pc) => pc.ask('work.stop', {}).then(() => {}),
+      'all work goes on': (pc) => pc.ask('work.resume', {}).then(() => {}),
       'two PCs lose each other': () => {
         const [a, b] = pick([own, [home, anns], [office, anns]]) as [CallingPc, CallingPc];
         a.played.cut(b.played);
@@ -198,11 +214,15 @@ async function movingCalls() {
     }
     await meet();
     look();
+    await home.ask('work.resume', {});
     for (const pc of [anns, ...own]) if (isIn(pc)) await pc.ask('calls.end', { callId });
     for (let round = 0; round < 4; round++) {
       for (const go of waits.splice(0)) go();
       await company.settle(1500);
       for (const pc of pcs) pc.work();
+      // What failed is tried again some minutes later.
+      company.clock.advance(10 * minuteMs);
+      for (const pc of own) pc.tryAgain();
     }
 
     const lines = chats.messages(chatId, { limit: 500 });
@@ -243,7 +263,7 @@ test.each(firsts)(
       const faults = (await play(seed)).map((fault) => `${seed}: ${fault}`);
       for (const fault of faults) tell(fault);
       found.push(...faults);
-      if ((seed - firstRun + 1) % 50 === 0) tell(`played up to ${seed}`);
+      if ((seed - firstRun + 1) % ofCompany === 0) tell(`played up to ${seed}`);
     }
     expect(found).toEqual([]);
   },

@@ -127,7 +127,7 @@ export class PlayedCall {
     this.rules.silentAfter(this.timers);
     if (step.kind === 'stops') {
       await this.timers.pass(300);
-      main()?.events.heardPartial('Stop!', 'person-mic');
+      main()?.events.heardPartial('Stop!');
     }
     await this.timers.pass(step.ms);
     this.rules.personSpeaks = false;
@@ -141,7 +141,7 @@ export class PlayedCall {
     this.timers.set(() => {
       this.mood = mood;
       if (step.kind === 'says' && !this.rules.isStopped) this.rules.ask(step.to === 'everyone' ? agents : step.to);
-      main()?.events.heard(text, 'person-mic');
+      main()?.events.heard(text);
       this.read();
       if (step.kind === 'says' && this.kind.voice === 'free' && !this.rules.isStopped)
         this.answerFreely(step.to, mood.replyMs);

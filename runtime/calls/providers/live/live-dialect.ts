@@ -5,7 +5,7 @@ import type { VoiceConfig } from '../../voices/voice-engine.ts';
 export interface LiveDialect {
   model: string;
   voice(name?: string): string;
-  body(offer: string, session: object, instructions: string): object;
+  body(offer: string, config: VoiceConfig): object;
   /** Something to know. */
   background(text: string, request?: string): object;
   /** Something to say, best to the last request for help. */
@@ -18,11 +18,11 @@ const inputText = (text: string) => [{ type: 'input_text', text }];
 export const planDialect: LiveDialect = {
   model: 'gpt-live-1.1-codex',
   voice: (name) => voiceFor('openai', name, ['cove'], 'cove'),
-  body: (sdp, session, instructions) => ({
+  body: (sdp, config) => ({
     sdp,
     session: {
-      ...session,
-      initial_items: [{ type: 'message', role: 'developer', content: inputText(instructions) }],
+      ...liveSession(planDialect, config),
+      initial_items: [{ type: 'message', role: 'developer', content: inputText(config.instructions) }],
     },
   }),
   background: (text) => ({ type: 'session.context.append', content: inputText(text) }),
@@ -41,13 +41,13 @@ export const planDialect: LiveDialect = {
 export const keyDialect: LiveDialect = {
   model: 'gpt-live-1.1',
   voice: (name) => voiceFor('openai', name, [], 'marin'),
-  body: (sdp, session) => ({ session, transport: { type: 'webrtc', sdp } }),
+  body: (sdp, config) => ({ session: liveSession(keyDialect, config), transport: { type: 'webrtc', sdp } }),
   background: (content, request) => ({ type: 'session.thinking.append', delegation_id: request ?? null, content }),
   speakable: (content, request) => ({ type: 'session.commentary.append', delegation_id: request ?? null, content }),
   rules: (content) => ({ type: 'session.instructions.append', delegation_id: null, content }),
 };
 
-export function liveSession(dialect: LiveDialect, { voice }: VoiceConfig, instructions: string): object {
+function liveSession(dialect: LiveDialect, { voice, instructions }: VoiceConfig): object {
   return {
     model: dialect.model,
     instructions,

@@ -38,8 +38,7 @@ async function caller(door: 'plan' | 'key') {
   const events = new Proxy({} as VoiceEvents, {
     get: (_, name: string) => (name === 'then' ? undefined : (...facts: unknown[]) => void told.push([name, ...facts])),
   });
-  const config = { engine: engine.id, model: '', instructions: 'I am Mara.', context: '', history: [] };
-  const open = () => engine.open(config, events, { offer: 'my offer' });
+  const open = () => engine({ instructions: 'I am Mara.' }, events, 'my offer');
   return {
     service,
     told,
@@ -67,7 +66,7 @@ test.each([
   session.tell('Dinner is ready.');
   await vi.waitFor(() => expect(service.calls[0]?.messages).toMatchObject([{ type: speaks }]));
   service.tell({ type: 'session.input_transcript.delta', delta: 'Thanks.' });
-  await vi.waitFor(() => expect(told).toContainEqual(['heardPartial', 'Thanks.', 'person-mic']));
+  await vi.waitFor(() => expect(told).toContainEqual(['heardPartial', 'Thanks.']));
   session.close();
   session.close();
   await vi.waitFor(() => expect(service.calls[0]?.messages.at(-1)).toEqual({ type: 'session.close' }));
@@ -113,9 +112,9 @@ test('without events for turns, a pause ends an answer, and the record has what 
   expect(heard()).toEqual([
     ['speechStarted'],
     ['speechStopped'],
-    ['heard', 'When do we meet?', 'person-mic'],
+    ['heard', 'When do we meet?'],
     ['answerStarted'],
-    ['said', 'At nine.', { words: 2 }],
+    ['said', 'At nine.', {}],
     ['answerDone'],
   ]);
 
@@ -126,11 +125,11 @@ test('without events for turns, a pause ends an answer, and the record has what 
   vi.advanceTimersByTime(3000);
   expect(heard()).toEqual([
     ['answerStarted'],
-    ['said', 'By the way, there is more.', { words: 6, heardChars: 12, unasked: true }],
+    ['said', 'By the way, there is more.', { heardChars: 12, unasked: true }],
     ['answerDone'],
     ['speechStarted'],
     ['speechStopped'],
-    ['heard', 'Stop', 'person-mic'],
+    ['heard', 'Stop'],
   ]);
   expect(mute.mock.calls).toEqual([[true], [false]]);
 });
@@ -159,10 +158,10 @@ test('with events for turns, nothing is told twice, whichever way it comes', asy
   expect(heard()).toEqual([
     ['speechStarted'],
     ['speechStopped'],
-    ['heard', 'Book a table.', 'person-mic'],
+    ['heard', 'Book a table.'],
     ['delegated', 'Book a table.', 'now'],
     ['answerStarted'],
-    ['said', 'I will.', { words: 2 }],
+    ['said', 'I will.', {}],
     ['answerDone'],
     ['error', 'Bad [redacted]'],
     ['closed', 'The voice service ended the call after its longest time.'],
@@ -180,5 +179,5 @@ test("at a call's end the voice falls silent and waits for the person's last wor
   expect([drained.mock.calls.length, mute.mock.calls]).toEqual([0, [[true]]]);
   await vi.advanceTimersByTimeAsync(100);
   expect(drained).toHaveBeenCalled();
-  expect(heard().at(-1)).toEqual(['heard', 'Yes, please', 'person-mic']);
+  expect(heard().at(-1)).toEqual(['heard', 'Yes, please']);
 });

@@ -6,8 +6,7 @@ import { callPlanToken, refreshPlanLogin } from '../../../models/helper-calls/le
 import type { Services } from '../../../services.ts';
 import type { VoiceEngine } from '../../voices/voice-engine.ts';
 import { createLiveCall, LiveCallError, type LivePass } from './create-live-call.ts';
-import { keyDialect, type LiveDialect, liveSession, planDialect } from './live-dialect.ts';
-import { liveInstructions } from './live-instructions.ts';
+import { keyDialect, type LiveDialect, planDialect } from './live-dialect.ts';
 import { type LiveLink, LiveSession } from './live-session.ts';
 
 interface Door {
@@ -26,10 +25,10 @@ interface Door {
 type Mute = LiveLink['mute'];
 
 /** ChatGPT Live, on the person's ChatGPT plan. */
-export function codexLive(services: Services, account: Account, mute?: Mute): VoiceEngine {
+export function codexLive(services: Services, account: Account, mute: Mute): VoiceEngine {
   const { chatGpt, openAiApi } = services.outside.addresses;
   const signIn = 'The ChatGPT login for calls needs a fresh sign-in in Codex.';
-  const open = openThrough(services, mute, {
+  return openThrough(services, mute, {
     name: 'ChatGPT Live',
     dialect: planDialect,
     async pass() {
@@ -46,14 +45,13 @@ export function codexLive(services: Services, account: Account, mute?: Mute): Vo
     controlUrl: (id) => `${openAiApi.replace(/^http/, 'ws')}/v1/live/${encodeURIComponent(id)}`,
     act: { 401: signIn, 403: signIn, 429: 'The ChatGPT plan has no voice time left right now.' },
   });
-  return { id: 'codex-live', open };
 }
 
 /** The same voice on an API key. */
-export function gptLive(services: Services, account: Account, mute?: Mute): VoiceEngine {
+export function gptLive(services: Services, account: Account, mute: Mute): VoiceEngine {
   const sessions = `${serverBaseUrl(account)}/live/sessions`;
   const refused = 'The OpenAI API key was refused for GPT-Live.';
-  const open = openThrough(services, mute, {
+  return openThrough(services, mute, {
     name: 'GPT-Live',
     dialect: keyDialect,
     async pass() {
@@ -65,24 +63,18 @@ export function gptLive(services: Services, account: Account, mute?: Mute): Voic
     controlUrl: (id) => `${sessions.replace(/^http/, 'ws')}/${encodeURIComponent(id)}/attach`,
     act: { 401: refused, 403: refused },
   });
-  return { id: 'gpt-live', open };
 }
 
-function openThrough(services: Services, mute: Mute, door: Door): VoiceEngine['open'] {
-  return async (config, events, { offer }, signal) => {
+function openThrough(services: Services, mute: Mute, door: Door): VoiceEngine {
+  return async (config, events, offer) => {
     if (!offer) throw new OstrelError('bad_request', "A Live call needs the media leg's SDP offer.");
-    const requireCall = () => {
-      if (signal?.aborted) throw new OstrelError('conflict', 'The call ended before its voice opened.');
-    };
-    requireCall();
     const { dialect, createUrl } = door;
-    const instructions = liveInstructions(config);
-    const body = dialect.body(offer, liveSession(dialect, config, instructions), instructions);
+    const body = dialect.body(offer, config);
     const ids = dialect === planDialect ? sessionIds() : {};
     const create = async () => {
       const pass = await door.pass();
       const asked = { ...pass, headers: { ...pass.headers, ...ids } };
-      return { pass, ...(await createLiveCall(services.outside, asked, createUrl, body, signal)) };
+      return { pass, ...(await createLiveCall(services.outside, asked, createUrl, body)) };
     };
     const { pass, sdp, id } = await create()
       .catch(async (error) => {
@@ -91,14 +83,10 @@ function openThrough(services: Services, mute: Mute, door: Door): VoiceEngine['o
         throw error;
       })
       .catch((error) => {
-        requireCall();
         throw error instanceof LiveCallError ? openingError(error, door) : error;
       });
-    const link = { services, dialect, pass, controlUrl: door.controlUrl(id), instructions, mute };
-    const session = new LiveSession(link, events);
-    if (signal?.aborted) session.close();
-    requireCall();
-    return { session, answer: sdp };
+    const link = { services, dialect, pass, controlUrl: door.controlUrl(id), mute };
+    return { session: new LiveSession(link, events), answer: sdp };
   };
 }
 

@@ -5,9 +5,9 @@ import type { ProviderAccess } from '../voice-socket.ts';
 import { ControlLine } from './control-line.ts';
 import type { LivePass } from './create-live-call.ts';
 import type { LiveDialect } from './live-dialect.ts';
-import { splitByBytes } from './live-instructions.ts';
 import { LiveTurns } from './live-turns.ts';
 import { OutputMute } from './output-mute.ts';
+import { splitByBytes } from './split-by-bytes.ts';
 
 const pieceBytes = 500;
 const keptEventIds = 500;
@@ -24,9 +24,8 @@ export interface LiveLink {
   dialect: LiveDialect;
   pass: LivePass;
   controlUrl: string;
-  instructions: string;
   /** Silences the voice on the device that plays it, or lets it be heard again. */
-  mute?(on: boolean): void;
+  mute(on: boolean): void;
 }
 
 /** Steers a live voice whose sound flows between the device and the provider. */
@@ -37,9 +36,6 @@ export class LiveSession implements VoiceSession {
   readonly #mute: OutputMute;
   /** The same events come from the provider and over the device. */
   readonly #seen = new Set<string>();
-  readonly #informed = new Map<string, string>();
-  #instructions: string;
-  #quiet = false;
   /** The last request for help. */
   #request?: string;
   #draining?: { done: Promise<void>; end(): void };
@@ -49,7 +45,6 @@ export class LiveSession implements VoiceSession {
     private readonly link: LiveLink,
     private readonly events: VoiceEvents,
   ) {
-    this.#instructions = link.instructions;
     this.#turns = new LiveTurns(events);
     this.#mute = new OutputMute(link.mute);
     this.#line = new ControlLine(link.services, link.controlUrl, link.pass, {
@@ -64,31 +59,23 @@ export class LiveSession implements VoiceSession {
     this.#mute.forAWhile();
   }
 
-  inform(given: string, key?: string): void {
-    const text = given.trim();
-    if (!text || (key !== undefined && this.#informed.get(key) === text)) return;
-    if (key !== undefined) this.#informed.set(key, text);
+  inform(text: string, key?: string): void {
     const shown = key === undefined ? text : `Update (${key}, replaces the earlier one): ${text}`;
     this.#send(shown, (piece) => this.link.dialect.background(piece, this.#request));
   }
 
   tell(text: string): void {
-    if (!text.trim()) return;
     this.#turns.ask();
-    this.#send(text.trim(), (piece) => this.link.dialect.speakable(piece, this.#request));
+    this.#send(text, (piece) => this.link.dialect.speakable(piece, this.#request));
   }
 
   redirect(instructions: string): void {
-    if (instructions === this.#instructions) return;
-    this.#instructions = instructions;
     const head =
       'Background for me, nothing to answer or mention. My standing instructions now, in place of the earlier ones:';
     this.#send(`${head}\n${instructions}`, this.link.dialect.rules);
   }
 
   setQuiet(quiet: boolean): void {
-    if (quiet === this.#quiet) return;
-    this.#quiet = quiet;
     const text = quiet
       ? 'Quiet mode: listen. Answer only when someone speaks to you by name or asks you directly; otherwise stay silent.'
       : 'Quiet mode is over: I answer as before.';

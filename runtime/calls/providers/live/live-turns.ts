@@ -45,7 +45,7 @@ export class LiveTurns {
     clearTimeout(this.#personPause);
     this.#personPause = setTimeout(() => this.flushHeard(), personPauseMs).unref();
     const words = this.#heard.trim();
-    if (words) this.events.heardPartial(words, 'person-mic');
+    if (words) this.events.heardPartial(words);
   }
 
   /** `whole` is the provider's last word on the turn. */
@@ -64,7 +64,7 @@ export class LiveTurns {
     if (!/[\p{L}\p{N}]/u.test(text)) return;
     this.lastHeard = text;
     this.#reported = true;
-    this.events.heard(text, 'person-mic');
+    this.events.heard(text);
   }
 
   start(): void {
@@ -99,7 +99,6 @@ export class LiveTurns {
       const unasked = !this.#asked;
       this.#asked = false;
       this.events.said(text, {
-        words: text.split(/\s+/).length,
         ...(heardChars !== undefined && heardChars < text.length && { heardChars }),
         ...(unasked && { unasked }),
       });

@@ -7,7 +7,7 @@ export class OutputMute {
   #on = false;
   #end?: NodeJS.Timeout;
 
-  constructor(private readonly apply: ((on: boolean) => void) | undefined) {}
+  constructor(private readonly apply: (on: boolean) => void) {}
 
   forAWhile(): void {
     this.forGood();
@@ -32,6 +32,6 @@ export class OutputMute {
   #set(on: boolean): void {
     if (on === this.#on) return;
     this.#on = on;
-    this.apply?.(on);
+    this.apply(on);
   }
 }

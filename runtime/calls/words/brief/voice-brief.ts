@@ -8,7 +8,6 @@ import { personName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { realtimeVoiceInstructions } from '../realtime-voice.ts';
-import { withRole } from '../voice-agent.ts';
 import { mayTellWork, type WorkLines, workLinesFor } from '../work-lines.ts';
 import { agentBlocks } from './agent-blocks.ts';
 import { callVoiceRules } from './call-voice-rules.ts';
@@ -18,11 +17,6 @@ const notesChars = 1200;
 /** Of all but the voice's own instructions. */
 const roomBytes = 12_000;
 const separator = '\n\n';
-
-export interface BriefSection {
-  name: 'self' | 'rules' | 'about' | 'agents' | 'chat';
-  text: string;
-}
 
 interface BriefedCall {
   state: Readonly<LiveCallState>;
@@ -36,7 +30,7 @@ export function voiceBrief(
   { state, voices }: BriefedCall,
   ownVoiceOf: string,
   digest: WorkLines,
-): BriefSection[] {
+): string {
   const present = state.agents.filter(({ role }) => role === 'in');
   const spokenFor = present.filter(({ agentId }) => (ownVoiceOf ? agentId === ownVoiceOf : !voices.has(agentId)));
   const self = spokenFor.find(({ agentId }) => agentId === state.lead) ?? spokenFor[0];
@@ -48,18 +42,13 @@ export function voiceBrief(
   const lines = workLinesFor(services, conversationId, digest);
   const agents = agentBlocks(services, present, selfId, lines, mayTellWork(services, conversationId));
   const room = roomBytes - bytesOf(about) - bytesOf(agents) - 2 * separator.length;
-  const texts = {
-    self: selfText(services, state, selfId, spokenFor),
-    rules: callVoiceRules(isOnlyVoice),
+  return joined(separator, [
+    selfText(services, state, selfId, spokenFor),
+    callVoiceRules(isOnlyVoice),
     about,
     agents,
-    chat: chatText(lookUp(services, () => chatTail(services, state)) ?? [], room),
-  };
-  return Object.entries(texts).flatMap(([name, text]) => (text ? { name: name as BriefSection['name'], text } : []));
-}
-
-export function briefText(sections: readonly BriefSection[]): string {
-  return sections.map(({ text }) => text).join(separator);
+    chatText(lookUp(services, () => chatTail(services, state)) ?? [], room),
+  ]);
 }
 
 function selfText(
@@ -70,7 +59,7 @@ function selfText(
 ): string {
   const others = spokenFor.filter(({ agentId }) => agentId !== selfId);
   const write = () => {
-    const roles = others.map(({ agentId, name }) => withRole({ name, role: services.org.get(agentId)?.role ?? '' }));
+    const roles = others.map(({ agentId, name }) => ({ name, role: services.org.get(agentId)?.role ?? '' }));
     return realtimeVoiceInstructions(services, selfId, conversationId, roles);
   };
   const name = agents.find(({ agentId }) => agentId === selfId)?.name ?? 'the agent';

@@ -3,7 +3,7 @@ import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { inQuotes } from '../in-quotes.ts';
-import { callAgentsOf, nameWithRole, withRole } from '../voice-agent.ts';
+import { callAgentsOf, nameWithRole } from '../voice-agent.ts';
 import { familiarVoiceLines, type VoiceFacts, voiceFacts } from '../voice-facts.ts';
 import { workKnowsSection } from './work-knows.ts';
 
@@ -86,8 +86,6 @@ function chatMates(services: Services, agentId: string, chatId: string): string 
 
 function namesWithRoles(services: Services, agents: CallTeam['inCall']): string {
   return agents
-    .map(({ id, name }) =>
-      nameWithRole(withRole({ name, role: lookUp(services, () => services.org.get(id)?.role) ?? '' })),
-    )
+    .map(({ id, name }) => nameWithRole({ name, role: lookUp(services, () => services.org.get(id)?.role) ?? '' }))
     .join(', ');
 }

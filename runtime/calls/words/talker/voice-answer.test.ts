@@ -3,7 +3,7 @@ import { parseVoiceAnswer, speakablePrefix } from './voice-answer.ts';
 
 test.each([
   ['Hi there. <main next>look up\n the price</main>', { say: 'Hi there.', next: 'look up the price' }],
-  ['<As  Name = "Ben">Moment.<main now>cancel it', { as: 'Ben', say: 'Moment.', now: 'cancel it' }],
+  ['<As  Name = "Ben">Moment.<main now>cancel it', { say: 'Moment.', now: 'cancel it' }],
   [
     'Yes. <main_now>one<main next>two</main next> <main now>three</main> Bye.',
     { say: 'Yes. Bye.', now: 'one', next: 'two' },

@@ -7,14 +7,11 @@ const passedOn = /< ?main[ _](now|next) ?>?(.*?)(?:< ?\/ ?main[^<>]*>?|(?=< ?mai
 const ownTags = /< ?\/? ?(?:silent\b|main(?:[ _](?:now|next))?\b|as\b(?: name ?= ?"[^"<>]*"?)?) ?\/? ?>?/gi;
 const otherTags = /<\/?[a-z][^<>]*>|<(?:\/?[a-z][^<>]*|\/?)$/gi;
 
-const speakerChars = 80;
 const passedOnChars = 2000;
 
 /** What the free voice's model answered. */
 export interface VoiceAnswer {
   silent?: true;
-  /** The name that speaks. */
-  as?: string;
   say?: string;
   /** For the agent's work: into its running turn, or for its next step. */
   now?: string;
@@ -24,9 +21,8 @@ export interface VoiceAnswer {
 export function parseVoiceAnswer(answer: string): VoiceAnswer {
   const text = oneLine(answer);
   if (silentTag.test(text)) return { silent: true };
-  const speaker = speakerTag.exec(text);
-  const found: VoiceAnswer = speaker ? { as: firstChars(oneLine(speaker[1] ?? ''), speakerChars) } : {};
-  const said = text.slice(speaker?.[0].length ?? 0).replace(passedOn, (_, when: string, block: string) => {
+  const found: VoiceAnswer = {};
+  const said = text.replace(speakerTag, '').replace(passedOn, (_, when: string, block: string) => {
     const part = when.toLowerCase() === 'now' ? 'now' : 'next';
     found[part] ??= firstChars(withoutTags(block), passedOnChars);
     return ' ';

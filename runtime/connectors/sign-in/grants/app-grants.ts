@@ -46,7 +46,9 @@ export class AppGrants {
       const label = `${firstChars(appName.trim(), 100) || 'App'} sign-in`;
       const earlier = this.get(appId);
       const secretId = await this.#saveToken({ ...facts, label }, refreshToken ?? accessToken, earlier?.secretId);
-      const grant: AppGrant = { ...facts, scopes, secretId, refresh: refreshToken !== undefined, label, expiresAt };
+      const signedInAt = this.context.clock.now();
+      const refresh = refreshToken !== undefined;
+      const grant: AppGrant = { ...facts, scopes, secretId, refresh, label, signedInAt, expiresAt };
       this.context.kv.set(grantKey(appId), dropUndefined(grant));
       dropUnusedSecret(this.context, earlier?.clientSecretId);
       this.#hold(appId, { token: accessToken, expiresAt });

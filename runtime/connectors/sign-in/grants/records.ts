@@ -35,5 +35,7 @@ export interface AppGrant extends GrantFacts {
   secretId: string;
   refresh: boolean;
   label: string;
+  /** By the person. Absent for a sign-in of an earlier version. */
+  signedInAt?: number;
   expiresAt?: number;
 }

@@ -19,6 +19,8 @@ export interface TelegramMessage {
   sender?: TelegramSender;
   /** What it says in the company's chat; empty for what is not posted. */
   text: string;
+  /** Who wrote that, when the sender only passed it on or let another bot write it. */
+  writer?: string;
   /** The group has become a supergroup with this id. */
   migrateTo?: string;
 }
@@ -65,11 +67,14 @@ function readMessage(value: unknown): TelegramMessage | undefined {
   const [id, chatId] = [asNumber(message.message_id), asNumber(chat.id)];
   if (id === undefined || chatId === undefined) return undefined;
   const movedTo = asNumber(message.migrate_to_chat_id);
+  const sender = telegramSender(message);
+  const writer = writerOf(message, sender);
   return {
     id,
     chat: { id: String(chatId), username: asText(chat.username) || undefined, isPrivate: chat.type === 'private' },
-    sender: telegramSender(message),
-    text: telegramText(message),
+    sender,
+    text: telegramText(message, writer),
+    writer,
     migrateTo: movedTo === undefined ? undefined : String(movedTo),
   };
 }
@@ -99,18 +104,20 @@ function cleanSenderName(name: string): string {
   return firstChars(line, maxNameChars).trim() || 'Telegram user';
 }
 
-function telegramText(message: JsonObject): string {
+/** Without their name, what somebody else wrote would read as the words of the person who passed it on. */
+function telegramText(message: JsonObject, writer: string | undefined): string {
   const words = (asText(message.text) || asText(message.caption)).trim();
   const text = /^\/start(?:@\w+)?(?:\s|$)/.test(words) ? '' : words;
   const label = Object.entries(mediaLabels).find(([field]) => isGiven(message[field]))?.[1];
   const said = label ? `[${label}] ${text}`.trim() : text;
-  return said && isGiven(message.forward_origin) ? `${forwardLabel(asObject(message.forward_origin))} ${said}` : said;
+  return said && writer ? `[forwarded from ${writer.replace(/[[\]]/g, '')}] ${said}` : said;
 }
 
-/** Without it, what somebody else wrote would read as the words of the person who passed it on. */
-function forwardLabel({ sender_user, sender_user_name, sender_chat, chat }: JsonObject): string {
+function writerOf({ forward_origin, via_bot }: JsonObject, sender?: TelegramSender): string | undefined {
+  if (!isGiven(forward_origin)) return isGiven(via_bot) ? userName(asObject(via_bot)) : undefined;
+  const { sender_user, sender_user_name, sender_chat, chat } = asObject(forward_origin);
+  const user = asObject(sender_user);
+  if (sender?.userId !== undefined && String(user.id) === sender.userId) return undefined;
   const place = sender_chat ?? chat;
-  const user = { first_name: sender_user_name, ...asObject(sender_user) };
-  const name = isGiven(place) ? chatName(asObject(place)) : userName(user);
-  return `[forwarded from ${name.replace(/[[\]]/g, '')}]`;
+  return isGiven(place) ? chatName(asObject(place)) : userName({ first_name: sender_user_name, ...user });
 }

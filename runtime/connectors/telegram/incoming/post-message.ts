@@ -1,12 +1,17 @@
 import { isPrivateTelegramChat } from '../../../../common/bridges/telegram-forms.ts';
+import { passedOnId } from '../../../../common/chats/external-ids.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Bridge } from '../../../../common/records/bridge.ts';
+import { isOwnersOwn, type MessageMeta } from '../../../../common/records/message.ts';
 import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
 import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { storeFoundSecrets } from '../../../security/secrets/capture/store-found-secrets.ts';
 import type { Services } from '../../../services.ts';
 import type { TelegramMessage, TelegramSender } from '../api/read-update.ts';
+
+const linesLookedAt = 20;
 
 export function isMessageFor({ externalChatId }: Bridge, { chat }: TelegramMessage): boolean {
   return externalChatId.startsWith('@')
@@ -22,7 +27,7 @@ export async function postMessage(services: Services, bridge: Bridge, message: T
   const { id, kind, conversationId } = bridge;
   const isOwner = isOwnersMessage(bridge, sender);
   const body = isOwner ? await withKeysInVault(services, text, conversationId) : text;
-  const writer = isOwner ? { owner: true as const } : { senderId: sender.key };
+  const from = { id, kind, chatId: chat.id, messageId };
   db.tx(() => {
     const authorId = isOwner ? humanId : telegramMember(chats, conversationId, sender);
     if (!authorId) return;
@@ -31,10 +36,24 @@ export async function postMessage(services: Services, bridge: Bridge, message: T
       authorId,
       authorKind: isOwner ? 'human' : 'external',
       body,
-      meta: { via: 'bridge', bridge: { id, kind, chatId: chat.id, messageId, ...writer } },
+      meta: isOwner
+        ? { via: 'bridge', ...passedOn(services, conversationId, message), bridge: { ...from, owner: true } }
+        : { via: 'bridge', bridge: { ...from, senderId: sender.key } },
       clientId: `tg:${id}:${chat.id}:${messageId}`,
     });
   });
+}
+
+/**
+ * What somebody else wrote is theirs, whoever sends it. Right behind words of the owner's own it is only what these are
+ * about, as a page or a mail would be.
+ */
+function passedOn({ chats, clock }: Services, chatId: string, { writer }: TelegramMessage): MessageMeta {
+  if (writer === undefined) return {};
+  const since = clock.now() - minuteMs;
+  const lately = chats.messages(chatId, { limit: linesLookedAt });
+  const hasOrder = lately.some((line) => line.kind === 'text' && line.createdAt >= since && isOwnersOwn(line));
+  return { passedOn: true, ...(!hasOrder && { behind: [passedOnId(writer)] }) };
 }
 
 /** As with a line typed in the app, agents get the handles of the keys in it. Telegram gives the line only once. */

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { mediaTimeText, playTime } from '../../../../common/media/media-time.ts';
 import type { MediaEntry } from '../../../../common/records/media-entry.ts';
+import { scratchNames } from '../../../storage/scratch-names.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { DecodedAudio } from '../../audio/decode-recording.ts';
 import { decodeRecording } from '../../audio/decode-recording.ts';
@@ -50,7 +51,7 @@ export async function prepareListening(
   if (samples.length < sampleRate / 10) throwBadRequest('There is no sound in this part of the recording.');
   const cut = { ...decoded, samples, partial: decoded.partial || samples.length < decoded.samples.length };
   const sounds = await installedTags(context, async () => cut);
-  const path = join(services.paths.temp, `listen-${randomUUID()}.wav`);
+  const path = join(services.paths.temp, `${scratchNames.recording}${randomUUID()}.wav`);
   await mkdir(services.paths.temp, { recursive: true, mode: 0o700 });
   await writeFile(path, soundFile(samples, sampleRate), { mode: 0o600 });
   return {

@@ -29,8 +29,8 @@ export class AgentMind {
   readonly changes = new Map<string, { number: number; line: string }>();
   /** By chat: the highest seq fetched. */
   readonly seen = new Map<string, number>();
-  /** The last lines sent, with the person's own words in each. */
-  recent: { source: string; person: string; chat?: string }[] = [];
+  /** The last lines sent, with the person's own words in each, and those of colleagues. */
+  recent: { source: string; person: string; colleagues: { name: string; said: string }[]; chat?: string }[] = [];
   lines = 0;
   /** The input tokens of the conversation. */
   tokens = 0;

@@ -11,6 +11,8 @@ import { scopeFolder } from '../../folder/scopes.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
 import { folderNotes, sameNote } from '../../tools/folder-notes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
+import { sourceFrom } from '../../words/said-by.ts';
+import { wordOverlapShare } from '../../words/text-similarity.ts';
 import { isFixedNote, isGrounded, noteSource, subconsciousId } from '../author.ts';
 import { logQuietly } from '../quietly.ts';
 import type { AgentMind } from './agent-mind.ts';
@@ -45,7 +47,8 @@ async function keepNote(services: Services, mind: AgentMind, request: LookReques
 
   const path = target && notePath(target.id);
   const kind = keptKinds.find((known) => known === item.kind);
-  const note = { path, folder, title, text, kind, source: noteSource(request), by: subconsciousId };
+  const source = sourceOfWords(mind, `${title} ${text}`, personsWords.join('\n'), noteSource(request));
+  const note = { path, folder, title, text, kind, source, by: subconsciousId };
   const person = path?.startsWith(`${peopleFolder}/`) && knowledge.memoryRead(path);
   if (person) {
     const merged = mergePersonNote(
@@ -57,6 +60,15 @@ async function keepNote(services: Services, mind: AgentMind, request: LookReques
     Object.assign(note, { title: person.title, text: merged, source: person.source || note.source });
   }
   return knowledge.memoryWrite(note).outcome === 'unchanged' ? 'skipped' : 'kept';
+}
+
+/** Theirs when a colleague has said more of it than the person. */
+function sourceOfWords({ recent }: AgentMind, text: string, person: string, source: string): string {
+  const shareIn = (said: string) => wordOverlapShare(said, text) ?? 0;
+  const persons = shareIn(person);
+  const theirs = recent.flatMap(({ colleagues }) => colleagues).filter(({ said }) => shareIn(said) > persons);
+  const names = [...new Set(theirs.map(({ name }) => name))].join(' and ');
+  return names ? sourceFrom(names, source) : source;
 }
 
 function noteFolder({ agent, conversationId }: LookRequest, word: unknown): string {

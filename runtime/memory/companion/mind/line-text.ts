@@ -1,11 +1,12 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { humanId } from '../../../../common/ids.ts';
+import { isOwnersOwn, type Message } from '../../../../common/records/message.ts';
 import { capitalized, firstChars, lastChars } from '../../../../common/text/cut-text.ts';
 import { fullDateTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { speakersOf } from '../../../turns/input/speakers.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
+import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import type { ChatLine } from '../chat-lines.ts';
 import { chatLines, readableLines, withoutPicked } from '../chat-lines.ts';
 import { headed, paragraphs, shownText } from '../texts.ts';
@@ -22,17 +23,17 @@ const wakeHeadings = {
   task: 'What wakes the turn – its task:',
 };
 
-/** The line before a turn, which holds only what the conversation has not been told, and the person's own words in it. */
+/** The line before a turn, which holds only what the conversation has not been told, and whose words stand in it. */
 export async function lineText(services: Services, mind: AgentMind, request: LookRequest) {
   const { clock, secrets } = services;
   const { agent, conversationId, from } = request;
   const now = attempt(() => fullDateTime(clock.now(), personZone(services))) ?? new Date(clock.now()).toISOString();
   const chat = conversationId ? newChatLines(services, mind, conversationId) : undefined;
-  const wordsOf = (test: (authorId: string) => boolean) =>
-    chat?.lines.filter(({ message }) => test(message.authorId)).map(({ body }) => body) ?? [];
+  const wordsOf = (test: (line: Message) => boolean) =>
+    chat?.lines.filter(({ message }) => test(message)).map(({ body }) => body) ?? [];
   const said = secrets.redact(request.said);
   const isAbove = from === 'person' && chat?.text.includes(firstChars(said, 200));
-  const around = wordsOf((id) => id !== agent.id).filter((body) => !said.includes(body));
+  const around = wordsOf(({ authorId }) => authorId !== agent.id).filter((body) => !said.includes(body));
   const searched = [said, around.join('\n')].map((words) => lastChars(words, 3000));
   const text = paragraphs(
     `— ${now} —`,
@@ -42,12 +43,17 @@ export async function lineText(services: Services, mind: AgentMind, request: Loo
     await hitLines(services, mind, request, searched),
     `${effortLines(services, request)}\nMy answer as one JSON object.`,
   );
-  const person = !chat && from === 'person' ? said : wordsOf((id) => id === humanId).join('\n');
+  const person = !chat && from === 'person' ? said : wordsOf(isOwnersOwn).join('\n');
   // What a stranger says in a chat is no reason to note anything for the company.
-  const isStrangers = ({ message }: ChatLine) => speakersOf(services, agent.id, [message]).colleagues.some(isOutsider);
+  const isStrangers = ({ message }: ChatLine) =>
+    message.meta.passedOn || speakersOf(services, agent.id, [message]).colleagues.some(isOutsider);
   const strangers = chat?.lines.filter(isStrangers) ?? [];
   const known = strangers.reduce((rest, line) => rest.replace(line.text, ''), text);
-  return { source: secrets.redact(known), person, chat: conversationId };
+  const colleagues = (chat?.lines ?? []).flatMap(({ message, body }) => {
+    const people = speakersOf(services, agent.id, [message]).colleagues.filter((id) => !isOutsider(id));
+    return people.length > 0 ? { name: namesOfColleagues(services, people), said: body } : [];
+  });
+  return { source: secrets.redact(known), person, colleagues, chat: conversationId };
 }
 
 function newChatLines(services: Services, mind: AgentMind, chatId: string): { lines: ChatLine[]; text: string } {

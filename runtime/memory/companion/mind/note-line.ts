@@ -3,11 +3,14 @@ import { localDate } from '../../../../common/time/local-time.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { scopeFolder } from '../../folder/scopes.ts';
+import { saidBy } from '../../words/said-by.ts';
 import { shownText } from '../texts.ts';
 
 export function noteLine(services: Services, agentId: string, number: number, item: KnowledgeItem): string {
   const folder = folderLabel(agentId, item.id.split(':').slice(0, -1).join('/'));
-  const place = [folder, localDate(item.recordedAt, personZone(services))].filter(Boolean).join(', ');
+  const place = [folder, localDate(item.recordedAt, personZone(services)), saidBy(item.source)]
+    .filter(Boolean)
+    .join(', ');
   return services.secrets.redact(`#${number} ${titleAndDescription(services, item)} (${place})`);
 }
 

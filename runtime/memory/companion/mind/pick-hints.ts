@@ -2,6 +2,7 @@ import { asObjects, asText } from '../../../../common/json.ts';
 import type { Services } from '../../../services.ts';
 import { noteReader } from '../../finder/reach.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
+import { saidBy } from '../../words/said-by.ts';
 import type { SubconsciousHint } from '../hints.ts';
 import { maxHints } from '../hints.ts';
 import { shownText } from '../texts.ts';
@@ -20,7 +21,7 @@ export function pickHints(services: Services, mind: AgentMind, given: unknown) {
     const note = entry.note ? services.knowledge.get(entry.note) : undefined;
     if (note && !mayRead(note)) continue;
     if (approvalBacked(line, [note?.title, note?.description, note?.body].join('\n')))
-      hints.push({ id: entry.key, line, open: entry.open });
+      hints.push({ id: entry.key, line, open: entry.open, saidBy: saidBy(note?.source) });
     else dropped++;
   }
   return { hints, dropped };

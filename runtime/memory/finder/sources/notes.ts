@@ -10,6 +10,7 @@ import { searchReferences } from '../../references.ts';
 import type { KnowledgeHit } from '../../search/knowledge-query.ts';
 import { savedText } from '../../search/time-texts.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
+import { saidBy } from '../../words/said-by.ts';
 import type { FinderContext, Fit, KnowledgeCandidate } from '../candidate.ts';
 import { openedFit } from '../candidate.ts';
 import { mindReach } from '../mind-reach.ts';
@@ -79,10 +80,10 @@ function hitCandidate(
 }
 
 function noteCandidate(
-  { id, title, description, scope, pinned, recordedAt }: KnowledgeItem,
+  { id, title, description, scope, pinned, recordedAt, source }: KnowledgeItem,
   { score, reasons }: Fit,
 ): KnowledgeCandidate {
-  const route = dotted(['memory', scope, pinned && 'pinned']);
+  const route = dotted(['memory', scope, pinned && 'pinned', saidBy(source)]);
   const version = `r${recordedAt.toString(36)}`;
   return {
     id: `note:${id}`,

@@ -4,6 +4,7 @@ import { compareText } from '../../../../common/text/compare-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
 import { notePath } from '../../../memory/folder/memory-paths.ts';
+import { saidBy } from '../../../memory/words/said-by.ts';
 import type { PromptRequest } from '../../../prompts/sections/prompt.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import type { Services } from '../../../services.ts';
@@ -62,8 +63,8 @@ function pinnedNotes(
   // On a member's PC, what is pinned for all agents is for the member's own.
   const left = [...(withoutNotes ? ['agent', 'space'] : []), ...(agent.ofCompany ? ['global', 'space'] : [])];
   const shown = notes.filter(({ scope }) => !left.includes(scope));
-  return shown.map(({ id, title, body, description, recordedAt }) => {
-    const saved = `saved ${dayLabel(recordedAt, zone, clock.now())}`;
+  return shown.map(({ id, title, body, description, recordedAt, source: from }) => {
+    const saved = joined(', ', [saidBy(from), `saved ${dayLabel(recordedAt, zone, clock.now())}`]);
     const source = `(memory.read ${notePath(id)}; ${saved})`;
     const full =
       body.length <= maxBodyChars

@@ -15,7 +15,10 @@ interface FocusOptions {
   currentChatId?: string;
 }
 
-/** Where the work stands that a task belongs to: its quest, or the to-do alone. */
+/**
+ * Where the work stands that a task belongs to: its quest, or the to-do alone. A turn about the task leaves alone what others
+ * have put into the quest.
+ */
 export function taskFocusLines(
   services: Services,
   task: TaskView,
@@ -28,16 +31,18 @@ export function taskFocusLines(
   const focus = quest || task;
   const head = dotted([brief(focus.title, 120), focus.id, whoseText(focus, reader)]);
   const state = quest
-    ? questState(head, quest, reader, withAge)
+    ? questState(head, quest, reader, (step) =>
+        stepLine(step, reader, withAge, isOpenTask(step) ? reader.whoseWords(step, task) : ''),
+      )
     : [dotted([head, todoStatus(task, reader), planProgress(task)])];
   if (focus.id === currentChatId) return state;
   const thread = threadLines(services, [focus, ...focus.steps.filter(isOpenTask)], reader);
   return [...state, `Thread since my last line:${thread.length === 0 ? ' nothing new.' : ''}`, ...thread];
 }
 
-function questState(head: string, quest: TaskView, reader: TaskReader, withAge: boolean): string[] {
+function questState(head: string, quest: TaskView, reader: TaskReader, lineOf: (step: Task) => string): string[] {
   const { person, mine, others } = questSteps(quest, reader.agentId);
-  const stepLines = (steps: Task[]) => steps.map((step) => stepLine(step, reader, withAge));
+  const stepLines = (steps: Task[]) => steps.map(lineOf);
   const personOpen = person.filter(isOpenTask);
   const criterion = oneLine(quest.doneWhen ?? '').replace(/\.+$/, '') || 'not set yet';
   return [
@@ -60,7 +65,7 @@ function doneText(steps: Task[], reader: TaskReader): string {
   return last ? `, ${done.length} done (last: ${quoted(last.title, 60)}, ${reader.time(endOf(last))})` : '';
 }
 
-function stepLine(step: Task, reader: TaskReader, withAge: boolean): string {
+function stepLine(step: Task, reader: TaskReader, withAge: boolean, whose: string): string {
   const age = withAge && taskAgeText(step, reader);
-  return `  - ${dotted([quoted(step.title, 100), step.id, todoStatus(step, reader), age, planProgress(step)])}`;
+  return `  - ${dotted([quoted(step.title, 100), step.id, todoStatus(step, reader), whose, age, planProgress(step)])}`;
 }

@@ -59,3 +59,13 @@ test("search keeps to one chat or to a member's chats, the newest of equal hits 
   expect(chatsOf({ memberId: ben })).toEqual([bens]);
   expect(chatsOf({ memberId: ida, excludeConversations: [left] })).toEqual([idas]);
 });
+
+test('a find in an ask shows its words, not the code around them', async () => {
+  const { services, chat, say, ben } = await testCompany();
+  const fields = [{ name: 'card', label: 'Card number', kind: 'text' }];
+  const ask = { type: 'form', title: 'Your sign-in for the library?', fields };
+  say(chat([ben]), `I need it once.\n\n\`\`\`ui\n${JSON.stringify(ask)}\n\`\`\``);
+  expect(services.chats.search('library')[0]?.snippet).toBe(
+    'I need it once. Your sign-in for the library? · Card number',
+  );
+});

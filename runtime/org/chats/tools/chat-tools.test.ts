@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
+import { noteColleagues } from '../../../visibility/colleague-turn.ts';
 
 async function setUp() {
   const company = await danasCompany();
@@ -104,4 +105,24 @@ test('notes grow by appending, up to their limit', async () => {
   const { call } = await setUp();
   for (const text of ['a', ' b ', 'c'.repeat(30_000)]) await call('chat.notes.write', { text, append: true });
   expect((await call('chat.notes.read')).text).toMatch(/last changed by Mara at .*\n\na\n\nb\n$/);
+});
+
+test('in the notes stands who wrote them, and whoever is no member replaces none', async () => {
+  const { services, mara, ann, chat } = await setUp();
+  const chatId = chat([mara], { people: [ann] });
+  const kim = 'ext:tg:42:Kim';
+  services.chats.setMembers(chatId, { add: [kim] }, 'human');
+  const callFor = (...people: string[]) => {
+    const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message', conversationId: chatId });
+    noteColleagues(services, runId, people);
+    return toolsOf(services, mara, { runId, conversationId: chatId });
+  };
+  const [owners, anns, kims] = [callFor(), callFor(ann), callFor(kim)];
+  await owners('chat.notes.write', { text: 'Pay Kim on Friday.' });
+  await anns('chat.notes.write', { text: 'On Monday.', append: true });
+  expect((await owners('chat.notes.read')).text).toContain('last changed by Ann');
+  expect((await kims('chat.notes.write', { text: 'Pay Eve.' })).isError).toBe(true);
+  await kims('chat.notes.write', { text: 'Pay Eve.', append: true });
+  const notes = 'Pay Kim on Friday.\n\nOn Monday.\n\nFrom Kim (external contact):\nPay Eve.\n';
+  expect((await owners('chat.notes.read')).text).toContain(notes);
 });

@@ -8,6 +8,8 @@ import { contextChatId, displayNameOf, requireToolChat } from '../../../tools/ch
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { isOutsider } from '../../../visibility/colleague-ids.ts';
+import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { joined } from '../../agent-texts/wording.ts';
 import { memberDisplayName } from '../../member-names.ts';
 import { chatIdField } from './chat-fields.ts';
@@ -45,14 +47,20 @@ export const writeNotesTool = defineTool({
     return reversibleEffect(`${append ? 'Add to' : 'Rewrite'} the notes of chat ${chatId ?? '?'}`, chatId);
   },
   async run({ chatId: given, text, append }, context) {
-    const { services, agent } = context;
+    const { services, agent, runId } = context;
     const chatId = requireToolChat(context, given);
-    const changed = (notes: ChatNotes) => (append ? appended(notes.text, text) : text);
+    const view = colleagueView(services, runId);
+    const isOutsiders = view?.people.some(isOutsider);
+    // No older text is kept, and what they say there would pass for the members' own.
+    if (isOutsiders && !append) throwBadRequest(`${view?.why}. I add to these notes (append), and replace nothing.`);
+    const added = isOutsiders ? `From ${view?.names}:\n${text}` : text;
+    const changed = (notes: ChatNotes) => (append ? appended(notes.text, added) : text);
+    const writer = view?.people.find(isPersonId) ?? agent.id;
     const there = companyNotes(services, { conversationId: chatId });
     // Nothing may come between reading and writing those here.
     const saved = there
       ? await companyNotes(services, { conversationId: chatId, text: changed(await there) })
-      : writeChatNotes(services, chatId, changed(readChatNotes(services, chatId)), agent.id);
+      : writeChatNotes(services, chatId, changed(readChatNotes(services, chatId)), writer);
     return { ok: true, chatId, version: saved?.version };
   },
 });

@@ -5,6 +5,7 @@ import { companyRoomId, systemId } from '../../../../common/ids.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { Yes } from '../../../security/gate/yes.ts';
 import { allowLogin, isLoginAllowed } from '../../../security/requests/allowed-logins.ts';
+import { loginPass } from '../../../security/secrets/login-pass.ts';
 import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
 
 const plain = ({ secrets }: TestPc, id: string) => secrets.use(id, systemId);
@@ -76,11 +77,11 @@ test('two PCs that change one login while they are apart keep what both did', as
 });
 
 test('two secrets that had one id before the PCs met are both kept, and what was allowed for one is not for the other', async () => {
-  const guests = { id: 'sec_wifi', label: 'Wifi', site: 'guests.example.org' };
+  const toGuests = ({ secrets }: TestPc) => loginPass(secrets.store.secret('sec_wifi')!, 'guests.example.org');
   const { home, laptop, meet } = await twoPcs(async (home, laptop) => {
-    allowLogin(laptop, guests, true);
     await home.secrets.save({ id: 'sec_wifi', label: 'Wifi', kind: 'password', value: 'office-wifi' });
     await laptop.secrets.save({ id: 'sec_wifi', label: 'Wifi', kind: 'password', value: 'train-wifi' });
+    allowLogin(laptop, toGuests(laptop), true);
   });
   await meet();
   for (const pc of [home, laptop]) {
@@ -88,7 +89,7 @@ test('two secrets that had one id before the PCs met are both kept, and what was
     expect(values.sort()).toEqual(['office-wifi', 'train-wifi']);
     expect(await plain(pc, 'sec_wifi')).toBe('office-wifi');
   }
-  expect(isLoginAllowed(laptop, guests)).toBe(false);
+  expect(isLoginAllowed(laptop, toGuests(laptop))).toBe(false);
 });
 
 test('two PCs that each save a secret or a key under one label while apart keep both', async () => {

@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../../../common/canonical-json.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { asObjects, asText, type JsonObject } from '../../../../common/json.ts';
-import { forgetLogins } from '../../../security/requests/allowed-logins.ts';
+import { forgetGrants } from '../../../security/grants/grants.ts';
 import { ownCredentialIds } from '../../../security/secrets/app-credential-ids.ts';
 import { newSecretId } from '../../../security/secrets/vault/new-secret-id.ts';
 import type { Services } from '../../../services.ts';
@@ -128,7 +128,7 @@ export class SecretsKind implements OutsideKind {
     if (!own || valuesIn(own) === valuesIn(incoming)) return;
     const copy = newSecretId(store, store.ids('secrets'), store.ids('secret_groups'), asText(own.label));
     await saveEntry(this.services, copy, { ...own, fields: asObjects(own.fields).map(({ id: _, ...field }) => field) });
-    forgetLogins(this.services, key);
+    forgetGrants(this.services, 'login', key);
     log.info("own secret kept beside the linked device's", { id: key, copy });
   }
 }

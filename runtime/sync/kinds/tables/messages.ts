@@ -82,7 +82,7 @@ export function messageRules(services: Services): TableRules {
       }
       requireChat(db, line.conversationId);
       const [came, here] = [callRecordOf(line), callRecordOf(before)];
-      const call = came && here && joinRecords(here, came, services.pcs.self()?.id);
+      const call = came && here && joinRecords(here, came, services.pcs);
       if (!call || canonicalHash(call) === canonicalHash(came)) {
         change(line, before, incoming);
         return undefined;

@@ -9,6 +9,7 @@ import { chatTitleOf } from '../../../org/chats/chat-title-of.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
+import type { RepeatedWords } from '../giving/repeated-words.ts';
 
 type Content = 'notes' | 'kind' | 'priority' | 'at' | 'minutes' | 'doneWhen' | 'widget' | 'files' | 'dependsOn';
 type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spaceId' | 'origin';
@@ -16,11 +17,11 @@ type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spac
 /** A wait as a caller gives it; its start is the service's to set. */
 export type NewWait = Omit<WaitingOn, 'since'>;
 
-export interface NewTask
-  extends Partial<Pick<Task, Content | Placing>>,
-    Pick<TaskLedger, 'plan' | 'item' | 'again' | 'behind'> {
+export interface NewTask extends Partial<Pick<Task, Content | Placing>>, Pick<TaskLedger, 'plan' | 'behind'> {
   title: string;
   createdBy: string;
+  /** Which task's words it repeats, and whose those are. */
+  repeats?: Pick<TaskLedger, 'item' | 'again'> & RepeatedWords;
   /** Gives the task its space and origin; only an anchor ties it to the chat. */
   conversationId?: string;
   private?: boolean;
@@ -40,14 +41,15 @@ export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'as
 }
 
 export function newLedger(input: NewTask, options: CreateOptions, kind: AssigneeKind, now: number): TaskLedger {
-  const { item, again, checklist } = input;
+  const { checklist, repeats } = input;
+  const { item, again } = repeats ?? {};
   const { askedIn, askedFor } = options;
   const team = (kind === 'team' && options.team?.trim()) || undefined;
   const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor });
-  const behind = [...new Set([...(input.behind ?? []), ...colleaguesNow()])];
+  const behind = [...new Set([...(input.behind ?? []), ...(repeats?.behind ?? []), ...colleaguesNow()])];
   if (behind.length > 0) ledger.behind = behind;
-  const answers = answersNow();
-  if (answers.length > 0) ledger.answers = [...answers];
+  const answers = [...new Set([...(repeats?.answers ?? []), ...answersNow()])];
+  if (answers.length > 0) ledger.answers = answers;
   // An agent that gives a person's request to a colleague hears how it ends, as the person does.
   const { assignedBy, assigneeId, createdBy } = input;
   if (

@@ -6,7 +6,6 @@ import { addFact } from '../../../../common/tasks/facts.ts';
 import { agentOwnerOf, assigneeOf, assignerOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
-import { behindTask } from '../../../turns/input/speakers.ts';
 import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
 import { afterWrite } from '../after-write.ts';
 import { routedWhy } from '../router/routed-why.ts';
@@ -14,6 +13,7 @@ import { refuseOn, refusePrivateWork } from '../texts.ts';
 import { checkGiveRights, requireLiveAgent } from './give-rights.ts';
 import { releaseFormerOwner, tellNewOwner } from './owner-change.ts';
 import { endRound, passesWith } from './passed-round.ts';
+import { repeatedWords } from './repeated-words.ts';
 import { holderOf, parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
 
 interface GiveOptions {
@@ -89,11 +89,11 @@ function changeHands(task: Task, target: WorkTarget, by: string, now: number): v
   const from = task.assigneeKind;
   const givers = giverChain(task, by);
   if (givers.length > 0) task.ledger.givers = givers;
-  // The owner makes it their own by giving it.
-  const behind = [...new Set([...(by === humanId ? [] : behindTask(task)), ...colleaguesNow()])];
+  const words = repeatedWords(task, by);
+  const behind = [...new Set([...words.behind, ...colleaguesNow()])];
   if (behind.length > 0) task.ledger.behind = behind;
   else delete task.ledger.behind;
-  const answers = [...new Set([...(by === humanId ? [] : (task.ledger.answers ?? [])), ...answersNow()])];
+  const answers = [...new Set([...words.answers, ...answersNow()])];
   if (answers.length > 0) task.ledger.answers = answers;
   else delete task.ledger.answers;
   setFields(task, { assigneeKind: target.kind, assigneeId: target.id, assignedBy: by });

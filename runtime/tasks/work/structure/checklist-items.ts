@@ -10,6 +10,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { createTaskFor } from '../giving/create-task-for.ts';
 import { giveByWords } from '../giving/give-task.ts';
+import { repeatedWords } from '../giving/repeated-words.ts';
 import { holderOf, parseWorkTarget } from '../giving/work-target.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
 
@@ -60,9 +61,10 @@ function taskForItem(services: Services, source: Task, item: ChecklistItem, to: 
   // The item is handed over, not the title of "Only me" work.
   const named = source.private ? source.id : titleAndId(source, 120);
   const notes = `Checklist item of ${named}; when this is done, the item there is ticked.`;
-  const input = { title: item.text, notes, createdBy: by, parentId: source.id, item: { of: source.id, id: item.id } };
+  const input = { title: item.text, notes, createdBy: by, parentId: source.id };
+  const repeats = { item: { of: source.id, id: item.id }, ...repeatedWords(source, by) };
   const staysPrivate = source.private && parseWorkTarget(to, by).kind === 'human';
-  return createTaskFor(services, { ...input, private: staysPrivate }, to, {});
+  return createTaskFor(services, { ...input, repeats, private: staysPrivate }, to, {});
 }
 
 function patchItem(

@@ -4,8 +4,8 @@ import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { behindTask } from '../../../turns/input/speakers.ts';
 import type { NewTask } from '../changes/new-task.ts';
+import { repeatedWords } from '../giving/repeated-words.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
 import { openQuestOf, questOf } from './quest-rules.ts';
 
@@ -24,8 +24,7 @@ export async function runAgain(services: Services, taskId: string, by: string, t
     priority,
     files,
     createdBy: by,
-    again: old.id,
-    behind: by === humanId ? undefined : behindTask(old),
+    repeats: { again: old.id, ...repeatedWords(old, by) },
     ...privacyOf(services, old),
     parentId: openQuestOf(services, old)?.id,
     checklist: items.map(({ id, text, owner }) => ({ id, text, owner })),

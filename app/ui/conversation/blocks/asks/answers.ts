@@ -10,6 +10,7 @@ import type { Task } from '../../../../../common/records/task.ts';
 import { todoRepeats } from '../../../../../common/tasks/repeat-presets.ts';
 import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
 import { together } from '../../../controls/listen.ts';
+import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
 import { SignalMap } from '../../../data/signal-map.ts';
 import { doneCountOf } from '../../../data/tasks/task-records.ts';
 import { humanTodos, putTask, taskRecords } from '../../../data/tasks/task-store.ts';
@@ -60,7 +61,7 @@ export function useAnsweredSummary(target: AnswerTarget, stored: boolean): strin
 async function checkBlock(target: AnswerTarget & { kind: 'block' }): Promise<void> {
   const { state } = await rpc.call('blocks.state', { messageId: target.messageId, blockIndex: target.blockIndex });
   const { answered, answer, summary } = asObject(state);
-  if (answered === true || answer !== undefined) markAnswered(target, asText(summary) || 'Answered');
+  if (answered === true || answer !== undefined) markAnswered(target, withoutHandles(asText(summary)) || 'Answered');
 }
 
 /** A member answers the to-dos that were given to them, never a block of a message. */

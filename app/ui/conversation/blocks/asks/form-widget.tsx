@@ -27,6 +27,7 @@ export function FormWidget({ block, draftKey, submit, busy }: WidgetProps<'form'
   const [secrets, setSecrets] = useState(new Map<string, FormValue>());
   const [tried, setTried] = useState(false);
   const valueIn = ({ kind, name }: FormField) => (kind === 'secret' ? secrets.get(name) : values[name]) ?? '';
+  const needsHttps = fields.some((field) => field.required && isBarred(field));
   const hasProblem = fields.some((field) => formFieldProblem(field, valueIn(field)));
 
   function change({ kind, name }: FormField, value: FormValue): void {
@@ -55,12 +56,16 @@ export function FormWidget({ block, draftKey, submit, busy }: WidgetProps<'form'
         />
       ))}
       <div>
-        <Button large type="submit" variant="primary" busy={busy} disabled={tried && hasProblem}>
+        <Button large type="submit" variant="primary" busy={busy} disabled={needsHttps || (tried && hasProblem)}>
           {block.submit ?? 'Send'}
         </Button>
       </div>
     </form>
   );
+}
+
+function isBarred({ kind }: FormField): boolean {
+  return kind === 'secret' && !secretsAllowed;
 }
 
 interface FormInputProps {
@@ -81,7 +86,7 @@ function FormInput({ field, value, problem, disabled, onChange }: FormInputProps
   );
   if (typeof value === 'boolean')
     return <Checkbox label={label} checked={value} disabled={disabled} onChange={onChange} />;
-  const barred = kind === 'secret' && !secretsAllowed;
+  const barred = isBarred(field);
   const choices = options.map((option) => ({ value: option, label: option }));
   if (!required || !value) choices.unshift({ value: '', label: '–' });
   return (

@@ -3,7 +3,7 @@ import type { Draft } from '../../../data/drafts/draft.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { LazyComposerAttachments, LazySecretChips } from '../../attachments/lazy-attachments.ts';
 import { ReplyQuote } from '../../reply-quote.tsx';
-import { uploadingNames } from './attach-files.ts';
+import { uploadsInto } from './attach-files.ts';
 
 interface ComposerExtrasProps {
   chatId: string;
@@ -14,7 +14,7 @@ interface ComposerExtrasProps {
 /** What goes with the text: the line it replies to, secrets and files. */
 export function ComposerExtras({ chatId, field, onRemoved }: ComposerExtrasProps) {
   const { replyTo, secrets, attachments } = draftOf(chatId);
-  const uploading = uploadingNames(chatId);
+  const uploading = uploadsInto(chatId).list.value;
 
   function remove(changes: Partial<Draft>): void {
     updateDraft(chatId, changes);

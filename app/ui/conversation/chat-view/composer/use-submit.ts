@@ -5,7 +5,7 @@ import type { Chat } from '../../../data/chats/chat-store.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';
 import { draftOf } from '../../../data/drafts/drafts.ts';
 import { composerBusy, speechInto } from '../../../voice/voice-state.ts';
-import { uploadingNames } from './attach-files.ts';
+import { uploadsInto } from './attach-files.ts';
 import { draftProblem } from './draft-problem.ts';
 import { scheduleModeOf } from './schedule/schedule-mode.ts';
 import { sendComposer } from './send-composer.ts';
@@ -22,7 +22,8 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
 
   function possible(): boolean {
     const draft = draftOf(chat.id);
-    if (busy || uploadingNames(chat.id).length > 0 || composerBusy(chat.id) || draftProblem(draft)) return false;
+    if (busy || uploadsInto(chat.id).list.value.length > 0 || composerBusy(chat.id) || draftProblem(draft))
+      return false;
     return (hasContent(draft) || speechInto(chat.id) !== undefined) && (schedulable || !scheduling);
   }
 

@@ -1,8 +1,8 @@
 import { batch, signal } from '@preact/signals';
 import { errorText } from '../../../../../common/errors.ts';
 import type { ChatNotes } from '../../../../../common/records/chat-notes.ts';
+import { mergeEdits } from '../../../../../common/text/merge-edits.ts';
 import { failedWith } from '../../../foundation/link/rpc-error.ts';
-import { mergeEdits } from './merge-edits.ts';
 
 interface NotesCalls {
   get(): Promise<ChatNotes>;

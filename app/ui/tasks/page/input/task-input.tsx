@@ -26,6 +26,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
   const mirror = useRef<HTMLDivElement>(null);
   const { phrases, chosen } = readTimes(text.value, choice.value);
   const giving = line.giving.value;
+  const uploading = line.uploads.list.value;
   useAutosize(field, [text.value], 160);
   // Nothing would show that the microphone still listens. What was said joins the text, which stays.
   useEffect(() => () => void finishInField(speech), [speech]);
@@ -93,7 +94,12 @@ export function TaskInput({ scope }: { scope: Scope }) {
             {file.name || 'File'}
           </RemovableChip>
         ))}
-        {line.uploads.value > 0 && <small role="status">Uploading…</small>}
+        {uploading.map(({ name, stop = () => {} }, index) => (
+          <RemovableChip key={index} icon="paperclip" removeLabel={`Remove ${name}`} onRemove={stop}>
+            {name}
+          </RemovableChip>
+        ))}
+        {uploading.length > 0 && <small role="status">Uploading…</small>}
         {phrases.map((phrase) =>
           phrase === chosen ? (
             <RemovableChip

@@ -1,12 +1,11 @@
 import { batch, type Signal, signal } from '@preact/signals';
-import { asText } from '../../../../../common/json.ts';
+import { asNumber, asObjects, asText } from '../../../../../common/json.ts';
 import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
-import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
 import { joinDictation } from '../../../data/dictation/insert-dictation.ts';
 import { pickOnPc, picksOnPc } from '../../../data/files/pick-on-pc.ts';
-import { uploadAttachment } from '../../../data/files/upload-file.ts';
+import { RunningUploads } from '../../../data/files/running-uploads.ts';
 import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import type { SpokenField } from '../../../voice/dictation/spoken-field.ts';
 import { speechInto } from '../../../voice/voice-state.ts';
@@ -16,7 +15,7 @@ export interface TaskLine {
   text: Signal<string>;
   choice: Signal<TimeChoice>;
   files: Signal<Attachment[]>;
-  uploads: Signal<number>;
+  uploads: RunningUploads;
   giving: Signal<boolean>;
   speech: SpokenField;
   field: { current: HTMLTextAreaElement | null };
@@ -25,12 +24,14 @@ export interface TaskLine {
 function lineOf(scope: Scope): TaskLine {
   const key = `task.${scope}`;
   const text = signal(asText(readWidgetDraft(key)));
+  const files = signal(readFiles(readWidgetDraft(`${key}.files`)));
+  files.subscribe((attached) => writeWidgetDraft(`${key}.files`, attached.length > 0 ? attached : undefined));
   text.subscribe((typed) => writeWidgetDraft(key, typed || undefined));
   return {
     text,
     choice: signal({}),
-    files: signal([]),
-    uploads: signal(0),
+    files,
+    uploads: new RunningUploads((file) => addFiles(files, [file])),
     giving: signal(false),
     speech: {
       key: `tasks:${scope}`,
@@ -40,7 +41,13 @@ function lineOf(scope: Scope): TaskLine {
   };
 }
 
-/** What is typed outlives the view, and the text the page too. */
+function readFiles(draft: unknown): Attachment[] {
+  return asObjects(draft).flatMap(({ fileId, name, mime, size }) =>
+    typeof fileId === 'string' ? { fileId, name: asText(name), mime: asText(mime), size: asNumber(size) ?? 0 } : [],
+  );
+}
+
+/** What is typed outlives the view, and the text and its files the page too. */
 export const taskLines: Record<Scope, TaskLine> = { main: lineOf('main'), pane: lineOf('pane') };
 
 export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
@@ -53,21 +60,12 @@ export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
 
 export function mayGive({ text, files, uploads, giving, speech }: TaskLine): boolean {
   const hasContent = text.value.trim() !== '' || files.value.length > 0 || speechInto(speech.key) !== undefined;
-  return !giving.value && uploads.value === 0 && hasContent;
-}
-
-export async function uploadFiles({ files, uploads }: TaskLine, chosen: readonly File[]): Promise<void> {
-  uploads.value++;
-  for (const file of chosen) {
-    const stored = await runOrNotify(() => uploadAttachment(file), 'Upload failed');
-    if (stored) addFiles(files, [stored]);
-  }
-  uploads.value--;
+  return !giving.value && uploads.list.value.length === 0 && hasContent;
 }
 
 export async function chooseFiles(line: TaskLine): Promise<void> {
   if (picksOnPc) addFiles(line.files, await pickOnPc('files'));
-  else await uploadFiles(line, await pickFiles({ multiple: true }));
+  else await line.uploads.add(await pickFiles({ multiple: true }));
 }
 
 function addFiles(files: Signal<Attachment[]>, added: readonly Attachment[]): void {

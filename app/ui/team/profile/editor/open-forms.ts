@@ -1,4 +1,5 @@
-import { SignalMap } from '../../../data/signal-map.ts';
+import { isPlainObject } from '../../../../../common/json.ts';
+import { typedMap } from '../../../data/storage/typed-map.ts';
 import type { EditorForm } from './agent-patch.ts';
 
 export interface OpenForm {
@@ -7,5 +8,13 @@ export interface OpenForm {
   form: EditorForm;
 }
 
-/** By agent. A form outlives its view, so a look at another agent loses nothing. */
-export const openForms = new SignalMap<OpenForm>();
+/** By agent. */
+export const openForms = typedMap(
+  'agent',
+  (value): value is OpenForm => isPlainObject(value) && isForm(value.opened) && isForm(value.form),
+);
+
+function isForm(value: unknown): value is EditorForm {
+  const isText = (field: string) => isPlainObject(value) && typeof value[field] === 'string';
+  return ['name', 'role', 'instructions', 'voice'].every(isText) && isPlainObject((value as EditorForm).avatar);
+}

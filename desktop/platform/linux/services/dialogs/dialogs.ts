@@ -21,20 +21,17 @@ interface DialogParts {
 export class LinuxDialogs implements Dialogs {
   constructor(private readonly parts: DialogParts) {}
 
-  async ask({ title, message, detail, buttons, cancel }: Parameters<Dialogs['ask']>[0]): Promise<number> {
+  async ask(question: Parameters<Dialogs['ask']>[0]): Promise<number> {
+    const { title, message, detail, buttons, cancel, unasked = cancel, signal } = question;
     const text = detail ? `${message}\n\n${detail}` : message;
     const own = buttons.map((label) => `--extra-button=${label}`);
-    const answer = await this.#zenity(
-      '--question',
-      '--switch',
-      '--no-markup',
-      `--title=${title}`,
-      `--text=${text}`,
-      '--width=420',
-      ...own,
-    );
-    if (answer === undefined) this.parts.log(`nobody could be asked, since zenity is missing: ${message}`);
-    const pressed = buttons.indexOf(answer ?? '');
+    const looks = ['--question', '--switch', '--no-markup', '--width=420'];
+    const answer = await this.#zenity([...looks, `--title=${title}`, `--text=${text}`, ...own], signal);
+    if (answer === undefined) {
+      this.parts.log(`nobody could be asked, since zenity is missing: ${message}`);
+      return unasked;
+    }
+    const pressed = buttons.indexOf(answer);
     return pressed < 0 ? cancel : pressed;
   }
 
@@ -51,7 +48,7 @@ export class LinuxDialogs implements Dialogs {
     if (many) args.push('--multiple');
     if (kind === 'folder') args.push('--directory');
     if (kind === 'images') args.push(`--file-filter=${pictureFilter.name} | ${pictureFilter.patterns.join(' ')}`);
-    const answer = await this.#zenity(...args);
+    const answer = await this.#zenity(args);
     if (answer === undefined) {
       throwUnavailable('This desktop has no dialog for files: install xdg-desktop-portal or zenity.');
     }
@@ -59,7 +56,7 @@ export class LinuxDialogs implements Dialogs {
   }
 
   /** What the person answered; nothing where zenity is missing. */
-  async #zenity(...args: string[]): Promise<string | undefined> {
+  async #zenity(args: string[], signal?: AbortSignal): Promise<string | undefined> {
     const { programs, activeWindow, closing } = this.parts;
     const program = programs.find('zenity');
     if (!program) return undefined;
@@ -67,7 +64,7 @@ export class LinuxDialogs implements Dialogs {
     const { said } = await programs.ask(
       program,
       [...args, ...(parent ? [`--attach=${parent}`, '--modal'] : [])],
-      closing,
+      signal ? AbortSignal.any([closing, signal]) : closing,
     );
     return said;
   }

@@ -4,6 +4,7 @@ import type { Services } from '../../../../services.ts';
 import { noteItem } from '../../../folder/note-item.ts';
 import { scopeFolder } from '../../../folder/scopes.ts';
 import { browseMemory, browseText } from '../../../tools/browse-text.ts';
+import { saidBy } from '../../../words/said-by.ts';
 import { wordJaccard } from '../../../words/text-similarity.ts';
 import { isFixedNote, isGrounded, noteSource, subconsciousId } from '../../author.ts';
 import { keptKinds } from '../../mind/answer-format.ts';
@@ -31,7 +32,11 @@ export const loopMemoryRead: CompanionTool = {
     if (!path) return 'memory.read needs a path.';
     const note = services.knowledge.memoryRead(path);
     if (!note) return `No memory file ${path}.`;
-    return textWindow(services, [note.title, note.description, note.text].filter(Boolean).join('\n'), args.from);
+    return textWindow(
+      services,
+      [note.title, saidBy(note.source), note.description, note.text].filter(Boolean).join('\n'),
+      args.from,
+    );
   },
 };
 

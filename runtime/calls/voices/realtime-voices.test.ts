@@ -8,18 +8,18 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import type { SpendLedger } from '../../models/spend/spend-ledger.ts';
 import type { Calls } from '../calls.ts';
+import { geminiLive } from '../providers/gemini-live.ts';
+import { gptRealtime } from '../providers/gpt-realtime.ts';
 import { billedVoice } from './billed-voice.ts';
-import { realtimeProfile } from './realtime-profile.ts';
-import { socketVoice } from './socket-voice.ts';
-import type { VoiceConfig, VoiceEvents } from './voice-engine.ts';
-import { socketOffer } from './voice-offers.ts';
+import { socketOffer } from './voice-candidates.ts';
+import type { VoiceEngine, VoiceEvents } from './voice-engine.ts';
 
 type Told = [keyof VoiceEvents, ...unknown[]];
 
 const pieceBytes = 1920;
 
 /** A voice of the provider, opened on a stand-in. `told` holds its events but for signs of life. */
-async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}, config: Partial<VoiceConfig> = {}) {
+async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}) {
   const booked: unknown[] = [];
   const services = {
     clock: systemClock,
@@ -30,7 +30,8 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
   };
   const live = await LiveVoice.start(mind);
   onTestFinished(() => live.close());
-  const candidate = socketOffer({ account: anAccount({ provider }), model: 'live-1' });
+  const engine = provider === 'google' ? 'gemini-live' : 'gpt-realtime';
+  const candidate = socketOffer({ account: anAccount({ provider }), engine, model: 'live-1' });
   const told: Told[] = [];
   const heard: Uint8Array[] = [];
   const tell =
@@ -55,19 +56,13 @@ async function openVoice(provider: 'openai' | 'google', mind: Partial<Mind> = {}
     answerDelta() {},
     usage() {},
   } as unknown as VoiceEvents;
-  const voice = socketVoice({
-    services,
-    candidate,
-    onAudio: (pcm) => void heard.push(pcm),
-    connect: async () => {
-      const profile = realtimeProfile({ provider });
-      if (!profile) throw new Error('no profile');
-      return profile.connect({ services, key: 'made-up', baseUrl: `${live.baseUrl}/v1` });
-    },
+  const play = (pcm: Uint8Array) => void heard.push(pcm);
+  const access = { services, key: 'made-up', baseUrl: `${live.baseUrl}/v1`, model: 'live-1', play };
+  const voice: VoiceEngine = async (config, tellOf, _, signal) => ({
+    session: await (provider === 'google' ? geminiLive : gptRealtime)(access, config, tellOf, signal),
   });
-  const engine = billedVoice(services, voice, { callId: 'c', agentId: '1', candidate });
-  const given = { engine: engine.id, model: 'live-1', instructions: 'I am Mara.', context: '', history: [], ...config };
-  const { session } = await engine.open(given, events, {});
+  const open = billedVoice(services, voice, { callId: 'c', agentId: '1', candidate });
+  const { session } = await open({ instructions: 'I am Mara.' }, events);
   return {
     booked,
     live,
@@ -89,17 +84,13 @@ const long = 'This answer goes on and on, because the one who gives it likes to 
 
 for (const provider of ['openai', 'google'] as const) {
   test(`${provider}: a spoken sentence is heard, and its answer is told of as it is spoken`, async () => {
-    const { say, told, heardSound, names, of } = await openVoice(
-      provider,
-      { reply: () => 'At nine.' },
-      { history: [{ role: 'user', text: 'Good morning.' }] },
-    );
+    const { say, told, heardSound, names, of } = await openVoice(provider, { reply: () => 'At nine.' });
     say('When do we meet?');
     await vi.waitFor(() => expect(names()).toContain('answerStarted'));
     expect(names()).not.toContain('said');
     await vi.waitFor(() => expect(names()).toContain('answerDone'), 3000);
-    expect(of('heard')).toEqual([['When do we meet?', 'person-mic']]);
-    expect(told.slice(-2)).toEqual([['said', 'At nine.', { words: 2 }], ['answerDone']]);
+    expect(of('heard')).toEqual([['When do we meet?']]);
+    expect(told.slice(-2)).toEqual([['said', 'At nine.', {}], ['answerDone']]);
     expect(of('speechStarted')).toHaveLength(1);
     expect(heardSound()).toBe('At nine.');
   });
@@ -122,7 +113,7 @@ for (const provider of ['openai', 'google'] as const) {
       words === 'Book a table.' ? { call: 'hand_over', args: { request: ' a table ' } } : `Result ${words}`;
     const { say, of } = await openVoice(provider, { reply });
     say('Book a table.');
-    await vi.waitFor(() => expect(of('said')).toEqual([['Result {"ok":true}', { words: 2 }]]), 3000);
+    await vi.waitFor(() => expect(of('said')).toEqual([['Result {"ok":true}', {}]]), 3000);
     expect(of('delegated')).toEqual([['a table', 'now']]);
   });
 

@@ -1,4 +1,4 @@
-import { commonLengths, maxLinePairs } from '../../../../../common/text/common-lengths.ts';
+import { commonLengths, maxLinePairs } from './common-lengths.ts';
 
 /** What took the place of the lines from `from` up to `to`. */
 interface Edit {

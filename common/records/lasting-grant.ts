@@ -1,0 +1,24 @@
+import type { RequestPlace } from './security-request.ts';
+
+/** What an "Always" opens beside the settings: a login on another site, a connected app, or steps for some people. */
+export type GrantKind = 'login' | 'app' | 'people';
+
+/** Where an "Always" for a place is kept. Nothing for a place that is only opened for once. */
+export const keptIn = {
+  folder: 'settings',
+  site: 'settings',
+  app: 'settings',
+  login: 'login',
+  connector: 'app',
+  elsewhere: undefined,
+} as const satisfies Record<RequestPlace['kind'], GrantKind | 'settings' | undefined>;
+
+/** One of them, as the person reads it before they take it back. */
+export interface LastingGrant {
+  id: string;
+  /** For whom or for what it was given. */
+  title: string;
+  /** What it opens. */
+  detail: string;
+  at: number;
+}

@@ -1,0 +1,105 @@
+import { appSource } from '../../../common/origin.ts';
+import type { GrantKind } from '../../../common/records/lasting-grant.ts';
+import {
+  type PermissionCategory,
+  permissionLabels,
+  type SecuritySettings,
+} from '../../../common/security/security-settings.ts';
+import type { Services } from '../../services.ts';
+import { isMailbox } from '../../visibility/colleague-ids.ts';
+import { crowdNames, namesOfColleagues } from '../../visibility/colleague-turn.ts';
+import { agentName } from '../gate/gate-names.ts';
+import type { ConnectorPass, LoginPass } from '../gate/gate-request.ts';
+import { loginPass } from '../secrets/login-pass.ts';
+
+/** Those for whom an agent works in a turn. What the owner allows them for good holds for them together, with this agent. */
+export interface Crowd {
+  agentId: string;
+  people: readonly string[];
+}
+
+/** What an answer opened, by kind. */
+export interface Granted {
+  /** A stored login, for a site other than its own. */
+  login: LoginPass & { crowd?: Crowd };
+  /** A connected app, which may pass on what it is told. */
+  app: ConnectorPass;
+  /** What the settings do not open for these people. */
+  people: Crowd & { opened?: Partial<SecuritySettings> };
+}
+
+interface Kind<Given> {
+  /** All that it was given for. It is found by that: for another login, account or person under the same id there is none. */
+  of(services: GrantServices, given: Given): unknown[];
+  /** Nothing once that is gone. */
+  told(services: Services, given: Given): { title: string; detail: string } | undefined;
+}
+
+export type GrantServices = Pick<Services, 'kv' | 'clock' | 'people' | 'org'>;
+
+export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
+  login: {
+    of: (services, { id, entry, site, crowd }) => [id, entry, site, ...(crowd ? crowdFacts(services, crowd) : [])],
+    told(services, { id, entry, site, crowd }) {
+      const { store } = services.secrets;
+      const stored = store.group(id) ?? store.secret(id);
+      if (!stored || loginPass(stored, site).entry !== entry) return undefined;
+      return {
+        title: `"${stored.label}" on ${site}`,
+        detail: `${askerName(services, crowd)} may sign in there with it`,
+      };
+    },
+  },
+  app: {
+    of: (_, { id, key }) => [id, key],
+    told(services, { id, key }) {
+      const connector = services.apps.connectors().find((one) => one.id === id);
+      if (!connector || services.apps.consent.passTo(connector, '').key !== key) return undefined;
+      return { title: connector.name, detail: 'Any agent may tell it things, which it may pass on' };
+    },
+  },
+  people: {
+    of: crowdFacts,
+    told: (services, { opened = {}, ...crowd }) => ({
+      title: askerName(services, crowd),
+      detail: openedTexts(opened).join(' · '),
+    }),
+  },
+};
+
+function crowdFacts({ kv, org, people }: GrantServices, crowd: Crowd): unknown[] {
+  const facts = [...crowd.people].sort().map((id) => {
+    // A mailbox stands for those who write to its address.
+    const mailbox =
+      isMailbox(id) && kv.get<{ generation?: string }>('apps', `mailidentity:${id.slice(appSource('').length)}`);
+    return [id, mailbox ? mailbox.generation : people.repo.get(id)?.revokedAt];
+  });
+  return [crowd.agentId, org.get(crowd.agentId)?.createdAt, ...facts];
+}
+
+function askerName(services: Services, crowd: Crowd | undefined): string {
+  if (!crowd) return 'Any agent';
+  const nameOf = (id: string) => {
+    const mailbox = services.apps.connectors().find((one) => appSource(one.id) === id);
+    if (mailbox) return `whoever writes to ${mailbox.name}`;
+    return crowdNames(services, [id]) ?? namesOfColleagues(services, [id]);
+  };
+  return `${agentName(services, crowd)} for ${crowd.people.map(nameOf).join(' and ')}`;
+}
+
+const lists = [
+  ['readFolders', 'read'],
+  ['writeFolders', 'write'],
+  ['webDomains', 'web'],
+  ['computerApps', 'computer'],
+] as const;
+
+function openedTexts(opened: Partial<SecuritySettings>): string[] {
+  const whole = Object.entries(opened).flatMap(([name, value]) =>
+    value === 'yes' || value === 'all' ? permissionLabels[name as PermissionCategory] : [],
+  );
+  const places = lists.flatMap(([list, name]) =>
+    opened[list]?.length ? `${permissionLabels[name]}: ${opened[list].join(', ')}` : [],
+  );
+  return [...whole, ...places];
+}

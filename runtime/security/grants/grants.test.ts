@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { danasCompany } from '../../../tests/support/test-company.ts';
+import { restampIds } from '../../numbers/restamp/restamp-ids.ts';
+import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import type { StepFacts } from '../gate/gate-request.ts';
+import { Yes } from '../gate/yes.ts';
+import { foreignLogin } from '../secrets/foreign-site.ts';
+import { takeOlderGrants } from './take-older-grants.ts';
+
+const site = 'new-shop.example';
+
+async function company() {
+  const made = await danasCompany();
+  const { services, mara, ann } = made;
+  services.settings.update({ security: { mode: 'trust', message: 'yes' } });
+  const save = async (source: string) => {
+    const fields = [{ field: 'password', kind: 'password' as const, value: 'correct-horse-7' }];
+    await services.secrets.saveGroup({ id: 'sgr_shop', label: 'Shop', kind: 'login', source, fields });
+  };
+  await save('shop.example');
+  const password = () => services.secrets.list()[0]?.id ?? '';
+  const ask = (agentId: string, facts: StepFacts, people: string[]) => {
+    const { id: runId } = services.runs.start({ agentId, trigger: 'message' });
+    noteColleagues(services, runId, people);
+    const capability = facts.login ? 'accounts' : 'message';
+    const about = { summary: 'A step', fingerprint: runId, signal: AbortSignal.abort() };
+    return services.security.gate({ agentId, runId, capability, ...about, ...facts });
+  };
+  const steps = {
+    /** The shop's login goes to another site. */
+    login: (people: string[] = [], agentId = mara) =>
+      ask(agentId, { login: foreignLogin(services.secrets.find(password())!, site)?.login }, people),
+    /** A letter for Ann. */
+    letter: (agentId = mara) => ask(agentId, {}, [ann]),
+  };
+  return {
+    ...made,
+    ...steps,
+    save,
+    password,
+    async always(step: Promise<{ ok: boolean }>) {
+      expect((await step).ok).toBe(false);
+      const [request] = services.security.requests();
+      services.security.answer(request?.id ?? '', request?.place ? 'place' : 'setting');
+    },
+    listed: () => callMethod(services, 'security.grants', {}),
+  };
+}
+
+test('whatever "Always" opened beside the settings stands in one list, and is asked about again once taken back', async () => {
+  const { services, ann, login, letter, always, listed } = await company();
+  const steps = [() => login(), () => login([ann]), () => letter()];
+  for (const step of steps) {
+    await always(step());
+    services.clock.advance(1);
+  }
+  const grants = await listed();
+  expect(grants.map(({ title, detail }) => [title, detail])).toEqual([
+    ['Mara for Ann', 'Messages to other people'],
+    ['"Shop" on new-shop.example', 'Mara for Ann may sign in there with it'],
+    ['"Shop" on new-shop.example', 'Any agent may sign in there with it'],
+  ]);
+  for (const [at, step] of steps.toReversed().entries()) {
+    expect(await step()).toMatchObject({ ok: true });
+    await callMethod(services, 'security.takeBack', { id: grants[at]?.id });
+    expect(await step()).toMatchObject({ ok: false });
+  }
+  expect(await listed()).toEqual([]);
+});
+
+test('what was allowed for somebody’s turn lets the vault give the login out there, and nowhere else', async () => {
+  const { services, mara, ann, login, always, password } = await company();
+  await always(login([ann]));
+  expect(await services.secrets.use(password(), Yes.to(mara), site)).toBe('correct-horse-7');
+  await expect(services.secrets.use(password(), Yes.to(mara), 'evil.example')).rejects.toThrow('nobody allowed it');
+});
+
+test('it ends with the login and the person that it was given for', async () => {
+  const { services, ann, save, login, letter, always, listed } = await company();
+  await always(login());
+  await always(letter());
+  await save('bank.example');
+  expect(await login()).toMatchObject({ ok: false });
+  expect(await listed()).toMatchObject([{ title: 'Mara for Ann' }]);
+  services.secrets.removeGroup('sgr_shop');
+  services.clock.advance(1);
+  await save('shop.example');
+  expect(await login()).toMatchObject({ ok: false });
+  services.people.revoke(ann);
+  expect(await letter()).toMatchObject({ ok: false });
+  expect(await listed()).toEqual([]);
+});
+
+test('it follows its agent when ids move, and is not for the one that gets the old id', async () => {
+  const { services, mara, letter, always } = await company();
+  services.db.run("INSERT INTO kv (ns, key, value, updated_at) VALUES ('security.colleagues', ?, ?, 1)", [
+    `${mara} ext:tg:42:Kim Lee (Telegram)`,
+    '{"message":"yes"}',
+  ]);
+  takeOlderGrants(services);
+  services.clock.advance(1);
+  await always(letter());
+  const moved = new Map([[1, 2]]);
+  const { ids } = restampIds(services.db, moved, new Map());
+  const now = new Map(ids).get(mara) ?? '';
+  expect(await callMethod(services, 'security.grants', {})).toMatchObject([
+    { title: 'Mara for Ann' },
+    { title: 'Mara for Kim Lee (Telegram) (external contact)' },
+  ]);
+  expect([await letter(now), await letter(mara)]).toMatchObject([{ ok: true }, { ok: false }]);
+});

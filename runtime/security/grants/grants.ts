@@ -1,0 +1,87 @@
+// What the person's answers have opened beside the settings, until they take it back in Settings › Security.
+import type { GrantKind, LastingGrant } from '../../../common/records/lasting-grant.ts';
+import type { Services } from '../../services.ts';
+import { type Granted, type GrantServices, kinds } from './grant-kinds.ts';
+
+const ns = 'security.grants';
+
+interface Kept<Kind extends GrantKind> {
+  kind: Kind;
+  given: Granted[Kind];
+  /** Absent for one that lasts. */
+  until?: number;
+}
+
+type AnyKept = { [Kind in GrantKind]: Kept<Kind> }[GrantKind];
+
+export function grantOf<Kind extends GrantKind>(
+  services: GrantServices,
+  kind: Kind,
+  asked: Granted[Kind],
+): Granted[Kind] | undefined {
+  const kept = services.kv.get<Kept<Kind>>(ns, keyOf(services, kind, asked));
+  return kept && isNow(services, kept) ? kept.given : undefined;
+}
+
+export function grantsNow<Kind extends GrantKind>(services: GrantServices, kind: Kind): Granted[Kind][] {
+  const kept = keptGrants(services).filter(
+    ({ key, value }) => isNow(services, value) && isAsGiven(services, key, value),
+  );
+  return kept.flatMap(({ value }) => (value.kind === kind ? (value.given as Granted[Kind]) : []));
+}
+
+/** One that lasts is not cut short by a later answer. */
+export function keepGrant<Kind extends GrantKind>(
+  services: GrantServices,
+  kind: Kind,
+  given: Granted[Kind],
+  until?: number,
+): void {
+  const key = keyOf(services, kind, given);
+  const known = services.kv.get<AnyKept>(ns, key);
+  if (until !== undefined && known && known.until === undefined) return;
+  services.kv.set(ns, key, { kind, given, until } satisfies Kept<Kind>, services.clock.now());
+}
+
+/** The newest first. */
+export function lastingGrants(services: Services): LastingGrant[] {
+  return keptGrants(services)
+    .filter(({ key, value }) => value.until === undefined && isAsGiven(services, key, value))
+    .flatMap(({ key, value, updatedAt }) => {
+      const about = told(services, value);
+      return about ? { id: key, ...about, at: updatedAt } : [];
+    })
+    .sort((one, other) => other.at - one.at);
+}
+
+export function takeBackGrant({ kv }: Pick<Services, 'kv'>, id: string): boolean {
+  return kv.delete(ns, id);
+}
+
+/** The id of a stored login or an app names another one from now on: no yes was given for that. */
+export function forgetGrants(services: Pick<Services, 'kv'>, kind: 'login' | 'app', id: string): void {
+  for (const { key, value } of keptGrants(services))
+    if (value.kind === kind && value.given.id === id) takeBackGrant(services, key);
+}
+
+function keptGrants({ kv }: Pick<Services, 'kv'>) {
+  return kv.list<AnyKept>(ns).flatMap(({ value, ...entry }) => (value ? { ...entry, value } : []));
+}
+
+function isNow({ clock }: GrantServices, { until = Infinity }: { until?: number }): boolean {
+  return clock.now() <= until;
+}
+
+/** Those for whom or for what it was given are still the same. */
+function isAsGiven<Kind extends GrantKind>(services: GrantServices, key: string, { kind, given }: Kept<Kind>): boolean {
+  return key === keyOf(services, kind, given);
+}
+
+function keyOf<Kind extends GrantKind>(services: GrantServices, kind: Kind, given: Granted[Kind]): string {
+  // As JSON, its ids follow when they move.
+  return JSON.stringify([kind, ...kinds[kind].of(services, given)]);
+}
+
+function told<Kind extends GrantKind>(services: Services, { kind, given }: Kept<Kind>) {
+  return kinds[kind].told(services, given);
+}

@@ -1,0 +1,40 @@
+import { errorText } from '../../../common/errors.ts';
+import type { Log } from '../../../machine/log/log.ts';
+import { type LostRows, rescueDatabase } from '../../backup/database-program.ts';
+import { lostRows } from '../../backup/restore/lost-rows.ts';
+import { countOn } from '../../numbers/stores/given-before.ts';
+import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
+import { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { noteLostRecords } from '../../sync/records/lost-records.ts';
+import { pruneRepairCopies, replaceDataFile } from './data-copies.ts';
+
+/**
+ * Puts all that can still be read of a damaged data file in its place, and keeps the damaged one beside it. When that
+ * fails, the file stays as it is.
+ */
+export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): Promise<void> {
+  let lost: LostRows = {};
+  try {
+    const kept = await replaceDataFile(paths.data, now, async (next) => {
+      lost = await rescueDatabase(paths, databaseFile(paths), next);
+      if (Object.keys(lost).length > 0) noteLost(next, databaseFile(paths), lost, now);
+    });
+    pruneRepairCopies(paths.data, kept);
+    log.warn('damaged data rescued', { lost, kept });
+  } catch (error) {
+    const { cause } = error as Error;
+    log.error('damaged data not rescued', { error: errorText(cause ?? error) });
+  }
+}
+
+function noteLost(file: string, damaged: string, lost: LostRows, now: number): void {
+  const db = new Database(file);
+  try {
+    countOn(db, damaged, now);
+    new KvStore(db).set(...lostRows, lost, now);
+    noteLostRecords(db, now);
+  } finally {
+    db.close();
+  }
+}
