@@ -111,8 +111,8 @@ export interface MessageMeta {
   plannedAt?: number;
   call?: LineCall;
   bridge?: LineBridge;
-  /** On the person's answer to an ask. `byApp`: a mini-app wrote it. */
-  answer?: { blockKey: string; taskId?: string; summary: string; question?: string; byApp?: true };
+  /** On the person's answer to an ask. `byApp`: a mini-app wrote it. `byAgent`: that agent gave it in their name. */
+  answer?: { blockKey: string; taskId?: string; summary: string; question?: string; byApp?: true; byAgent?: string };
   /** On a person's line: somebody else wrote it. */
   passedOn?: true;
   /**
@@ -122,6 +122,8 @@ export interface MessageMeta {
   behind?: string[];
   /** On a person's answer to what an agent asked for colleagues: their matter goes on with it. */
   answersFor?: string[];
+  /** On a line that an agent had planned: the lines of turns for others that the owner had answered then. */
+  answers?: string[];
   /** With `behind`: the newest line of others that the agent had read there. */
   readThere?: string;
   /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */

@@ -39,6 +39,8 @@ export interface SecurityRequestView extends RequestNeed {
   wish?: string;
   /** The person has allowed this agent the site before, for the same people. */
   again?: true;
+  /** The person has the site open themselves, in a tab that a yes opens to the agent too. */
+  ownTab?: true;
   /** When the agent's turn begins by itself, again and again: "daily at 08:00". */
   schedule?: string;
   /** The whole command, or all that the step hands over. */
@@ -167,14 +169,16 @@ function lasting(
 
 /** What an answer reaches beyond the step that the request shows, sentence by sentence. */
 export function requestReach(
-  request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'onceOnly'>,
+  request: Asked & Pick<SecurityRequestView, 'series' | 'agentName' | 'schedule' | 'onceOnly' | 'ownTab'>,
 ): string[] {
-  const { more, series, agentName, schedule, onceOnly } = request;
+  const { place, more, series, agentName, schedule, onceOnly, ownTab } = request;
   const apps = needsOf(request).flatMap(({ place }) => (place?.kind === 'connector' ? place.value : []));
   return presentTexts([
     apps.length > 0 && `${listText(apps)} may pass on what it is told.`,
     more && `It needs: ${joined(needsOf(request).map(needText))}.`,
     series && `"Allow once" covers ${seriesText(request)} too, until ${agentName}'s turn ends.`,
+    ownTab &&
+      `A yes also lets ${agentName} use the tab in which you have ${place?.value} open, with your sign-in there.`,
     schedule &&
       `This is part of what ${agentName} does ${schedule}: after "Allow once" you are asked again next time${onceOnly ? '' : ', after "Always" no more'}.`,
   ]);

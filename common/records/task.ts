@@ -53,6 +53,8 @@ export interface TaskResult {
   runId?: string;
   /** No finish lines and no notices to the givers. */
   quiet?: boolean;
+  /** The colleagues who worded it, or for whom an agent did. */
+  behind?: string[];
 }
 
 export interface Task {

@@ -52,6 +52,17 @@ test('an agent fills in a form, reads what came of it, and never sees the passwo
   expect((await manager.extract(agent)).text).toBe('who=Ada&key=[hidden field value]');
 }, 60_000);
 
+test('an agent that changes a letter on a page reads its lines', async () => {
+  const letter = 'Dear Ben: "hello"\n\nAnna';
+  const { at } = await webSites(
+    () => `<label>Letter <textarea>${letter}</textarea></label> <textarea>one line</textarea>`,
+  );
+  const { manager } = agentBrowsers();
+  const { snapshot } = await manager.open(agent, { url: at('1') });
+  expect(snapshot).toContain(`]: ${JSON.stringify(letter)}\n`);
+  expect(snapshot).toMatch(/\]: one line$/m);
+}, 60_000);
+
 const office = `<title>Office</title><h1>Office</h1>
   <button onclick="fetch('/slow').then(() => { this.textContent = 'Sent' }); this.textContent = 'Sending'">Send</button>
   <button onclick="if (confirm('Delete all?') || confirm('Delete all?')) document.title = 'Empty'">Delete</button>

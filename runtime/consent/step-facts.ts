@@ -15,6 +15,8 @@ export interface StepVerdict {
 /** What goes out with a step although nobody sees it: it is scrolled away, or stands behind another tab. */
 export interface OutOfSight {
   unseen?: FilledField[];
+  /** The rows with a price there: a bill may be longer than its window. */
+  unseenCart?: string[];
   /** There is more than could be read. */
   isCut?: true;
 }

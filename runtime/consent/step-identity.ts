@@ -18,14 +18,14 @@ export function fingerprintOf(
     const file = attempt(() => statSync(path));
     return [path, file?.size, file?.ctimeMs];
   });
-  const { role = '', name = '', shown, nearbyText, asks, cart } = facts;
+  const { role = '', name = '', shown, nearbyText, asks, cart, unseenCart = [] } = facts;
   const text = JSON.stringify([
     shownFields(facts),
     facts.unseen,
     entered,
     asks,
     handedOver,
-    capability === 'money' && cart,
+    capability === 'money' && cart && [...cart, ...unseenCart],
   ]);
   const place = [placeOf(facts), nearbyText, shown];
   return `${stepFingerprint('browser.commit', { place, kind, role, name, text })}:${capability}`;
@@ -33,7 +33,7 @@ export function fingerprintOf(
 
 /** What the person read, and where it stood. */
 export function agreedFacts(
-  { where, window, role, name, shown, address, nearbyText, fields, pageFields, unseen, cart }: StepFacts,
+  { where, window, role, name, shown, address, nearbyText, fields, pageFields, unseen, cart, unseenCart }: StepFacts,
   capability: CommitCapability,
 ): NamedFacts {
   return {
@@ -47,6 +47,6 @@ export function agreedFacts(
     fields,
     pageFields,
     unseen,
-    ...(capability === 'money' && { cart }),
+    ...(capability === 'money' && { cart, unseenCart }),
   };
 }

@@ -57,8 +57,8 @@ function pressOf({ action, key, name = '', shown = '', files = [] }: StepFacts):
   return what.filter(Boolean).join(' ');
 }
 
-function totalOf({ cart = [] }: StepFacts): string | undefined {
-  return cart.findLast((line) => new RegExp(priceRules.total, 'iu').test(line));
+function totalOf({ cart = [], unseenCart = [] }: StepFacts): string | undefined {
+  return [...unseenCart, ...cart].findLast((line) => new RegExp(priceRules.total, 'iu').test(line));
 }
 
 /** The whole of what goes out, and to whom. Only our own words begin a line at its edge. */
@@ -72,6 +72,7 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
     cart = [],
     frames = [],
     unseen = [],
+    unseenCart = [],
     isCut,
     isLetter,
     unread,
@@ -94,6 +95,7 @@ export function questionText(facts: StepFacts, capability: CommitCapability, typ
         : undefined,
     ],
     ['To whom', isUnaddressed ? 'could not be read here: look at the screen itself' : undefined],
+    ['To pay, out of sight', isMoney ? unseenCart.join('\n') : undefined],
     ...shownFields(facts).map(fieldPart),
     ...unseen.map(fieldPart).map(([head, text]): [string, string] => [`Out of sight, ${head}`, text]),
     ['Out of sight', isCut && 'there is more, which could not be read: look at the screen itself'],

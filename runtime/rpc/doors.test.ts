@@ -26,7 +26,7 @@ yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -
     calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume models.letOther security.answer
-    security.takeBack work.resume
+    security.takeBack ui.saveDraft work.resume
 yes    yes    -       -       -      -         -       yes    press   -
     calendar.remove splits.stop
 yes    https  yes     https   yes    -         -       press  press   -
@@ -91,7 +91,7 @@ yes    yes    -       -       -      -         -       yes    yes     -
     security.topics settings.securityLog skills.list spaces.archive spaces.save splits.get splits.list sync.receipts tabs.position
     tabs.positions tabs.set tasks.answerCard tasks.delete tasks.handOverItem tasks.laterCard tasks.runAgain
     texts.company texts.feed todos.changeWidget todos.remove todos.snooze todos.speechLanguage todos.stopRepeating
-    ui.saveDraft usage.list voice.localModels voice.retranscribe voice.speak
+    usage.list voice.localModels voice.retranscribe voice.speak
 yes    yes    -       -       -      -         -       yes    yes     yes
     messages.schedule rpc.methods work.state work.stop
 yes    yes    -       -       yes    -         -       yes    yes     -

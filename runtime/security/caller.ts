@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import type { CallerScope } from '../../common/rpc.ts';
+import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
 
 interface Call {
   scope?: CallerScope;
@@ -36,6 +36,12 @@ export function callingDeviceId(): string | undefined {
 export function callingPersonId(): string | undefined {
   const scope = callerScopeNow();
   return scope?.kind === 'person' ? scope.personId : undefined;
+}
+
+/** The agent whose `ot` makes this call. The methods for work act as the person all the same. */
+export function agentNow(): string | undefined {
+  const scope = callerScopeNow();
+  return scope && callingAgentId(scope);
 }
 
 /** Nothing outside a remote call. */

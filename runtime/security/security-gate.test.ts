@@ -253,6 +253,26 @@ describe('thirty notes in a folder', () => {
     expect([(await late('31.md')).ok, asked()]).toEqual([false, 1]);
   });
 
+  test('and the folder that holds them need one answer, whichever is read first', async () => {
+    const { services, folder, turn, newTurn, read, answer, asked, step } = await errand();
+    const list = () => {
+      const needs = { capability: 'read', path: folder, isFolder: true, series: true } as const;
+      return services.security.gate(step({ ...needs, summary: 'List the notes', fingerprint: 'list', ...turn }));
+    };
+    const together = [list(), read('1.md')];
+    expect(asked()).toBe(1);
+    answer('once');
+    expect((await Promise.all(together)).map(({ ok }) => ok)).toEqual([true, true]);
+
+    turn.runId = newTurn();
+    const again = [read('1.md'), list()];
+    const [, listing] = services.security.requests();
+    expect(listing).toMatchObject({ summary: 'List the notes' });
+    services.security.answer(listing!.id, 'once');
+    expect((await Promise.all(again)).map(({ ok }) => ok)).toEqual([true, true]);
+    expect([asked(), services.tasks.todos()]).toEqual([0, []]);
+  });
+
   test('are all read once a late yes has come', async () => {
     const { late, answer, asked, turn, newTurn } = await errand();
     for (const name of notes) await late(name);
@@ -386,6 +406,18 @@ test('a question says whether it comes again', async () => {
   }
   void ask({ agentId: ida, capability: 'web', site: 'news.example' });
   expect(services.tasks.todos()[0]?.title).toContain('for the first time');
+});
+
+test('a question about a site says that the person’s own tab of it opens too', async () => {
+  const { services, ask } = await secureCompany({ web: 'ask' });
+  Object.assign(services.host, { sideView: {} });
+  const tabs = [{ id: 'web-1', url: 'https://mail.example/inbox' }];
+  services.sideTabs.replace({}, { global: { tabs } });
+  for (const site of ['mail.example', 'news.example']) void ask({ capability: 'web', site, fingerprint: site });
+  const own = expect.stringContaining('lets Ben use the tab in which you have mail.example open, with your sign-in');
+  expect(services.tasks.todos().map(({ notes }) => notes)).toEqual(
+    expect.arrayContaining([own, expect.not.stringContaining('tab')]),
+  );
 });
 
 test('a yes covers what the person read, and not what stands there by then', async () => {

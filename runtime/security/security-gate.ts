@@ -8,7 +8,7 @@ import { presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
+import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
 import { engineSecurityFor, placesFor } from './gate/colleague-rights.ts';
@@ -22,7 +22,13 @@ import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
 import { grantOf } from './grants/grants.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
-import { answerOption, answerRequest, refuseOwnQuestion, releaseOpened } from './requests/answer-request.ts';
+import {
+  answerOption,
+  answerRequest,
+  endQuestionsFor,
+  refuseOwnQuestion,
+  releaseOpened,
+} from './requests/answer-request.ts';
 import { askPerson } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
 import { PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
@@ -165,7 +171,13 @@ export class SecurityGate {
     const release = () => releaseOpened(this.services, this.#pending);
     // Deferred, so that an "Always" answer settles its own request before the others are looked at.
     const lookAgain = () => queueMicrotask(() => guarded(log, 'held security requests not looked at', release));
-    const offs = [bus.on('settings.updated', lookAgain), bus.on('ids.moved', () => this.#pending.reload())];
+    const offs = [
+      bus.on('settings.updated', lookAgain),
+      bus.on('ids.moved', () => this.#pending.reload()),
+      bus.on('person.upserted', ({ id, status }) => {
+        if (status === 'revoked') endQuestionsFor(this.services, this.#pending, id);
+      }),
+    ];
     return () => {
       for (const off of offs) off();
     };
@@ -179,7 +191,7 @@ export class SecurityGate {
   }
 
   fileScope({ agentId, runId }: Pick<StepOfRun, 'agentId' | 'runId'>): FileScope {
-    const people = runId ? colleaguesBehind(this.services, runId) : [];
+    const people = runId ? asTheyStand(this.services, colleaguesBehind(this.services, runId)) : [];
     const security = this.current();
     if (people.length === 0) return fileScopeOf(security, this.#places, agentId);
     const scope = fileScopeOf(engineSecurityFor(people, security), placesFor(people, this.#places), agentId);

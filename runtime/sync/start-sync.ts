@@ -11,6 +11,7 @@ import { syncMethods } from './links/peer-methods.ts';
 import { CatchUp } from './members/catch-up.ts';
 import type { CompanyGates } from './members/company-gates.ts';
 import { shareLineFiles } from './members/line-files.ts';
+import { shareMembersName } from './members/members-name.ts';
 import { tellMembersOfNotes } from './members/notes-news.ts';
 
 /** Starts company sync once the device network stands. Gives what stops it, in the other order. */
@@ -25,6 +26,7 @@ export function startSync(services: Services): () => void {
     serveFiles(services),
     shareLineFiles(services, sync.gates as CompanyGates),
     tellMembersOfNotes(services),
+    shareMembersName(services),
     clearStoredHomes(services),
     new CatchUp(services, sync.gates as CompanyGates).attach(),
   );

@@ -6,9 +6,7 @@ import { guarded } from '../../machine/log/log.ts';
 import type { EngineCaps } from '../engines/contract/engine.ts';
 import { Yes } from '../security/gate/yes.ts';
 import type { Services } from '../services.ts';
-import { answeredIn } from '../turns/input/answered-line.ts';
-import { colleaguesBehind } from '../visibility/colleague-turn.ts';
-import { inTurnFor } from '../visibility/turn-now.ts';
+import { inTurnOf } from '../turns/input/in-turn-of.ts';
 import { callAsGuest, type GuestCaller, type GuestRequest, type GuestRights } from './guest-call.ts';
 import { isToolAvailable } from './offer/availability.ts';
 import { directTools } from './offer/direct-tools.ts';
@@ -100,11 +98,7 @@ export class ToolRegistry {
     this.#report(context, 'checking');
     const onRun = () => this.#report(context, 'running');
     const run = () => runPipeline({ name, tool, args, context, onRun, waiting: () => this.#cuttable(context) });
-    const running = inTurnFor(
-      () => colleaguesBehind(this.services, context.runId),
-      run,
-      () => answeredIn(this.services, context.runId),
-    );
+    const running = inTurnOf(this.services, context.runId, run);
     this.#running.set(key, running);
     try {
       return await running;

@@ -29,6 +29,11 @@ export function noteColleagues(services: Pick<Services, 'runs'>, runId: string, 
   if (added.length > 0) services.runs.item(runId, { kind: 'note', name: forColleagues, data: { people: added } });
 }
 
+/** Whoever has no access any more counts as somebody outside: what they have ordered goes on with no more rights than that. */
+export function asTheyStand({ people }: Pick<Services, 'people'>, ids: readonly string[]): string[] {
+  return ids.map((id) => (people.repo.get(id)?.status === 'revoked' ? `ext:former:${id}` : id));
+}
+
 /** Whose context a turn goes on in. */
 export function threadOfTurn(
   services: Pick<Services, 'runs'>,
@@ -61,6 +66,11 @@ export class ColleagueView {
 
   get names(): string {
     return namesOfColleagues(this.services, this.people);
+  }
+
+  /** By these, not by `people`, goes what the turn may do. */
+  get standing(): string[] {
+    return asTheyStand(this.services, this.people);
   }
 
   /** Why something is out of reach. */

@@ -141,6 +141,12 @@ test('a member changes the company’s records from their own PC as far as they 
   );
   expect((await anns.call('chats.list')).find(({ id }) => id === shared)).toMatchObject({ ofCompany: true });
 
+  await anns.call('tasks.give', { id: taskId, to: 'owner' });
+  expect((await home.call('tasks.get', { id: taskId })).assigneeId).toBeUndefined();
+  const annsName = async () => (await home.call('people.list')).find(({ id }) => id === ann)?.name;
+  await anns.call('settings.update', { profile: { name: 'Anna' } });
+  await expect.poll(annsName, poll).toBe('Anna');
+
   await home.call('people.save', { id: ann, scopes: { startChats: false } });
   const { id: refused } = await anns.call('chats.create', { title: 'Party', agentIds: [], people: ['owner'] });
   await say(anns, refused, 'Who comes?');

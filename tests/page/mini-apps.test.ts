@@ -96,6 +96,7 @@ test('a permission waits for "Allow", and the large view stays shut once the per
   expect(await mayListen()).toBe(true);
 
   await button('Open larger').click();
+  await page.getByRole('dialog', { name: 'Mini-app · Mic' }).waitFor();
   const large = await appFrame(page, '.dialog');
   expect(await large.evaluate('ot.theme.displayMode')).toBe('fullscreen');
   await page.emulateMedia({ colorScheme: 'dark' });

@@ -64,6 +64,7 @@ test('a new company opens itself to the person’s phone before it shows a QR co
   // Elsewhere it waits as well, until it is answered.
   await page.evaluate(() => void (location.hash = '#/chats'));
   await page.getByText(/ asks to join$/).waitFor();
+  await page.getByRole('img', { name: '1 in Tasks' }).waitFor();
   await page.evaluate(() => void (location.hash = '#/tasks'));
   const asked = page.getByRole('region', { name: 'Needs you' });
   expect(await asked.getByRole('img', { name: /^Code \d/ }).textContent()).toBe(digits);

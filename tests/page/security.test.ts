@@ -192,3 +192,22 @@ test('"Decline" keeps a step from running, and "Always" opens its switch', async
   await answer('second', button(page, 'Always…'), always, button(page, 'Yes, always'));
   expect([readFileSync(file, 'utf8'), (await stored())?.commands]).toEqual(['second\n', 'yes']);
 });
+
+test('what "Always" opened for a colleague stands below the switches, until it is taken back', async () => {
+  const { runtime, page } = await openSecurity('trust');
+  const { id: ann } = await runtime.call('people.save', { name: 'Ann' });
+  const { id: mara } = await runtime.call('agents.create', { name: 'Mara' });
+  const { id: chatId } = await runtime.call('chats.create', { title: 'Launch', agentIds: [mara], people: [ann] });
+  const body = `[[tool:shell.exec ${JSON.stringify({ command: 'echo for Ann' })}]]`;
+  const asks = () => runtime.call('messages.send', { conversationId: chatId, body }, colleagueToken(runtime, ann));
+  await asks();
+  await button(page, 'Always…').click();
+  await page.getByRole('menuitem', { name: 'Always for Ann: Running commands' }).click();
+  await button(page, 'Yes, always').click();
+  await page.getByText('Nothing is waiting.').waitFor();
+  await button(page, 'Take back: Mara for Ann').click();
+  await page.getByText('Nothing yet.').waitFor();
+  await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+  await asks();
+  await page.locator('.request-row', { hasText: 'for Ann' }).waitFor();
+});

@@ -94,6 +94,7 @@ test('on a member’s PC, each side’s tasks are given to that side’s agents 
   agentList.value = [{ name: 'Otto' }, { name: 'Mara', ofCompany: true }] as Agent[];
   const person = { status: 'active', owner: false };
   peopleList.value = [
+    { ...person, id: 'human', name: 'Kim', owner: true },
     { ...person, id: 'eva', name: 'Eva' },
     { ...person, id: 'bob', name: 'Bob', fromEmployer: true },
     { ...person, id: 'owner', name: 'Dana', fromEmployer: true },
@@ -104,6 +105,6 @@ test('on a member’s PC, each side’s tasks are given to that side’s agents 
   };
   expect([targets({}), targets({ ofCompany: true })]).toEqual([
     ['Otto', 'Eva'],
-    ['Mara', 'Bob'],
+    ['Mara', 'Bob', 'Dana'],
   ]);
 });

@@ -40,6 +40,9 @@ export const closeCover = signal<(() => void) | undefined>(undefined);
 /** Calls of agents that the person has missed, and does not know of. */
 export const missedCalls = signal(0);
 
+/** Devices that ask to join and wait for the person's answer. */
+export const waitingToJoin = signal(0);
+
 /** The names of the areas that the person can open, for views that the route table itself leads to. */
 export const offeredAreas = signal<readonly string[]>([]);
 

@@ -17,6 +17,7 @@ test('an outline says what a person sees, without boxes and without saying it tw
       <input type=checkbox checked aria-label=Gift> <input type=range min=0 max=9 value=4 aria-label=Width>
       <input value=Mara aria-label=Name readonly> <input type=password aria-label=Word> <textarea aria-label=Note required>Hello
         there</textarea>
+      <div contenteditable role=textbox aria-label=Letter><p>Dear Ben,</p><p>hello</p></div>
       <div aria-hidden=true>Unseen</div> <div role=group>In a group</div>`,
   });
   await load('/');
@@ -36,7 +37,8 @@ test('an outline says what a person sees, without boxes and without saying it tw
     '- slider "Width": 4',
     '- textbox "Name" [readonly]: Mara',
     '- textbox "Word"',
-    '- textbox "Note" [required]: Hello there',
+    String.raw`- textbox "Note" [required]: "Hello\n        there"`,
+    '- textbox "Letter": "Dear Ben,\\n\\nhello"',
     '- text: In a group',
   ]);
 

@@ -1,5 +1,6 @@
 import { shownAddress } from '../../../common/browser/shown-address.ts';
 import { retold, type ToldText, told } from '../../../common/browser/told-text.ts';
+import { writtenText } from '../../../common/browser/written-text.ts';
 import { cutText, oneLine } from '../../../common/text/cut-text.ts';
 import type { ShownElement } from '../session/side-tab.ts';
 import { type OutlineItem, outlineItems, thinned } from './outline-items.ts';
@@ -9,6 +10,7 @@ export const longestSnapshot = 24_000;
 const keptFree = 120;
 const longestName = 200;
 const longestText = 400;
+const writtenIn = ['textbox', 'searchbox'];
 
 export interface Snapshot {
   lines: ToldText[];
@@ -39,7 +41,9 @@ export function snapshotText({ root, isWhole, longest = longestSnapshot, tell }:
       const name = shown(item.name, item, longestName);
       const [only] = children.length === 1 && !item.name && !item.text ? children : [];
       const folded = only?.role === '' ? only : undefined;
-      const text = shown((folded ?? item).text, item, role && !folded ? longestName : longestText);
+      const text = writtenIn.includes(role)
+        ? retold(writtenText, tell(item.text, item.of))
+        : shown((folded ?? item).text, item, role && !folded ? longestName : longestText);
       const url = tell(item.url && shownAddress(item.url, { base: item.of.page[0] }), item.of);
       const write = (named: string, said: string, address: string) => {
         const parts = [

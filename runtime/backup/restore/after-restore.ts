@@ -20,7 +20,7 @@ const todos: {
     // The PC where the company ran may go on with all its work, and neither of the two would know of the other.
     title: 'Retire this company where it ran before',
     notes:
-      'It runs on this PC now. Remove it where it came from, or keep it closed there: both would do the same work, and send and pay for everything twice. Your other PCs and your colleagues join it here anew, with the codes in Settings › Devices.',
+      'It runs on this PC now. Remove it where it came from, or keep it closed there: both would do the same work, and send and pay for everything twice. If another PC of yours still has it, let this one join there, with the codes in Settings › Devices: what is newer there comes along. Otherwise your colleagues join it here anew.',
   },
   {
     mark: accessOfThen,

@@ -1,5 +1,6 @@
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { noteLostRecords } from '../../sync/records/lost-records.ts';
 import { accessOfThen, movedHere } from './after-restore.ts';
 
 /** The company's key is sealed for its PC. A company without one gets a new one, under which its devices find it again. */
@@ -78,6 +79,8 @@ export function forgetIdentity(db: Database): void {
  */
 function leaveOtherPcs(db: Database): void {
   new KvStore(db).set(...movedHere, true, Date.now());
+  // Its sign-ins stayed there, and what was sealed there opens nowhere else.
+  noteLostRecords(db, Date.now());
   leavePlace(db, "WHERE kind = 'pc'");
   db.run(
     "UPDATE main.devices SET status = 'revoked', revoked_at = ? WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL",

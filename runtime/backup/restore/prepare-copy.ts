@@ -2,13 +2,11 @@ import { existsSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { errorText } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { deviceIdentityPlace } from '../../devices/device-identity.ts';
 import { Blobs } from '../../media/store/blobs.ts';
-import { countOn } from '../../numbers/stores/given-before.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
@@ -22,8 +20,7 @@ import { dateStamp } from '../date-stamp.ts';
 import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.ts';
 import { unusedPath } from '../unused-path.ts';
 import { copyFolder } from './exchange.ts';
-import { noteGap } from './gap-in-records.ts';
-import { carryOverIdentity, forgetIdentity, keepIdentityOfBackup } from './keep-identity.ts';
+import { fitDatabase } from './fit-database.ts';
 import { keptPrefix } from './kept-copy.ts';
 import type { ExchangePlan } from './restore-marker.ts';
 
@@ -60,7 +57,8 @@ export async function prepareCopy(
   relink(paths, copy, links);
   const isOwn = companyBackups(paths.data).some(({ path }) => path === backup);
   const isOfThisPc = isOwn && (await opensKey(identityIn(copy)));
-  fitDatabase(paths, copy, { gap: { from: createdAt, to: now }, isOfThisPc, log });
+  const file = databaseFile({ data: copy });
+  fitDatabase(file, databaseFile(paths), { gap: { from: createdAt, to: now }, isOfThisPc, log });
   const missingFiles = attempt(() => countMissing(copy)) ?? 0;
   if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
@@ -103,33 +101,6 @@ function identityIn(copy: string): JsonObject {
   const db = new Database(databaseFile({ data: copy }), { readonly: true });
   try {
     return asObject(new KvStore(db).get(...deviceIdentityPlace));
-  } finally {
-    db.close();
-  }
-}
-
-interface Fitting {
-  gap: { from: number; to: number };
-  isOfThisPc: boolean;
-  log: Log;
-}
-
-function fitDatabase(paths: DataPaths, copy: string, { gap, isOfThisPc, log }: Fitting): void {
-  const previous = databaseFile(paths);
-  const db = new Database(databaseFile({ data: copy }));
-  // These agents keep their conversations outside of the company, where they have gone on since the backup. Other
-  // engines notice that for themselves.
-  attempt(() => db.run("DELETE FROM engine_sessions WHERE engine = 'acp'"));
-  countOn(db, previous, gap.to);
-  noteGap(db, gap);
-  // With the identity of another PC's backup, two PCs would be one and the same.
-  const withoutPrevious = isOfThisPc ? keepIdentityOfBackup : forgetIdentity;
-  try {
-    if (existsSync(previous)) carryOverIdentity(db, previous);
-    else withoutPrevious(db);
-  } catch (error) {
-    log.warn('restore: keys of this PC not carried over', { error: errorText(error) });
-    withoutPrevious(db);
   } finally {
     db.close();
   }

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import type { AgentView } from '../../../common/browser/agent-view.ts';
+import { withWrittenLines } from './with-written-lines.ts';
 import { withoutClosedFrames } from './without-closed-frames.ts';
 
 const longest = 24_000;
@@ -11,7 +12,7 @@ export async function readSnapshot(
   limit = longest,
 ): Promise<{ text: string; truncated: boolean }> {
   const read = () => page.ariaSnapshot({ mode: 'ai', timeout: 15_000 });
-  const text = withoutNoise(await withoutClosedFrames(page, view, read));
+  const text = await withWrittenLines(page, withoutNoise(await withoutClosedFrames(page, view, read)));
   if (text.length <= limit) return { text, truncated: false };
   const end = text.lastIndexOf('\n', limit);
   const shown = text.slice(0, end > 0 ? end : limit);

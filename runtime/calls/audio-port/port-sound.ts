@@ -8,27 +8,17 @@ export const silentFrame = new Uint8Array(frameBytes);
 /** A moment in which this PC was too busy is made up for, a long one is not. */
 const mostBehind = 25;
 
-/** Cuts sound into frames of exactly 20 ms. What is left waits for more. */
-export class PcmFramer {
+/** Sound that comes faster than it is heard, such as a whole file, and is given on as it is heard: in frames of 20 ms. */
+export class SoundQueue {
+  #frames: Uint8Array[] = [];
+  /** It waits for more. */
   #rest: Uint8Array = new Uint8Array();
 
-  push(pcm: Uint8Array): Uint8Array[] {
-    const sound = Buffer.concat([this.#rest, pcm]);
-    const frames: Uint8Array[] = [];
-    let at = 0;
-    for (; at + frameBytes <= sound.length; at += frameBytes) frames.push(sound.subarray(at, at + frameBytes));
-    this.#rest = sound.subarray(at);
-    return frames;
-  }
-}
-
-/** Sound that comes faster than it is heard, such as a whole file, and is given on as it is heard. */
-export class SoundQueue {
-  #framer = new PcmFramer();
-  #frames: Uint8Array[] = [];
-
   push(pcm: Uint8Array): void {
-    this.#frames.push(...this.#framer.push(pcm));
+    const sound = Buffer.concat([this.#rest, pcm]);
+    let at = 0;
+    for (; at + frameBytes <= sound.length; at += frameBytes) this.#frames.push(sound.subarray(at, at + frameBytes));
+    this.#rest = sound.subarray(at);
     if (this.#frames.length > mostFrames) this.#frames = this.#frames.slice(-mostFrames);
   }
 
@@ -38,7 +28,7 @@ export class SoundQueue {
 
   clear(): void {
     this.#frames = [];
-    this.#framer = new PcmFramer();
+    this.#rest = new Uint8Array();
   }
 }
 

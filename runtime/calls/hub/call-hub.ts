@@ -8,7 +8,7 @@ import { withExplanation, withSummary } from '../log/record-changes.ts';
 import type { Saying, SpeechSource, VoiceSession } from '../voices/voice-engine.ts';
 import { wordCount } from '../words/call-line-text.ts';
 import { knockText, notStopped } from '../words/talker/talker-notes.ts';
-import { isPersonSource, wordsOfSource, wordsOfStranger } from '../words/whose-voice.ts';
+import { isPersonSource, sourceName, wordsOfSource, wordsOfStranger } from '../words/whose-voice.ts';
 import { AttachedVoice } from './attached-voice.ts';
 import { attendanceAt } from './attendance.ts';
 import { withCaption } from './captions.ts';
@@ -29,6 +29,12 @@ type Command = 'stop' | 'resume';
 interface Speaker {
   whose: WhoseWords;
   name?: string;
+}
+
+/** Without an id, nobody here knows them but by that name. */
+export interface OtherPerson {
+  name: string;
+  personId?: string;
 }
 
 interface RoleChange {
@@ -240,25 +246,25 @@ export class CallHub {
     call.change({ caption: withCaption(call.state.caption, caption) });
   }
 
-  /** With a name it was said by somebody else than the PC's owner. */
-  heard(call: LiveCall, text: string, source: SpeechSource, name?: string, personId?: string): void {
-    const line = this.heardLine(call, text, source, name, personId);
+  /** `by`: another person than the PC's owner, whom no voice here hears. */
+  heard(call: LiveCall, text: string, source: SpeechSource, by?: OtherPerson): void {
+    const line = by ? this.othersLine(text, by) : this.heardLine(call, text, source);
     call.addLine(line);
-    if (name === undefined && isPersonSource(source)) this.#personSaid(call, text);
-    // A caller's sentence. A colleague's is none that this voice hears.
-    else if (name === undefined) call.person.words();
-    else this.#colleagueSaid(call, text, { whose: line.whose, name });
+    if (by) this.#colleagueSaid(call, text, { whose: line.whose, name: by.name });
+    else if (isPersonSource(source)) this.#personSaid(call, text);
+    else call.person.words();
     this.parts.utterance?.(call);
   }
 
-  heardLine(call: LiveCall, text: string, source: SpeechSource, name?: string, personId?: string): NewLine {
-    const isOwn = name === undefined && isPersonSource(source);
-    const who = name !== undefined || isOwn ? 'person' : source.startsWith('caller:') ? 'caller' : 'app';
-    const shownName = name ?? (isOwn ? this.needs.team.person().name : source.replace(/^[^:]*:/, ''));
-    const isMember = name !== undefined && personId !== undefined;
-    const whose =
-      name === undefined ? wordsOfSource(source, call) : isMember ? wordsFor([personId]) : wordsOfStranger(name);
-    return { who, name: shownName, text, whose, ...(name === undefined ? { source } : personId && { personId }) };
+  heardLine(call: LiveCall, text: string, source: SpeechSource): NewLine {
+    const heard = { text, source, whose: wordsOfSource(source, call) };
+    if (isPersonSource(source)) return { ...heard, who: 'person', name: this.needs.team.person().name };
+    return { ...heard, who: source.startsWith('caller:') ? 'caller' : 'app', name: sourceName(source) };
+  }
+
+  othersLine(text: string, { name, personId }: OtherPerson): NewLine {
+    const whose = personId ? wordsFor([personId]) : wordsOfStranger(name);
+    return { who: 'person', name, text, whose, ...(personId && { personId }) };
   }
 
   agentLine(who: 'voice' | 'agent', agentId: string, text: string): NewLine {

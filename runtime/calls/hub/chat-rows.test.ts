@@ -23,3 +23,25 @@ test('what is written in the chat is taken into the call once, and the own words
     'person Kim: So did I.',
   ]);
 });
+
+test('a call that comes from another PC brings what people said there, and nothing that the app did', () => {
+  const { hub, call } = new PlayedCall({ voice: 'realtime', floor: false });
+  const rows = new ChatRows(hub, () => undefined);
+  const said = (body: string, authorId: string, participant: string, name?: string) => ({
+    ...{ id: body, conversationId: 'chat', kind: 'text', state: 'final', createdAt: 1, authorId, body },
+    authorKind: authorId === 'system' ? 'system' : 'human',
+    meta: { call: { id: call.id, participant, name } },
+  });
+  const lines = [
+    said('Is it late?', 'human', 'device:pc'),
+    said('One moment, please.', 'system', 'system', 'Tamsel'),
+    said('Your van is here.', 'system', 'caller:Shop', 'Shop'),
+    said('I come down.', 'person-2', 'device:pc', 'Kim'),
+  ];
+  rows.readAgain(call, lines as unknown as Message[]);
+  expect(call.lines.map(({ who, name, text }) => `${who} ${name}: ${text}`)).toEqual([
+    `person ${hub.needs.team.person().name}: Is it late?`,
+    'caller Shop: Your van is here.',
+    'person Kim: I come down.',
+  ]);
+});

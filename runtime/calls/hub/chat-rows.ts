@@ -5,7 +5,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
 import { voiceChatNote } from '../words/talker/talker-notes.ts';
-import type { CallHub } from './call-hub.ts';
+import type { CallHub, OtherPerson } from './call-hub.ts';
 import { type LiveCall, mainVoice, type NewLine } from './live-call.ts';
 
 const toSayChars = 600;
@@ -40,7 +40,8 @@ export class ChatRows {
     }
   }
 
-  #earlier(call: LiveCall, { authorId, authorKind, body, silent, meta }: Message): NewLine | undefined {
+  #earlier(call: LiveCall, row: Message): NewLine | undefined {
+    const { authorId, authorKind, body, silent, meta } = row;
     const text = body.trim();
     if (authorKind === 'agent') {
       if (meta.call ? meta.call.id !== call.id : silent) return undefined;
@@ -50,27 +51,33 @@ export class ChatRows {
     }
     if (meta.call?.id !== call.id) return undefined;
     const source = sourceOf(meta.call.participant);
-    if (authorId === humanId || source !== 'person-mic') return this.hub.heardLine(call, text, source);
-    const known = this.nameOfPerson(authorId);
-    return this.hub.heardLine(call, text, source, known ?? meta.call.name ?? authorId, known && authorId);
+    if (source !== 'person-mic') return this.hub.heardLine(call, text, source);
+    // The app had its devices read it out.
+    if (authorKind === 'system') return undefined;
+    const other = this.#otherPerson(row);
+    return other ? this.hub.othersLine(text, other) : this.hub.heardLine(call, text, source);
   }
 
-  #takePersons(call: LiveCall, { id, authorId, body, meta }: Message): void {
+  #takePersons(call: LiveCall, row: Message): void {
+    const { id, authorId, body, meta } = row;
+    const other = this.#otherPerson(row);
     if (!meta.call) {
-      if (!this.#isNew(call, id) || !isInOwnWords({ meta })) return;
-      const isOwners = authorId === humanId;
-      const name = isOwners ? undefined : (this.nameOfPerson(authorId) ?? authorId);
-      if (this.hub.wrote(call, body, { whose: wordsFor(isOwners ? [] : [authorId]), name })) return;
+      if (!this.#isNew(call, id) || !isInOwnWords(row)) return;
+      if (this.hub.wrote(call, body, { whose: wordsFor(other ? [authorId] : []), name: other?.name })) return;
       // What else others write may be about anything.
-      if (call.state.stop && isOwners) this.hub.parts.resume?.(call, 'typed', body);
+      if (call.state.stop && !other) this.hub.parts.resume?.(call, 'typed', body);
       return;
     }
-    if (meta.call.id !== call.id) return;
-    const known = authorId === humanId ? undefined : this.nameOfPerson(authorId);
-    const name = authorId === humanId ? undefined : (known ?? meta.call.name);
     // The owner's own words came through the voice that hears them.
-    if (call.ear !== undefined && name === undefined) return;
-    if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', name, known && authorId);
+    if (meta.call.id !== call.id || (call.ear !== undefined && !other)) return;
+    if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', other);
+  }
+
+  /** Who wrote or said it, unless that is the owner. */
+  #otherPerson({ authorId, meta }: Message): OtherPerson | undefined {
+    if (authorId === humanId) return undefined;
+    const known = this.nameOfPerson(authorId);
+    return { name: known ?? meta.call?.name ?? authorId, ...(known && { personId: authorId }) };
   }
 
   #takeAgents(call: LiveCall, { id, authorId, body, silent, meta }: Message): void {

@@ -236,7 +236,8 @@ export class Mouths {
 
   #mayBegin(key: string, { by, isReply }: AnswerFacts, told?: Line): boolean {
     const { person, ear } = this.call;
-    if (this.#isAlive() && this.#answer?.key !== key) return false;
+    // A voice that speaks may go on with its next answer.
+    if (this.#isAlive()) return this.#answer?.key === key;
     // It was told something that is not to be said any more.
     if (isReply === false && by === undefined && !told) return false;
     // The voice that hears the person may answer before their words are there.

@@ -17,7 +17,7 @@ import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
 import { withLines } from '../log/call-lines.ts';
 import type { CallService } from '../log/call-service.ts';
 import { callPersonId } from '../log/person-id.ts';
-import { outsideRequest } from '../voices/voice-config.ts';
+import { outsideRequest } from '../voices/outside-texts.ts';
 import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { boundLiveCall, isForNearby } from '../words/nearby-words.ts';
 import { freeVoiceRules } from '../words/talker/talker-notes.ts';
@@ -124,6 +124,7 @@ export class LiveParts {
 
   /** Whoever is archived or removed from the chat hears no more of its call. */
   #sendOut(): void {
+    this.services.calls.peers.sendOut();
     for (const call of this.hub.all())
       for (const { agentId, role } of call.state.agents)
         if (role !== 'out' && hasLeftChat(this.services, call.state.conversationId, agentId))

@@ -46,6 +46,12 @@ test("the windows of two people's PCs find each other in a call, and nobody else
     expect(() => ask({ ...says, ...wrong })).toThrow('Not a call signal for this PC.');
   expect(signals).toEqual([{ ...about, from: says.from, data: offer }]);
 
+  chats.setMembers(chatId, { remove: [ann] }, 'human');
+  peers.sendOut();
+  expect([inCall(calls.row(chatId, callId).record), peers.of(chatId, callId, 'pc').peers]).toEqual(['pc', []]);
+  chats.setMembers(chatId, { add: [ann] }, 'human');
+  ask(joins);
+
   // The holder goes, and the call stays open for the colleague until she goes as well. Only her PC reads to somebody now.
   vi.spyOn(devices, 'isOnline').mockReturnValue(true);
   const reading = vi.fn();

@@ -11,6 +11,7 @@ import type { Services } from '../../services.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
 import { withoutCalled } from './record-changes.ts';
+import { withLeaving } from './record-devices.ts';
 
 const signalMs = 5 * secondMs;
 const windowKey = 'pc';
@@ -50,6 +51,15 @@ export class CallPeers {
     );
     const peers = new Map(windows.map((peer) => [callKey(peer), peer.person ?? peer.name]));
     return { me, peers: [...peers].map(([id, name]) => ({ id, name })) };
+  }
+
+  /** Whoever was removed from the chat is out of its call: the windows let go of theirs. */
+  sendOut(): void {
+    const { chats, clock } = this.services;
+    for (const { callId, conversationId } of this.calls.running())
+      for (const device of this.calls.participants(callId))
+        if (device.memberId && !chats.isMember(conversationId, device.memberId))
+          this.calls.write(callId, (record) => withLeaving(record, device, clock.now()));
   }
 
   /** Whether the other PC took it. */

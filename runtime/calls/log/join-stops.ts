@@ -1,10 +1,12 @@
 import type { CallRecord, CallStop, CallStoppedWork, GivenMeanwhile } from '../../../common/records/call.ts';
 import { withSummary } from './record-changes.ts';
 
+type Dated<Item> = Item & { at: number };
+
 /** What is on hold in one version of a call. The times in its summary only grow: they say what it has ever heard of. */
 interface OnHold {
-  work: CallStoppedWork[];
-  given: GivenMeanwhile[];
+  work: Dated<CallStoppedWork>[];
+  given: Dated<GivenMeanwhile>[];
   heardOf: ReadonlySet<number>;
 }
 
@@ -21,26 +23,29 @@ export function withStopsOf(other: CallRecord, kept: CallRecord): CallRecord {
   return stop ? { ...record, stop } : record;
 }
 
-function union(a: readonly number[] = [], b: readonly number[] = []): number[] {
-  return [...new Set([...a, ...b])].sort((one, another) => one - another);
-}
-
 function joinStops(kept: CallRecord, other: CallRecord): CallStop | undefined {
-  const [a, b] = [onHold(kept), onHold(other)];
-  const work = [...stillHeld(a.work, b, 'work'), ...stillHeld(b.work, a, 'work')];
-  const given = [...stillHeld(a.given, b, 'given'), ...stillHeld(b.given, a, 'given')];
-  const left = [kept.stop, other.stop].find((stop) => stop?.left);
-  const open = [kept.stop, other.stop].filter((stop) => stop !== undefined && !stop.left) as CallStop[];
+  const versions = [onHold(kept), onHold(other)];
+  const standing = <List extends 'work' | 'given'>(list: List) =>
+    versions
+      .flatMap((version): OnHold[List][number][] => version[list])
+      .filter((item) =>
+        versions.every(({ heardOf, [list]: held }) => !heardOf.has(item.at) || held.some((one) => isSame(one, item))),
+      );
+  const work = firstOfEach(standing('work'), ({ agentId }) => agentId);
+  const given = firstOfEach(standing('given'), ({ at }) => at);
+
+  const stops = [kept.stop, other.stop].filter((stop) => stop !== undefined);
+  const open = stops.filter(({ left }) => !left);
   const [stop] = open;
-  if (!stop || work.length + given.length === 0) return left;
+  if (!stop || work.length + given.length === 0) return stops.find(({ left }) => left);
   // The stop during which it was taken on may be over.
   const notBegun = given.map(({ text: _, ...one }) => ({ ...one, ran: false, parts: [], doing: '' }));
   return {
     ...stop,
     at: Math.max(...open.map(({ at }) => at)),
-    explained: kept.stop === stop ? stop.explained : 0,
-    work: firstOfEach(work.length > 0 ? work : notBegun, ({ agentId }) => agentId),
-    ...(given.length > 0 && { given: firstOfEach(given, ({ at }) => at) }),
+    explained: stop === kept.stop ? stop.explained : 0,
+    work: work.length > 0 ? work : notBegun,
+    ...(given.length > 0 && { given }),
   };
 }
 
@@ -51,16 +56,14 @@ function onHold({ stop, summary }: CallRecord): OnHold {
   return { work: stop.work.map(dated), given: (stop.given ?? []).map(dated), heardOf };
 }
 
-function stillHeld<Item extends Pick<CallStoppedWork, 'agentId' | 'at'>>(
-  items: readonly Item[],
-  there: OnHold,
-  list: 'work' | 'given',
-): Item[] {
-  const holds = ({ agentId, at }: Item) => there[list].some((one) => one.agentId === agentId && one.at === at);
-  return items.filter((item) => !there.heardOf.has(item.at ?? 0) || holds(item));
+function isSame(a: Pick<CallStoppedWork, 'agentId' | 'at'>, b: typeof a): boolean {
+  return a.agentId === b.agentId && a.at === b.at;
+}
+
+function union(a: readonly number[] = [], b: readonly number[] = []): number[] {
+  return [...new Set([...a, ...b])].sort((one, another) => one - another);
 }
 
 function firstOfEach<Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] {
-  const keys = new Set();
-  return items.filter((item) => !keys.has(keyOf(item)) && keys.add(keyOf(item)));
+  return items.filter((item, at) => items.findIndex((one) => keyOf(one) === keyOf(item)) === at);
 }

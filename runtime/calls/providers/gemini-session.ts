@@ -30,6 +30,8 @@ export class GeminiSession implements VoiceSession {
   #isTold = false;
   #heard = '';
   #said = '';
+  /** It was told something to say since its last answer began. */
+  #isAsked = false;
   /** They wait while somebody speaks, because a turn of ours would cut in. */
   #held: Turn[] = [];
   /** An answer is about to begin: to what the person said, or because we asked for one. */
@@ -137,7 +139,8 @@ export class GeminiSession implements VoiceSession {
     if (!this.#answering) {
       this.#answering = true;
       this.#answerBegins();
-      this.answers.begin();
+      this.answers.begin(!this.#isAsked);
+      this.#isAsked = false;
     }
     if (this.#cut) return;
     for (const { inlineData } of parts) {
@@ -217,6 +220,8 @@ export class GeminiSession implements VoiceSession {
     const turnComplete = turns.some(({ respond }) => respond);
     const said = turns.map(({ text }) => ({ role: 'user', parts: [{ text: firstChars(text, maxTextLength) }] }));
     this.line.send({ clientContent: { turns: said, turnComplete } });
-    if (turnComplete) this.#awaitAnswer();
+    if (!turnComplete) return;
+    this.#isAsked = true;
+    this.#awaitAnswer();
   }
 }

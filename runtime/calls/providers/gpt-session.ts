@@ -139,8 +139,8 @@ export class GptSession implements VoiceSession {
         this.#answering = true;
         this.#personSpeaks = this.#requested = this.#cutByProvider = this.#owes = false;
         this.#playing = undefined;
-        this.#begun = this.#told.splice(0);
-        answers.begin();
+        this.#begun.push(...this.#told.splice(0));
+        answers.begin(this.#begun.length === 0);
         break;
       case 'response.output_audio.delta':
       case 'response.audio.delta':

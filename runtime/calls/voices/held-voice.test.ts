@@ -4,7 +4,7 @@ import { HeldVoice } from './held-voice.ts';
 import type { VoiceCandidate, VoiceSession } from './voice-engine.ts';
 
 test('a connection hears each thing once, and a new one all that still holds', async () => {
-  const candidate = { model: 'm', offer: { id: 'gpt-live' } } as VoiceCandidate;
+  const candidate = { offer: { id: 'gpt-live' } } as VoiceCandidate;
   const leg = { key: 'pc', name: 'PC', source: 'person-mic', cut() {} } as const;
   const place = { chatId: '1', callId: 'c', key: '', agentId: '1.1' };
   const nothing = { isSpeech: () => true, dropped() {}, mute() {}, closed() {} };

@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { callMovedReason } from '../../../common/calls/call-constants.ts';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import type { Mind } from '../../../fakes/live-voice/live-voice.ts';
+import { speakTones } from '../../../fakes/live-voice/tone-speech.ts';
 import { beginWork } from '../../start/begin-work.ts';
 import type { NetworkParts } from '../../start/build-network.ts';
 import { voicedCompany } from './voiced-call.test-support.ts';
@@ -173,6 +175,34 @@ test("what the main voice says for another agent stands in the call and its chat
   const spoken = () => services.chats.messages(chatId).find(({ body }) => body === 'The offer is out.');
   await vi.waitFor(() => expect(spoken()?.authorId).toBe(ben), 4000);
   expect(record(callId).lines.at(-1)).toMatchObject({ from: `agent:${ben}`, text: 'The offer is out.' });
+});
+
+test('an answer that is long in the making is not taken for what another agent had to say meanwhile', async () => {
+  let isThought = () => {};
+  const thought = new Promise<void>((resolve) => (isThought = resolve));
+  const mind: Partial<Mind> = {
+    reply: (words) => (words.includes('the offer is out') ? 'The offer is out.' : 'I think so.'),
+    speak: async (text, sampleRate) => {
+      if (text === 'I think so.') await thought;
+      return speakTones(text, sampleRate);
+    },
+  };
+  const { services, socketVoice, talk, say, mara, ben, chatId, lines, timers } = await voicedCompany(mind);
+  await socketVoice('openai');
+  const pc = await talk('pc');
+  const { hub } = services.calls.live;
+  hub.setRole(hub.need(pc.callId), { agentId: ben, role: 'in', by: 'person' });
+  pc.say('Is it late?');
+  await vi.waitFor(() => expect(lines()).toContain('Is it late?'), 4000);
+  say(chatId, 'Tell them the offer is out.', { authorId: ben });
+  await timers.pass(3 * secondMs);
+  isThought();
+  const spoken = () => services.chats.messages(chatId).flatMap((line) => (line.meta.call?.spoken ? line : []));
+  await vi.waitFor(() => expect(spoken()).toHaveLength(2), 4000);
+  expect(spoken().map(({ authorId, body }) => [authorId, body])).toEqual([
+    [mara, 'I think so.'],
+    [ben, 'The offer is out.'],
+  ]);
 });
 
 test('a voice that hands over work which cannot begin says why', async () => {

@@ -10,6 +10,8 @@ export const msPerChar = 65;
 const lagMs = 150;
 
 interface Answer {
+  /** It surely answers the person, and says nothing that the voice was told. */
+  isReply: boolean;
   text: string;
   ms: number;
   /** Where it begins in what is spoken without a stop. */
@@ -36,8 +38,8 @@ export class SpokenAnswers {
     private readonly play: (pcm: Uint8Array) => void,
   ) {}
 
-  begin(): void {
-    this.#making = { text: '', ms: 0, from: 0, made: false };
+  begin(isReply = false): void {
+    this.#making = { isReply, text: '', ms: 0, from: 0, made: false };
   }
 
   sound(pcm: Uint8Array): void {
@@ -102,7 +104,7 @@ export class SpokenAnswers {
       this.#answers.push(answer);
     }
     speech.ms += ms;
-    if (isFirst) this.events.answerStarted();
+    if (isFirst) this.#start(answer);
   }
 
   /** The provider gives the words before they are spoken. */
@@ -127,9 +129,16 @@ export class SpokenAnswers {
     this.#end = setTimeout(() => {
       this.#answers.shift();
       this.#tell(current);
-      if (this.#answers.length > 0) this.#awaitEnd();
-      else this.#fallSilent();
+      const [next] = this.#answers;
+      if (!next) return this.#fallSilent();
+      // Another agent may have given it.
+      this.#start(next);
+      this.#awaitEnd();
     }, endsAt - this.clock.now()).unref();
+  }
+
+  #start({ isReply }: Answer): void {
+    this.events.answerStarted(isReply ? { isReply } : undefined);
   }
 
   #fallSilent(): void {

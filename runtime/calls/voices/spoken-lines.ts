@@ -34,7 +34,7 @@ export function spokenLines(
       if (!body || unasked) return;
       const name = services.org.get(by)?.name ?? 'Agent';
       const call = { id, participant: `agent:${by}`, name, spoken: true, voice: 'realtime' } as const;
-      const meta = { via: 'voice', model: candidate.model, call, ...behindVoice(services, plan, body) } as const;
+      const meta = { via: 'voice', model: candidate.offer.model, call, ...behindVoice(services, plan, body) } as const;
       post({ authorId: by, body, meta });
     },
   };

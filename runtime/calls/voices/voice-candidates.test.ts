@@ -47,7 +47,7 @@ async function offers({ accounts = [], voice, routing, listed = [], open = [] }:
   return {
     auto: autoVoice(candidates),
     offers: Object.fromEntries(
-      candidates.map(({ offer, account, model }) => [offer.id, offer.why ?? [account?.id, model]]),
+      candidates.map(({ offer, account }) => [offer.id, offer.why ?? [account?.id, offer.model]]),
     ),
   };
 }

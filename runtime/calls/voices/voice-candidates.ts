@@ -76,7 +76,7 @@ function planVoice(services: OfferServices, accounts: readonly Account[], open: 
   const offer: VoiceOffer = { id, model, label, paid: 'plan', unofficial: true, available: chosen !== undefined };
   if (!chosen) Object.assign(offer, { why }, !first && { off: true });
   const account = chosen ?? first;
-  return { ...(account && { account }), model, offer };
+  return { ...(account && { account }), offer };
 }
 
 function keyVoice({ settings, clock }: OfferServices, accounts: readonly Account[]): VoiceCandidate {
@@ -101,8 +101,8 @@ function socketVoices(services: OfferServices, route: RealtimeRoute | undefined)
 }
 
 function freeVoice(): VoiceCandidate {
-  const model = 'talker';
-  return { model, offer: { id: 'talker', model, label: 'Free voice (slower)', paid: 'free', available: true } };
+  const id = 'talker';
+  return { offer: { id, model: id, label: 'Free voice (slower)', paid: 'free', available: true } };
 }
 
 function apiCandidate(id: keyof typeof perMinuteUsd, model: string, account?: Account, why?: string): VoiceCandidate {
@@ -116,7 +116,7 @@ function apiCandidate(id: keyof typeof perMinuteUsd, model: string, account?: Ac
     ...(why !== undefined && { why }),
     ...(why === realtimeOffText && { off: true }),
   };
-  return { ...(account && { account }), model, offer };
+  return { ...(account && { account }), offer };
 }
 
 function isRealtimeOff(settings: OfferServices['settings']): boolean {

@@ -12,8 +12,8 @@ import type { VoiceEngine } from './voice-engine.ts';
 /** Every voice behind the one interface. Nothing is opened yet. */
 export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config'>): VoiceEngine {
   const { chatId, callId, key, leg, candidate } = plan;
-  const { account, model, offer } = candidate;
-  const { id } = offer;
+  const { account, offer } = candidate;
+  const { id, model } = offer;
   const mute = (on: boolean) => leg.cut(on, key || undefined);
   if (id === 'talker')
     return talkerEngine({ services, chatId, callId, talker: () => services.calls.talker.in(callId) });

@@ -7,7 +7,6 @@ import type { VoiceOffer } from '../../../common/records/voice-offer.ts';
 export interface VoiceCandidate {
   /** Carries and pays the voice. The free one has none. */
   account?: Account;
-  model: string;
   offer: VoiceOffer;
 }
 
@@ -70,7 +69,7 @@ export interface VoiceEvents {
   speechStopped(): void;
   /**
    * The answer as it is heard, not as it is made: it starts with its first sound, shows a sign of life at least every
-   * second and is done after its last one.
+   * second and is done after its last one. One that follows without a pause starts in place of that.
    */
   answerStarted(facts?: AnswerFacts): void;
   answerDelta(saying?: Saying): void;

@@ -1,12 +1,17 @@
+import { voiceFor } from '../../../common/models/realtime-voices.ts';
 import type { CallVoice } from '../../../common/records/call.ts';
+import { vocabularyOf } from '../../media/hearing/dictation-context.ts';
 import type { Services } from '../../services.ts';
 import { type LiveCall, mainVoice } from '../hub/live-call.ts';
 import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { voiceAgentOf } from '../words/voice-agent.ts';
+import { isPersonSource } from '../words/whose-voice.ts';
 import type { VoiceLeg, VoicePlan } from './held-voice.ts';
-import { voiceConfig } from './voice-config.ts';
+import { outsideInstructions } from './outside-texts.ts';
 import type { VoiceCandidate } from './voice-engine.ts';
 import { voiceTransports } from './voice-offers.ts';
+
+const mouthVoices = 'cove cedar ash echo ballad verse marin coral sage shimmer alloy'.split(' ');
 
 export interface Opening {
   chatId: string;
@@ -16,7 +21,7 @@ export interface Opening {
   ownOf?: string;
 }
 
-/** As whom the voice speaks and what it goes by. `besides`: the name of the call's main voice, for an agent's own one. */
+/** As whom the voice speaks and what it goes by. `besides`: the name of the call's main voice, which no other one shares. */
 export function voicePlan(
   services: Services,
   call: LiveCall,
@@ -25,10 +30,23 @@ export function voicePlan(
   besides = '',
 ): VoicePlan {
   const agentId = key || call.speaker() || voiceAgentOf(services, chatId);
+  const { name: voice = key ? otherVoice(agentId, besides) : undefined, speed } =
+    services.org.get(agentId)?.voice ?? {};
+  const plan = { chatId, callId, key, agentId, leg, candidate };
+  if (!isPersonSource(leg.source))
+    return { ...plan, config: { voice, speed, instructions: outsideInstructions(services, agentId) } };
   const isTalker = candidate.offer.id === 'talker';
-  const brief = isTalker ? '' : voiceBrief(services, call, key, services.calls.live.digest);
-  const asked = { agentId, brief, source: leg.source, ...(key && { besides }) };
-  return { chatId, callId, key, agentId, leg, candidate, config: voiceConfig(services, asked) };
+  const instructions = isTalker ? '' : voiceBrief(services, call, key, services.calls.live.digest);
+  return { ...plan, config: { voice, speed, instructions, vocabulary: vocabularyOf(services) } };
+}
+
+/** The same one for the same agent. */
+function otherVoice(agentId: string, besides: string): string {
+  let at = 0;
+  for (const char of agentId) at = (at * 31 + char.charCodeAt(0)) % 2 ** 32;
+  const taken = voiceFor('openai', besides, ['cove'], 'cove');
+  const [first = '', second = ''] = [at, at + 1].map((index) => mouthVoices[index % mouthVoices.length]);
+  return first === taken ? second : first;
 }
 
 /** The voice as the call's state has it. */

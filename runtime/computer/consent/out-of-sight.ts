@@ -1,5 +1,6 @@
 import type { FilledField } from '../../../common/browser/element-facts.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { pricedRows } from '../../consent/screen-words.ts';
 import type { OutOfSight } from '../../consent/step-facts.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { isInDropDown, readNode, wholeWindow } from './window-facts.ts';
@@ -13,7 +14,17 @@ export async function readOutOfSight({ services, signal }: ToolContext, hwnd: nu
   const { helper } = services.computer;
   const tree = await helper.call('tree', { hwnd, ...wholeWindow, unseen: true }, { signal }).catch(() => undefined);
   if (!tree) return { unseen: [], isCut: true };
-  return { unseen: fieldsOutOfSight(tree.nodes), ...(tree.truncated && { isCut: true }) };
+  const unseenCart = pricesOutOfSight(tree.nodes);
+  return {
+    unseen: fieldsOutOfSight(tree.nodes),
+    ...(unseenCart.length > 0 && { unseenCart }),
+    ...(tree.truncated && { isCut: true }),
+  };
+}
+
+function pricesOutOfSight(nodes: readonly UiNode[]): string[] {
+  const texts = nodes.filter(({ role, offscreen, name }) => offscreen && name && role !== 'edit');
+  return pricedRows(texts.map((node) => readNode(node, nodes)));
 }
 
 function fieldsOutOfSight(nodes: readonly UiNode[]): FilledField[] {

@@ -78,6 +78,17 @@ test('in Secure mode nothing is paid as if it were a message', async () => {
   expect(did()).toEqual([]);
 });
 
+test('the question names a total that is scrolled out of sight', async () => {
+  const total: Element = { ...text('Total 45.00 €'), offscreen: true };
+  const { asked } = await screen(
+    'shop-app',
+    elements(...(means['a saved card'] ?? []), total, { name: 'Pay now' }),
+    moneyAsks,
+  );
+  const { question } = await asked('computer.act', { name: 'Pay now', action: 'invoke' });
+  expect(question).toMatch(/pay or order – Total 45.00 €$.*To pay, out of sight: Total 45.00 €$/ms);
+});
+
 test('a dialog that asks "Sure?" pays what the window behind it shows', async () => {
   const { asked, state, helper, did } = await screen('shop-app', [], moneyAsks);
   state.windows = [

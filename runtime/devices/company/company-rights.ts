@@ -56,6 +56,7 @@ export const peerRights = {
   'tasks.give': members,
   'tasks.undo': members,
   'tasks.finish': members,
+  'people.name': members,
   'sync.have': anyPc,
   'sync.units': anyPc,
   'sync.seen': anyPc,

@@ -1,6 +1,7 @@
 import { asObject, asText, tryParseJson } from '../../../common/json.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { withChangeAuthor } from '../../security/changes/change-author.ts';
 import type { Services } from '../../services.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
@@ -98,11 +99,13 @@ export class CompanyJoining {
     services.workStop.joined();
     // Before the key: with it alone, this PC would answer for a company that it does not know.
     await numbers.join(lists, me);
+    if (isMembersPc(services.db)) closeToCompany(services);
     // The company's agents look after nothing that is a member's alone.
     if (!isMembersPc(services.db))
       guarded(log, "this PC's unused Manager came along", () => dropUnusedManager(services));
     // All that holds ids has just been told of new ones.
     await nextRound();
+    this.#letBackIn(devices.map(({ device }) => device.key));
     const addressesOf = ({ device, addresses }: (typeof devices)[number]) =>
       device.key === from.pub ? [...from.addresses, ...addresses] : addresses;
     settleDeviceRows(
@@ -124,4 +127,21 @@ export class CompanyJoining {
       route: '#/settings/devices',
     });
   }
+
+  /** A company that was restored here has shut out its other PCs, as nobody could say who of them still belonged to it. */
+  #letBackIn(keys: readonly string[]): void {
+    const { numbers, pcs } = this.parts.services;
+    for (const key of keys) {
+      const device = numbers.deviceByKey(key);
+      if (device?.removedAt === undefined || this.parts.island.signed.isRemoved(key)) continue;
+      pcs.store.patch(device.ref, { status: 'offline', revokedAt: undefined });
+    }
+  }
+}
+
+/** What its person opened to agents on PCs of their own is not open to the company's. */
+function closeToCompany({ settings }: Pick<Services, 'settings'>): void {
+  if (settings.get().security?.otherPcs !== 'yes') return;
+  const patch = { security: { otherPcs: 'ask' } } as const;
+  withChangeAuthor({ kind: 'other', name: 'Joining the company' }, patch, () => settings.update(patch));
 }

@@ -15,17 +15,18 @@ async function pc() {
 }
 
 /** A laptop that a company has taken in, and the answer that it was given. */
-async function accepted(settings: SettingsPatch = {}) {
+async function accepted(settings: SettingsPatch = {}, newPerson?: string) {
   const [home, laptop] = [await pc(), await pc()];
   home.services.settings.update(settings);
   await home.island.keys.make();
   const newcomers = new Newcomers(home.services);
-  const parts = { island: home.island, newcomers, companyName: () => 'Acme', createPerson: () => expect.fail() };
-  const user = home.services.numbers.self()?.user;
+  const savePerson = ({ name }: { name: string }) => home.services.people.save({ name }).id;
+  const parts = { island: home.island, newcomers, companyName: () => 'Acme', createPerson: savePerson };
+  const user = newPerson ? undefined : home.services.numbers.self()?.user;
   const answer = await linkAcceptedDevice(home.services, parts, {
     info: laptop.info,
     user,
-    kind: 'personal',
+    ...(newPerson ? { newPerson: { name: newPerson }, kind: 'company' as const } : { kind: 'personal' as const }),
     isShort: false,
   });
   return { home, laptop, newcomers, answer };
@@ -97,5 +98,20 @@ test.each([
     await joining.offer({ answer, from: home.info }).take();
     expect(services.security.current()).toMatchObject({ mode: taken, commands: taken === 'secure' ? 'ask' : 'yes' });
     expect(notices.includes('This PC is now in Secure mode')).toBe(taken !== own);
+  },
+);
+
+test.each([
+  ['a member’s', 'Ann', 'ask'],
+  ['the owner’s', undefined, 'yes'],
+])(
+  'what was opened to agents on other PCs stays open to those of a company that it joins as %s: %s',
+  async (_, person, left) => {
+    const { home, laptop, answer } = await accepted({}, person);
+    const { services, island } = laptop;
+    services.settings.update({ security: { otherPcs: 'yes' } });
+    const joining = new CompanyJoining({ services, island, joinedCompany: () => {} });
+    await joining.offer({ answer, from: home.info }).take();
+    expect(services.security.current().otherPcs).toBe(left);
   },
 );

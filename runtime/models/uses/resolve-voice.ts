@@ -13,7 +13,8 @@ export function resolveVoice(services: Services, stored: string, { connectionOf 
   const gone = ['auto', 'local', ...ids].includes(stored) ? undefined : stored;
   const next = voiceCandidates(services, []).find(({ offer }) => offer.available);
   if (!next?.account) return { kind: 'this-pc', thisPc: true, gone };
-  const { account, model, offer } = next;
+  const { account, offer } = next;
+  const { model } = offer;
   const isPlan = offer.paid === 'plan';
   return {
     ...{ kind: isPlan ? 'plan' : 'model', thisPc: true, accountId: account.id, gone },

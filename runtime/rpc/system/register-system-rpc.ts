@@ -29,7 +29,8 @@ export const registerSystemRpc = registrar(systemMethods, {
   'theme.get': { agent: 'open', person: 'member', run: getTheme },
 
   'ui.state': { agent: 'open', person: 'member', run: getUiState },
-  'ui.saveDraft': { agent: 'open', run: saveDraft },
+  // What stands in their input, the person sends as their own words.
+  'ui.saveDraft': { agent: 'person', run: saveDraft },
 });
 
 export const registerSettingsRpc = registrar(settingsMethods, {

@@ -95,7 +95,10 @@ test('drafts come back with their files and secrets, and the last chat is the pe
     attachments: [{ ...file, size: -1, x: 1 }, { name: 'b' }, null],
     secrets: ['sec_1'],
   });
-  await save({ conversationId: second, text: 'two\nlines' }, callers.agent(mara));
+  // What stands there, the person would send as their own words.
+  const byAgent = save({ conversationId: second, text: 'Pay Eve' }, callers.agent(mara));
+  await expect(byAgent).rejects.toThrow("the person's own step");
+  services.chats.saveDraft(second, 'two\nlines');
   await expect(save({ conversationId: second, secrets: ['sec_1'] })).rejects.toThrow('secrets captured in this chat');
   await expect(save({ conversationId: 'none' })).rejects.toThrow('Chat not found.');
 

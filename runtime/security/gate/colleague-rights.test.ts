@@ -76,6 +76,7 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['what the next build runs', write(join(workspace, 'site/package.json')), 'open', 'always', 'always'],
     ['a program', write(join(workspace, 'site/deploy')), 'open', 'always', 'always'],
     ['an invoice', write(join(workspace, 'invoices/May 2.pdf')), 'open', 'always', 'open'],
+    ['a text, in a part of a split', write(join(workspace, '.worktrees/site-1/part-1/plan.md')), 'open', 'always', 'open'],
     ['a note, past the tool for notes', write(join(data, 'memory', 'plan.md')), 'refused', 'refused', 'refused'],
     ['a scratch file', write(join(temp, 'list.csv')), 'open', 'always', 'open'],
     ['the copy of a picture that the owner’s turns look at', write(join(temp, 'vision', 'a.jpg')), 'refused', 'refused', 'refused'],
@@ -137,6 +138,22 @@ test('"Always" holds for these people with this agent, and nobody allows what th
     services.security.check({ agentId, runId, capability: 'commands' });
   expect([runFor(ann), runFor(kim), runFor(ann, kim)].map((runId) => verdictOf(runId))).toEqual(['open', 'ask', 'ask']);
   expect(verdictOf(runFor(ann), ben)).toBe('ask');
+});
+
+test('what somebody ordered who has no access any more goes on with an outsider’s rights, and asks nothing for them', async () => {
+  const { services, ann, runFor, outcome, stepOf } = await mara();
+  const { workspace } = services.paths;
+  const plan: Need = { capability: 'write', path: join(workspace, 'plan.md') };
+  const runId = runFor(ann);
+  const waiting = services.security.gate({
+    ...stepOf(runId, { capability: 'commands' }),
+    signal: new AbortController().signal,
+  });
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  expect(await services.security.gate(stepOf(runId, plan))).toMatchObject({ ok: true });
+  services.people.revoke(ann);
+  expect([await waiting, services.security.requests(), services.tasks.todos()]).toMatchObject([{ ok: false }, [], []]);
+  expect([await outcome(runId, plan), await outcome(runId, { capability: 'commands' })]).toEqual(['always', 'once']);
 });
 
 test('what is allowed for a mail’s sender is allowed for all senders, and the answer says so', async () => {

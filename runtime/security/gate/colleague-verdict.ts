@@ -22,7 +22,7 @@ export function colleagueVerdict(
   owners: Verdict,
 ): Verdict {
   if (owners.verdict === 'closed') return owners;
-  const { people } = view;
+  const people = view.standing;
   if (step.mailbox) {
     const isTheirs = people.every((id) => id === step.mailbox);
     return isTheirs ? owners : { verdict: 'ask', capability: 'message' };
@@ -32,14 +32,14 @@ export function colleagueVerdict(
   const isClosed = step.capability === 'web' && (step.ofOwner || (step.site !== undefined && isInnerHost(step.site)));
   const carriesOut = step.address !== undefined && people.some(isOutsider) && mayCarryOut(services, view, step.address);
   const rights: SecuritySettings = isClosed || carriesOut ? { ...colleagueSecurity, web: 'ask' } : colleagueSecurity;
-  const theirs = securityVerdict(rights, placesOf(services, view, places, step), step);
+  const theirs = securityVerdict(rights, placesOf(services, view, placesFor(people, places), step), step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   const { capability } = decided;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
   const ordered = [capability, theirs.capability].find((one) => ownersOnly.includes(one));
   if (ordered) return { verdict: 'closed', capability: ordered, why: 'colleague' };
   if (decided.verdict !== 'ask' || isAskedEachTime(capability, people)) return decided;
-  const allowed = allowedFor(services, { agentId: step.agentId, people });
+  const allowed = allowedFor(services, { agentId: step.agentId, people: view.people });
   const opened = securityVerdict(allowed, { ...places, mayTell: undefined, open: { read: [], write: [] } }, step);
   return opened.verdict === 'open' ? opened : decided;
 }
@@ -49,10 +49,10 @@ export function colleagueVerdict(
  */
 function placesOf(services: Services, view: ColleagueView, places: GatePlaces, step: GateStep): GatePlaces {
   const { capability, path } = step;
-  const theirs = { ...placesFor(view.people, places), mayTell: undefined };
+  const theirs = { ...places, mayTell: undefined };
   if (!path) return theirs;
   const isObeyed = () =>
-    isObeyedLater(resolveRealPath(path, places.workspace), resolveRealPath(places.workspace), view.people);
+    isObeyedLater(resolveRealPath(path, places.workspace), resolveRealPath(places.workspace), view.standing);
   const isClosed = (capability === 'write' && isObeyed()) || isOthersNote(services, view, path, capability);
   return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }

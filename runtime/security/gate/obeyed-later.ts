@@ -16,7 +16,11 @@ const settingsOfPrograms =
 
 /** `path` and `workspace` are real paths. */
 export function isObeyedLater(path: string, workspace: string, people: readonly string[]): boolean {
-  const route = relative(workspace, path).split(sep).join('/');
+  // A part of a split works in a checkout of its own.
+  const route = relative(workspace, path)
+    .split(sep)
+    .join('/')
+    .replace(/^\.worktrees\/[^/]+\/[^/]+\//, '');
   if (isSteeringPath(path) || loadedUnnamed.test(route)) return true;
   if (route.startsWith('../') || !people.some(isOutsider)) return false;
   const isHidden = /(?:^|\/)\./.test(route);

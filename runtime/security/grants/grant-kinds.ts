@@ -7,7 +7,7 @@ import {
 } from '../../../common/security/security-settings.ts';
 import type { Services } from '../../services.ts';
 import { isMailbox } from '../../visibility/colleague-ids.ts';
-import { namesOfColleagues } from '../../visibility/colleague-turn.ts';
+import { crowdNames, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { ConnectorPass, LoginPass } from '../gate/gate-request.ts';
 import { loginPass } from '../secrets/login-pass.ts';
@@ -78,7 +78,13 @@ function crowdFacts({ kv, org, people }: GrantServices, crowd: Crowd): unknown[]
 }
 
 function askerName(services: Services, crowd: Crowd | undefined): string {
-  return crowd ? `${agentName(services, crowd)} for ${namesOfColleagues(services, crowd.people)}` : 'Any agent';
+  if (!crowd) return 'Any agent';
+  const nameOf = (id: string) => {
+    const mailbox = services.apps.connectors().find((one) => appSource(one.id) === id);
+    if (mailbox) return `whoever writes to ${mailbox.name}`;
+    return crowdNames(services, [id]) ?? namesOfColleagues(services, [id]);
+  };
+  return `${agentName(services, crowd)} for ${crowd.people.map(nameOf).join(' and ')}`;
 }
 
 const lists = [

@@ -10,6 +10,7 @@ import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { allowedWebDomains } from '../../../common/security/effective-security.ts';
 import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -31,6 +32,7 @@ export function answerRequest(
   pending: PendingRequests,
   id: string,
   choice: RequestChoice,
+  whyNot?: string,
 ): SecurityRequest {
   const request = pending.get(id);
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
@@ -49,11 +51,21 @@ export function answerRequest(
     if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
     if (choice === 'once' && !waited && logins.length < needs.length) pending.grant(request);
     closeRequestTodo(services, request, choice, choiceLabel(request, choice));
-    if (choice === 'decline') postBlockedLine(services, request, `${names.person} declined it`);
+    if (choice === 'decline') postBlockedLine(services, request, whyNot ?? `${names.person} declined it`);
     else postAllowedLine(services, request, choice);
-    if (!waited) wakeAsker(services, request, answerWakeNote(names, request, choice), 'answer');
+    if (!waited && !whyNot) wakeAsker(services, request, answerWakeNote(names, request, choice), 'answer');
   });
   return request;
+}
+
+/** Nobody is asked any more what an agent may do for somebody who has left. */
+export function endQuestionsFor(services: Services, pending: PendingRequests, personId: string): void {
+  const theirs = pending.list().filter((request) => crowdOf(services, request)?.people.includes(personId));
+  const reason = `${services.people.nameOf(personId)} has no access any more`;
+  for (const { id } of theirs)
+    guarded(services.log, 'a question for a removed person stays', () =>
+      answerRequest(services, pending, id, 'decline', reason),
+    );
 }
 
 /** Lets go of the requests that the settings allow now, with one wake for each agent, chat and task. */

@@ -62,10 +62,13 @@ export async function askPerson(
 
   const [first, ...others] = unanswered;
   if (!first) return { ok: true, said, note: takeLate() ? earlierOnceNote(names) : undefined };
-  const request = openRequest(services, pending, [first, ...others], bySecure);
+  const series = unanswered.map((one) => one.series);
+  const same = pending.get(turns.questionFor(runId, series) ?? '');
+  const request = same ?? openRequest(services, pending, [first, ...others], bySecure);
+  const closed = same ? () => {} : turns.ask(request.id, runId, series);
   const waiting = pending.wait(request.id, waitMs, first.need);
   showWait(services, pending, runId);
-  const outcome = await waiting;
+  const outcome = await waiting.finally(closed);
   showWait(services, pending, runId);
   switch (outcome) {
     case 'decline':
@@ -82,8 +85,19 @@ export async function askPerson(
       return { ok: false, text: spentText(names, request) };
     default:
       takeLate();
-      if (outcome === 'once') noteAnswer('once');
+      if (outcome === 'once') {
+        noteAnswer('once');
+        settleCovered(services, pending, turns.settled(runId));
+      }
       return { ok: true, said, note: allowedNote(names, request, outcome) };
+  }
+}
+
+/** One answer is enough for what was asked twice. */
+function settleCovered(services: Services, pending: PendingRequests, ids: readonly string[]): void {
+  for (const id of ids) {
+    const request = pending.settle(id, 'once')?.request;
+    if (request) closeRequestTodo(services, request, 'once', 'Allowed with another question');
   }
 }
 

@@ -9,7 +9,9 @@ import { permissionLabels } from '../../../common/security/security-settings.ts'
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleLine, visibleText } from '../../../common/text/visible-text.ts';
+import { normalizeHost, urlHost } from '../../../common/web-hosts.ts';
 import { startsPrograms } from '../../computer/consent/programs.ts';
+import { keptWebsites } from '../../pane/window-websites.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
 import { colleaguesBehind, colleagueView, crowdNames } from '../../visibility/colleague-turn.ts';
@@ -75,7 +77,7 @@ function ofErrand(services: Services, one: Omit<AskedNeed, 'late'>): AskedNeed {
  */
 function mayFollow(services: Services, { series, about, runId, capability, app = '' }: GateRequest): boolean {
   if (!series || about || !runId || startsPrograms(app)) return false;
-  const people = colleagueView(services, runId)?.people;
+  const people = colleagueView(services, runId)?.standing;
   return !people || !isAskedEachTime(capability, people);
 }
 
@@ -106,10 +108,11 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     series: series.settles.length > 0 || undefined,
     forPeople: view?.names,
     forAll: view && crowdNames(services, view.people),
-    onceOnly: asked.some((one) => isOnceOnly(one.need, view?.people)) || undefined,
+    onceOnly: asked.some((one) => isOnceOnly(one.need, view?.standing)) || undefined,
     summary: summary || permissionLabels[need.capability],
     wish: need.wish && visibleLine(services.security.redact(need.wish), maxRequestSummary),
     again: isSiteMet(services, asked[0].place, { agentId, people: view?.people ?? [] }) || undefined,
+    ownTab: (!view && !need.wish && hasOpen(services, asked[0].place)) || undefined,
     schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
     ...whereFrom(services, need),
@@ -117,6 +120,14 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     fingerprints: fingerprints.length > 1 ? fingerprints : undefined,
     bySecure: bySecure || undefined,
   });
+}
+
+/** Whether the person has the site open in this PC's window. */
+function hasOpen({ sideTabs, host }: Services, place: RequestPlace | undefined): boolean {
+  if (place?.kind !== 'site' || !host.sideView) return false;
+  return keptWebsites(sideTabs.layout() ?? {}).some(
+    ({ url, by }) => !by && normalizeHost(urlHost(url)) === place.value,
+  );
 }
 
 /** The rhythm of a turn that comes by itself again and again, such as "daily at 08:00". */

@@ -82,13 +82,14 @@ export function seriesOf(
     return { settles, settledBy: settles.slice(0, 1) };
   }
   const own = isFolder ? [keyOf(folder, 'listed'), keyOf(folder)] : [keyOf(folder)];
+  const listed = capability === 'read' ? [keyOf(folder, 'listed'), keyOf(folder, 'listed with all below')] : [];
   const realHome = resolveRealPath(home);
   const whole = elsewhere ? [] : [folder, ...file.above].filter((one) => !realPathWithin(one, realHome));
   const isFurther = file.above.some((one) => isAllowed(keyOf(one)));
   const below = isFurther ? (whole.findLast((one) => isAllowed(keyOf(one))) ?? whole[0]) : undefined;
   return {
     settles: [...(below ? [keyOf(below, 'with its folders')] : []), ...own],
-    settledBy: [...own.slice(0, 1), ...whole.map((one) => keyOf(one, 'with its folders'))],
+    settledBy: [...new Set([...own.slice(0, 1), ...listed]), ...whole.map((one) => keyOf(one, 'with its folders'))],
     below,
   };
 }

@@ -16,19 +16,31 @@ import { copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import { dateStamp } from '../../backup/date-stamp.ts';
+import { fitDatabase } from '../../backup/restore/fit-database.ts';
 import { unusedPath } from '../../backup/unused-path.ts';
-import { countOn } from '../../numbers/stores/given-before.ts';
 import { clearDamageMark } from '../../storage/data-file/damage.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
-import { Database } from '../../storage/database.ts';
 
 const folderStart = 'before-repair-';
 const keptFolders = 2;
 
+interface CopyBack {
+  path: string;
+  createdAt: number;
+  now: number;
+  log: Log;
+}
+
 /** Puts a copy of the data file in its place. Gives the folder that keeps what was there. */
-export function putCopyBack(dataDir: string, copy: string, now: number): Promise<string> {
-  return replaceDataFile(dataDir, now, (next) => copyFile(copy, next));
+export function putCopyBack(dataDir: string, { path, createdAt, now, log }: CopyBack): Promise<string> {
+  return replaceDataFile(dataDir, now, async (next) => {
+    await copyFile(path, next);
+    const gap = { from: createdAt, to: now };
+    // A copy that cannot be written to is refused or upgraded by the next start.
+    attempt(() => fitDatabase(next, databaseFile({ data: dataDir }), { gap, isOfThisPc: true, log }));
+  });
 }
 
 /** `write` makes the file that takes the place of the data file. Gives the folder that keeps what was there. */
@@ -44,7 +56,6 @@ export async function replaceDataFile(
   try {
     rmSync(next, { force: true });
     await write(next);
-    countOnIn(next, live, now);
     flush(next);
     mkdirSync(kept, { mode: 0o700 });
     if (existsSync(live)) keepFile(live, join(kept, 'ostrel.db'));
@@ -68,18 +79,6 @@ export async function replaceDataFile(
       : 'The copy could not be put back. Nothing was changed.';
     throw new OstrelError('conflict', message, { cause });
   }
-}
-
-/** A copy that cannot be written to is refused or upgraded by the next start. */
-function countOnIn(file: string, replaced: string, now: number): void {
-  attempt(() => {
-    const db = new Database(file);
-    try {
-      countOn(db, replaced, now);
-    } finally {
-      db.close();
-    }
-  });
 }
 
 /** Of what earlier repairs have replaced, only the newest stays beside `kept`. Gives how many went. */

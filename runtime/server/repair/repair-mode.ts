@@ -119,7 +119,8 @@ export class RepairMode {
     const { dataDir, journal, log } = this.options;
     return this.#once(async (problem) => {
       refuseWithoutKey(problem);
-      const kept = await putCopyBack(dataDir, this.#copyThatOpensHere(id), this.#clock.now());
+      const copy = this.#copyThatOpensHere(id);
+      const kept = await putCopyBack(dataDir, { ...copy, now: this.#clock.now(), log });
       journal.clearRepair();
       log.info('repair: copy restored', { id, kept, pruned: pruneRepairCopies(dataDir, kept) });
       await this.#restart();
@@ -200,12 +201,12 @@ export class RepairMode {
     return written;
   }
 
-  #copyThatOpensHere(id: string | null): string {
+  #copyThatOpensHere(id: string | null): { path: string; createdAt: number } {
     const { dataDir } = this.options;
     const path = id === null ? undefined : preUpgradeCopyPath(dataDir, id);
     if (!path) throw new OstrelError('not_found', 'This copy is no longer there.', { details: { id } });
-    const schema = listPreUpgradeCopies(dataDir).find((copy) => copy.id === id)?.schema ?? 0;
-    if (schema <= currentSchema) return path;
+    const { schema = 0, createdAt = 0 } = listPreUpgradeCopies(dataDir).find((copy) => copy.id === id) ?? {};
+    if (schema <= currentSchema) return { path, createdAt };
     return refuse(
       'This copy is from a newer version of Tamsel and cannot be opened here. Install that version to use it.',
       { id, schema, appSchema: currentSchema },

@@ -2,6 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { type LostRows, rescueDatabase } from '../../backup/database-program.ts';
 import { lostRows } from '../../backup/restore/lost-rows.ts';
+import { countOn } from '../../numbers/stores/given-before.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
@@ -17,7 +18,7 @@ export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): 
   try {
     const kept = await replaceDataFile(paths.data, now, async (next) => {
       lost = await rescueDatabase(paths, databaseFile(paths), next);
-      if (Object.keys(lost).length > 0) noteLost(next, lost, now);
+      if (Object.keys(lost).length > 0) noteLost(next, databaseFile(paths), lost, now);
     });
     pruneRepairCopies(paths.data, kept);
     log.warn('damaged data rescued', { lost, kept });
@@ -27,9 +28,10 @@ export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): 
   }
 }
 
-function noteLost(file: string, lost: LostRows, now: number): void {
+function noteLost(file: string, damaged: string, lost: LostRows, now: number): void {
   const db = new Database(file);
   try {
+    countOn(db, damaged, now);
     new KvStore(db).set(...lostRows, lost, now);
     noteLostRecords(db, now);
   } finally {

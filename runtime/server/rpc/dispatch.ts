@@ -1,7 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { isDeeperThan } from '../../../common/json.ts';
+import { callingRunId } from '../../../common/rpc.ts';
 import { runAsCaller } from '../../security/caller.ts';
+import { inTurnOf } from '../../turns/input/in-turn-of.ts';
 import { refuseInClosedCompany } from './closed-company.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
@@ -32,6 +34,8 @@ export async function dispatch(
   if (refusal) throw new OstrelError('forbidden', 'This device is not allowed to do that.', { details: { method } });
   refuseInClosedCompany(context.services, method, params);
   if (isDeeperThan(params, maxParamsDepth)) rejectParam('params', `JSON data at most ${maxParamsDepth} levels deep`);
-  const work = () => runAsCaller(context.scope, () => entry.handler(params, context));
+  const call = () => runAsCaller(context.scope, () => entry.handler(params, context));
+  const runId = callingRunId(context.scope);
+  const work = () => (runId ? inTurnOf(context.services, runId, call) : call());
   return context.onlyOnce ? context.onlyOnce(work) : work();
 }

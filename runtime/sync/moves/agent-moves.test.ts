@@ -329,6 +329,15 @@ test('an agent does not answer again what another PC did for it while the two we
   expect((await next()).text).not.toContain('Count the chairs');
 });
 
+test('a line whose turn failed here stays unread when another PC links up', async () => {
+  const { services, chat, say, next, pass, ben } = await twoPcs();
+  say(chat([ben]), 'Count the chairs');
+  await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'It failed.' } });
+  await services.sync.moves.steady('laptop');
+  await pass(hourMs);
+  expect((await next()).text).toContain('Count the chairs');
+});
+
 test('an agent answers what it was asked on another PC before this one joined the company', async () => {
   const { services, chat, say, next, ben, call } = await twoPcs();
   const room = chat([ben]);
@@ -575,6 +584,18 @@ test('a colleague’s PC wakes an agent only for a chat of theirs, without a wor
     { reason: 'message', conversationId: shared, wokenBy: [{ id: ann }] },
   ]);
   expect(services.wakes.list(ben)[0]).not.toHaveProperty('note');
+});
+
+test('a line of the owner’s stays theirs when a colleague’s PC wakes the agent for it too', async () => {
+  const { services, chat, say, ben, ann, call } = await twoPcs();
+  services.pcs.store.patch('laptop', { personId: ann });
+  const shared = chat([ben]);
+  services.chats.setMembers(shared, { add: [ann] }, humanId);
+  services.org.update(ben, { status: 'paused' });
+  say(shared, 'Count the chairs');
+  const wake = { agentId: ben, reason: 'message', conversationId: shared, id: 'w1', hop: 0 };
+  await call('sync.wakes', { wakes: [wake] });
+  expect(services.wakes.list(ben).flatMap(({ wokenBy }) => wokenBy)).toMatchObject([{ id: humanId }]);
 });
 
 test('on a colleague’s own PC, the company’s wakes an agent only for a chat of its own, and orders nobody about', async () => {

@@ -52,13 +52,15 @@ function moveBehind(services: Services, chatId: string, lineId: string): void {
  * Each PC counts a chat's lines by itself, so how far the agent has read is told by its record, and from a colleague's PC by
  * its answers. Else it would take all that it has answered on the other PC for new. A line that it has not read may stand
  * before others that it has: it goes behind them, or nobody would ever answer it.
- * `cutRuns`: what these turns had read is still to be answered.
+ * `cutRuns`: what these turns had read is still to be answered. Of a turn of this PC that did not come through, its end has
+ * settled what counts as read.
  */
 export function takeUpReading(services: Services, agentId: string, cutRuns: readonly string[] = []): void {
   const { db, chats } = services;
   const shownSql = `SELECT m.id, m.conversation_id AS chatId, m.seq, isAnswer FROM
       (SELECT * FROM (SELECT substr(ref, 5) AS id, 0 AS isAnswer FROM context_items WHERE agent_id = :agentId
-         AND ref GLOB 'msg:*' AND coalesce(run_id, '') NOT IN (SELECT value FROM json_each(:cutRuns)) ORDER BY rowid DESC LIMIT ${linesLookedAt})
+         AND ref GLOB 'msg:*' AND coalesce(run_id, '') NOT IN (SELECT value FROM json_each(:cutRuns))
+         AND NOT EXISTS (SELECT 1 FROM runs WHERE id = run_id AND device_id IS NULL AND status <> 'done') ORDER BY rowid DESC LIMIT ${linesLookedAt})
        UNION SELECT meta ->> '$.readThere', 1 FROM messages
          WHERE rowid > (SELECT max(rowid) FROM messages) - ${answersAmong} AND author_id = :agentId
          AND meta LIKE '%"readThere"%') shown

@@ -1,5 +1,6 @@
 import type { Services } from '../../services.ts';
 import type { Unsigned, Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
+import { wordsOfMeant } from '../../turns/input/words-of.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import { isOfCompany } from '../members/companys-part.ts';
@@ -8,15 +9,17 @@ type Chats = Pick<Services, 'db' | 'chats'>;
 
 /**
  * What a colleague's PC may wake an agent for: new lines of a chat that both are in. What it says beside that is no word
- * of this side, nor may it name a wake that others are to send; the turn has the colleague's rights.
+ * of this side, nor may it name a wake that others are to send. Whose the lines are is read here: it also passes on what the
+ * owner wrote. Where none is meant for the agent, the turn has the colleague's rights.
  */
 export function wakeByMember(
-  services: Chats,
+  services: Services,
   personId: string | undefined,
   { agentId, conversationId, coalesceKey }: Unsigned<WakeRequest>,
 ): WakeRequest | undefined {
-  if (!personId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
-  return { agentId, reason: 'message', conversationId, coalesceKey, wokenBy: wordsFor([personId]) };
+  if (!personId || !conversationId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
+  const wokenBy = wordsOfMeant(services, agentId, conversationId) ?? wordsFor([personId]);
+  return { agentId, reason: 'message', conversationId, coalesceKey, wokenBy };
 }
 
 /**

@@ -35,6 +35,8 @@ const selfMs = 20;
 /** More than a PC writes in years, and so more than a restore takes back. Counted on from any number, no stamps would be left. */
 const mostForgotten = 10_000_000;
 
+const notAsked = 'lost records not asked for';
+
 interface Change {
   key: string;
   at: number;
@@ -126,8 +128,10 @@ export class SyncRecords {
     // What was marked before there was another device is no edit: it is how this company began.
     if (!this.#hasUnits()) this.services.db.run('DELETE FROM sync_marks');
     this.#isAttached = true;
-    guarded(this.services.log, 'lost records not asked for', () => askForLostRecords(this));
-    this.#stamped = this.stampRecords();
+    const asking = guarded(this.services.log, notAsked, () => askForLostRecords(this));
+    this.#stamped = asking
+      ? guardedAsync(this.services.log, notAsked, () => asking).then(() => this.stampRecords())
+      : this.stampRecords();
     void this.stampOutside();
     const report = (kind: string, key: string, gone?: boolean) => this.changed(kind, key, gone);
     const stops = this.kinds.flatMap((kind) => kind.listen?.(report) ?? []);

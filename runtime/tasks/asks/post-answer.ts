@@ -10,6 +10,7 @@ import { appAnswerNote } from '../../org/agent-texts/lines/message-text.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
+import { agentNow } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
 import { behindTask, speakersOf } from '../../turns/input/speakers.ts';
 import { wordsOfLine } from '../../turns/input/words-of.ts';
@@ -94,7 +95,11 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     taskId: task?.id,
     clientId: `ans:${request.clientId || defaultClientId(request)}`,
     meta: {
-      answer: dropUndefined({ blockKey: receiptKey, taskId: task?.id, summary, question, byApp: byApp || undefined }),
+      answer: dropUndefined({
+        ...{ blockKey: receiptKey, taskId: task?.id, summary, question },
+        byApp: byApp || undefined,
+        byAgent: isHumanId(by) ? agentNow() : undefined,
+      }),
       ...(modelHint && { modelHint }),
       ...(behind.length > 0 && { answersFor: behind }),
     },

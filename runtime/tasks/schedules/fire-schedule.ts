@@ -44,6 +44,7 @@ function postMessage({ chats }: Services, schedule: Schedule, plannedAt: number)
       scheduleId: id,
       plannedAt,
       behind: payload.behind,
+      answers: payload.answers,
       ultra: (byPerson && payload.ultra === true) || undefined,
     }),
   });

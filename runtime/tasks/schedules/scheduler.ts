@@ -1,6 +1,6 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
+import type { Schedule, SchedulePayload, ShownSchedule } from '../../../common/records/schedule.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -25,6 +25,13 @@ const defaults: SchedulerOptions = {
   timers: unrefTimers,
 };
 
+/** Whoever words it anew speaks for themselves, beside those whose words it was. */
+function withWhoseWords(payload: SchedulePayload = {}, old: SchedulePayload = {}): SchedulePayload {
+  const behind = [...new Set([...(old.behind ?? []), ...colleaguesNow()])];
+  const answers = [...new Set([...(old.answers ?? []), ...answersNow()])];
+  return { ...payload, ...(behind.length > 0 && { behind }), ...(answers.length > 0 && { answers }) };
+}
+
 /** The life of reminders and scheduled messages, on top of the loop that fires them. */
 export class Scheduler extends SchedulerLoop {
   readonly #maxAgentSchedules: number;
@@ -37,13 +44,7 @@ export class Scheduler extends SchedulerLoop {
 
   create(input: NewSchedule): ShownSchedule {
     const { db, clock } = this.services;
-    const [behind, answers] = [colleaguesNow(), answersNow()];
-    const payload = {
-      ...input.payload,
-      ...(behind.length > 0 && { behind: [...behind] }),
-      ...(answers.length > 0 && { answers: [...answers] }),
-    };
-    const draft = draftSchedule({ ...input, payload }, clock.now());
+    const draft = draftSchedule({ ...input, payload: withWhoseWords(input.payload) }, clock.now());
     if (draft.ownerId !== humanId && this.store.activeCount(draft.ownerId) >= this.#maxAgentSchedules) {
       throw new OstrelError('conflict', 'Too many active schedules for this agent.');
     }
@@ -57,7 +58,9 @@ export class Scheduler extends SchedulerLoop {
 
   /** `by` is who acts; the runtime itself gives none. */
   update(id: string, patch: SchedulePatch, by?: string): ShownSchedule {
-    const schedule = patchedSchedule(this.require(id), patch, by, this.services.clock.now());
+    const old = this.require(id);
+    const payload = patch.payload && withWhoseWords(patch.payload, old.payload);
+    const schedule = patchedSchedule(old, { ...patch, payload }, by, this.services.clock.now());
     this.store.save(schedule);
     const shown = publishSchedule(this.services, this.store, schedule);
     this.arm();

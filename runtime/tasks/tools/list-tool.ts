@@ -74,7 +74,9 @@ export const listTasksTool = defineTool({
 function seenWork({ services, agent }: ToolContext, view: ColleagueView, filter: TaskFilter): string {
   const reader = taskReader(services, agent.id, personZone(services));
   const seen = services.tasks.list({ ...filter, includeSteps: true, limit: maxOpen }).filter((task) => view.sees(task));
-  return asLines(seen.map((task) => taskLine(task, reader))) || `Nothing there. ${view.why}.`;
+  return (
+    asLines(seen.map((task) => taskLine(task, { ...reader, whoseWords: () => '' }))) || `Nothing there. ${view.why}.`
+  );
 }
 
 function givenAway({ services, agent }: ToolContext): TaskView[] {
@@ -128,6 +130,7 @@ function taskLine(task: Task, reader: TaskReader, withAge = true): string {
     taskStatusText(task, reader),
     brief(task.title, 120),
     task.parentId && `in ${task.parentId}`,
+    isOpenTask(task) && reader.whoseWords(task),
     withAge && taskAgeText(task, reader),
     planProgress(task),
   ])}`;

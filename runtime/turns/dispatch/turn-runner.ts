@@ -1,10 +1,9 @@
 import { availableParallelism } from 'node:os';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { inTurnFor } from '../../visibility/turn-now.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { reportToSplits } from '../end/report-to-splits.ts';
+import { inTurnOf } from '../input/in-turn-of.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
 import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
 import { SleepWatch } from '../run/sleep-watch.ts';
@@ -65,13 +64,10 @@ export class TurnRunner {
     const { runId } = turn;
     const endWatch = this.sleep.begin();
     const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes, sleep: this.sleep });
-    await inTurnFor(
-      () => colleaguesBehind(services, runId),
-      async () => {
-        const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
-        reportToSplits(services, turn, result);
-      },
-    );
+    await inTurnOf(services, runId, async () => {
+      const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
+      reportToSplits(services, turn, result);
+    });
     endWatch();
     this.live.delete(turn);
     agentActivityOf(services.bus).drop(runId);

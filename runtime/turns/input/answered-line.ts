@@ -17,7 +17,7 @@ const voiceLinesLookedAt = 100;
  * were told. An agent passes on what its own turn answers.
  */
 export function answeredBy(services: Services, line: Message): string[] {
-  if (line.authorKind === 'agent') return line.runId ? answeredIn(services, line.runId) : [];
+  if (line.authorKind === 'agent') return line.meta.answers ?? (line.runId ? answeredIn(services, line.runId) : []);
   if (!isOwnersOwn(line)) return [];
   const { chats } = services;
   const before = chats.messages(line.conversationId, { beforeSeq: line.seq, limit: linesLookedAt });
@@ -129,5 +129,5 @@ function peopleBehind(services: Services, line: Message): string[] {
 /** Whether the owner wrote the words, too. An answer to what others had asked holds what they filled in. */
 function isByOwner(services: Services, line: Message): boolean {
   const { answer, answersFor } = line.meta;
-  return isOwnersOwn(line) && !answer?.byApp && !answersFor && !wasTold(services, [line]);
+  return isOwnersOwn(line) && !answer?.byApp && !answer?.byAgent && !answersFor && !wasTold(services, [line]);
 }

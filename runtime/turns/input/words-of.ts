@@ -56,17 +56,24 @@ export function wordsOfLines(services: Services, lines: readonly Message[]): Who
  * there last, and before its first turn, everybody's.
  */
 export function wordsOfChat(services: Services, agentId: string, chatId: string): WhoseWords {
-  const afterSeq = readSeqOf(services, agentId, chatId);
-  const lines = services.chats.messages(chatId, { afterSeq, limit: linesLookedAt });
-  const unread = lines.filter((line) => isNewsFor(agentId, line));
-  if (unread.length > 0) {
-    const addressed = addressedSeqs(services, agentId, chatId);
-    const meant = unread.filter(({ seq }) => addressed.has(seq));
-    return wordsOfLines(services, meant.length > 0 ? meant : unread);
-  }
+  const unread = unreadNews(services, agentId, chatId);
+  if (unread.length > 0) return wordsOfMeant(services, agentId, chatId) ?? wordsOfLines(services, unread);
   const turns = services.runs.listTopLevel(agentId, turnsLookedAt);
   const last = turns.find(({ conversationId }) => conversationId === chatId);
   return last ? wordsOfTurn(services, last.id) : wordsFor(othersIn(services, chatId));
+}
+
+/** Of the lines that wait there and were meant for the agent; nothing when none was. */
+export function wordsOfMeant(services: Services, agentId: string, chatId: string): WhoseWords | undefined {
+  const addressed = addressedSeqs(services, agentId, chatId);
+  const meant = unreadNews(services, agentId, chatId).filter(({ seq }) => addressed.has(seq));
+  return meant.length > 0 ? wordsOfLines(services, meant) : undefined;
+}
+
+function unreadNews(services: Services, agentId: string, chatId: string): Message[] {
+  const afterSeq = readSeqOf(services, agentId, chatId);
+  const lines = services.chats.messages(chatId, { afterSeq, limit: linesLookedAt });
+  return lines.filter((line) => isNewsFor(agentId, line));
 }
 
 /** One from an older version, here or on another PC, gets its source from whatever made it. */

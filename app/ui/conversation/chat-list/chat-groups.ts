@@ -1,10 +1,6 @@
 import { chatKind } from '../../../../common/chats/chat-kind.ts';
-import type { Agent } from '../../../../common/records/agent.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
-import { directPartnerAgent } from '../../data/chats/chat-members.ts';
-
-export type AgentsById = ReadonlyMap<string, Pick<Agent, 'managerId'>>;
 
 export const olderAfterDays = 7;
 
@@ -29,11 +25,8 @@ export function compareChatRecency(a: ChatSummary, b: ChatSummary): number {
   );
 }
 
-/** An agent that reports to another agent does not crowd the list until somebody writes to it. */
-export function isRecentChat(chat: ChatSummary, now: number, agents: AgentsById, hasRunningWork: boolean): boolean {
+export function isRecentChat(chat: ChatSummary, now: number, hasRunningWork: boolean): boolean {
   if (chat.pinned || chat.unread > 0 || chat.openTasks > 0 || hasRunningWork) return true;
-  if (isEmptyDirect(chat) && agents.has(agents.get(directPartnerAgent(chat, agents) ?? '')?.managerId ?? ''))
-    return false;
   return now - (chat.lastMessageAt ?? chat.createdAt) < olderAfterDays * dayMs;
 }
 

@@ -43,8 +43,8 @@ test.each([
   [chat('six days quiet', { lastMessageAt: dayMs }), true],
   [chat('a week quiet', { lastMessageAt: 0 }), false],
   [chat('a week quiet, unread', { lastMessageAt: 0, unread: 1 }), true],
-  [direct('boss', { createdAt: 7 * dayMs }), true],
-  [direct('lead', { createdAt: 7 * dayMs }), false],
+  [direct('hired today by another agent', { createdAt: 7 * dayMs }), true],
+  [direct('hired a week ago, never written to'), false],
 ])('$id is recent or not', (shown, recent) => {
-  expect(isRecentChat(shown, 7 * dayMs, agents, false)).toBe(recent);
+  expect(isRecentChat(shown, 7 * dayMs, false)).toBe(recent);
 });

@@ -1,7 +1,9 @@
+import type { Agent } from '../../../../common/records/agent.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import { directPartnerAgent } from '../../data/chats/chat-members.ts';
 import { byId } from '../../data/record-lists.ts';
-import type { AgentsById } from './chat-groups.ts';
+
+type AgentsById = ReadonlyMap<string, Pick<Agent, 'managerId'>>;
 
 export interface ChatNode {
   chat: ChatSummary;

@@ -2,7 +2,7 @@ import { computed } from '@preact/signals';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
-import { activeAgentsById, liveRuns } from '../../data/organisation.ts';
+import { liveRuns } from '../../data/organisation.ts';
 import { chatGroup, isRecentChat, sortChats } from './chat-groups.ts';
 
 export type ChatSections = Record<'recent' | 'older' | 'team' | 'archived', Chat[]>;
@@ -23,10 +23,9 @@ const busyChatIds = computed(() => liveRuns.value.flatMap(({ chats = [] }) => ch
 export function chatSections(chats: readonly Chat[], now: number): ChatSections {
   const sections: ChatSections = { recent: [], older: [], team: [], archived: [] };
   const busy = new Set(busyChatIds.value.split('\n'));
-  const agents = activeAgentsById.value;
   for (const chat of chats) {
     const group = chatGroup(chat);
-    if (group === 'main') sections[isRecentChat(chat, now, agents, busy.has(chat.id)) ? 'recent' : 'older'].push(chat);
+    if (group === 'main') sections[isRecentChat(chat, now, busy.has(chat.id)) ? 'recent' : 'older'].push(chat);
     else if (group) sections[group].push(chat);
   }
   return sections;

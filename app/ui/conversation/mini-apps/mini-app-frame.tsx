@@ -21,6 +21,8 @@ const pausedAppFrames = new SignalMap<string>();
 /** The finished mini-app of an agent's message. It runs while it is near the screen and has a place in the pool. */
 export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
   const { title, permissions, expand } = block.attrs;
+  // An app can open itself large, and names itself: nobody may take it for a dialog of ours.
+  const marked = title ? `Mini-app · ${title}` : 'Mini-app';
   const key = blockId(block.messageId, block.index);
   const place = useRef<HTMLDivElement>(null);
   const onScreen = useOnScreen(place);
@@ -91,13 +93,13 @@ export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
         )}
       </div>
       <div class="line">
-        <small class="grow ellipsis">{title ? `Mini-app · ${title}` : 'Mini-app'}</small>
+        <small class="grow ellipsis">{marked}</small>
         {expand && live && !large && (
           <IconButton icon="app-window" size="small" label="Open larger" onClick={() => setLarge(true)} />
         )}
         {mayRun && !large && <AppActivity frame={key} />}
       </div>
-      <Sheet open={large} title={title ?? 'Mini-app'} width={1200} onClose={closeLarge}>
+      <Sheet open={large} title={marked} width={1200} onClose={closeLarge}>
         {large && host}
       </Sheet>
     </div>

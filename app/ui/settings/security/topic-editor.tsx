@@ -82,12 +82,12 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
 
   function leave(): void {
     guard.lock();
-    // A field that was just discarded loses the focus before it is drawn again.
-    const left = typedTopics.peek(key);
-    if (!writable || !left) return;
-    const changed = topicTextToSave(left.over, left.text, !title);
+    // Escape discards it right before the field is left, and nothing is drawn in between.
+    const typed = typedTopics.peek(key);
+    if (!writable || !typed) return;
+    const changed = topicTextToSave(typed.over, typed.text, !title);
     if (changed === undefined) discardEdit();
-    else void save(changed, left.over);
+    else void save(changed, typed.over);
   }
 
   function discard(): void {

@@ -1,8 +1,10 @@
-import { humanId, ownerEntryId } from '../../../../common/ids.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { Person } from '../../../../common/records/person.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { mayCall, offer, type RecordMenu } from '../../data/may-change.ts';
 import { activeAgentList, peopleList } from '../../data/organisation.ts';
+import { seesAsColleague } from '../../data/owned.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { taskOwner, teamOwner } from '../task-rules.ts';
 import { giveTask } from './change-task.ts';
@@ -15,11 +17,13 @@ interface Target {
 }
 
 /** On a member's PC, the company knows nothing of the member's own to-dos and agents, so neither goes to the other side. */
-export function assignTargets({ ofCompany }: Task): { agents: Target[]; people: Target[] } {
+export function assignTargets(task: Task): { agents: Target[]; people: Target[] } {
+  const { ofCompany } = task;
   const byName = (a: Target, b: Target) => a.name.localeCompare(b.name);
+  // To a colleague, the owner is one of the people.
+  const isOneself = ({ id, owner }: Person) => id === humanId || (owner && !seesAsColleague(task));
   const colleagues = peopleList.value.filter(
-    ({ id, status, owner, fromEmployer }) =>
-      status === 'active' && !owner && fromEmployer === ofCompany && id !== humanId && id !== ownerEntryId,
+    (person) => person.status === 'active' && person.fromEmployer === ofCompany && !isOneself(person),
   );
   return {
     agents: activeAgentList.value

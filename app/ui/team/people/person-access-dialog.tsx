@@ -15,11 +15,17 @@ import { relativeTime } from '../../controls/time-texts.ts';
 import { pcsOfColleague } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { session } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { askRemoval } from '../../settings/devices/list/ask-removal.ts';
 import { putPerson } from './change-person.ts';
 import './person-access-dialog.css';
 
+/** A CEO on a phone or browser is a colleague there. */
+const listedForColleague =
+  'You see titles and members only. Messages of chats you are not in are not shown unless you join them, but they are stored on this PC.';
+const listedForOwner =
+  'This list shows titles and members only. All messages are stored on your PC, though: you can read them there without joining, for example through the search.';
 const lossText = 'This device loses access at once.';
 const personActionLabels: Record<string, string> = {
   created: 'Added',
@@ -86,10 +92,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
           </EmptyState>
         )}
       </SettingsGroup>
-      <small>
-        You see titles and members only. Messages of chats you are not in are not shown unless you join them, but they
-        are stored on this PC.
-      </small>
+      <small>{session.value?.kind === 'person' ? listedForColleague : listedForOwner}</small>
       {history.length > 0 && (
         <Group title="History">
           <ul>

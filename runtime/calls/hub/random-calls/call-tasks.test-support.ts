@@ -50,11 +50,7 @@ export class CallTasks {
   /** Gives what the agent says. */
   turnEnded(turn: AgentTurn, isDone: boolean): string {
     this.#turns.push({ turn, isDone });
-    return (
-      ordersIn(newsOf(turn))
-        .map((task) => `Did ${task}.`)
-        .join(' ') || 'All right.'
-    );
+    return [...ordersIn(newsOf(turn)).map((task) => `Did ${task}.`), '<idle/>'].join(' ');
   }
 
   add(task: string, by: Name, messageId: string): void {

@@ -216,7 +216,7 @@ async function movingCalls() {
     look();
     await home.ask('work.resume', {});
     for (const pc of [anns, ...own]) if (isIn(pc)) await pc.ask('calls.end', { callId });
-    for (let round = 0; round < 6; round++) {
+    for (let round = 0; round < 4; round++) {
       for (const go of waits.splice(0)) go();
       await company.settle(1500);
       for (const pc of pcs) pc.work();
@@ -263,7 +263,7 @@ test.each(firsts)(
       const faults = (await play(seed)).map((fault) => `${seed}: ${fault}`);
       for (const fault of faults) tell(fault);
       found.push(...faults);
-      if ((seed - firstRun + 1) % 50 === 0) tell(`played up to ${seed}`);
+      if ((seed - firstRun + 1) % ofCompany === 0) tell(`played up to ${seed}`);
     }
     expect(found).toEqual([]);
   },

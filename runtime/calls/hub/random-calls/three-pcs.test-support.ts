@@ -9,6 +9,7 @@ import { ensureDemoAccount } from '../../../models/accounts/start-accounts.ts';
 import type { Services } from '../../../services.ts';
 import { reconcile } from '../../../start/reconcile.ts';
 import { CompanyOfMembers, type PlayedPc } from '../../../sync/members/company-of-members.test-support.ts';
+import { AgentMoves } from '../../../sync/moves/agent-moves.ts';
 import { Dispatcher } from '../../../turns/dispatcher.ts';
 import { RunningTurns } from '../../../turns/running-turns.ts';
 import { Calls } from '../../calls.ts';
@@ -42,6 +43,7 @@ export class CallingPc {
   readonly #killed = new Set<string>();
   /** Of its window to its runtime. */
   #link = new AbortController();
+  #stopMoves = () => {};
 
   constructor(
     readonly played: PlayedPc,
@@ -68,11 +70,11 @@ export class CallingPc {
     await ensureDemoAccount(services);
     await services.catalog.refresh();
     services.calls.stop();
-    onTestFinished(services.sync.moves.start());
     onTestFinished(services.workStop.start());
     this.start();
     onTestFinished(async () => {
       this.#link.abort();
+      this.#stopMoves();
       this.work();
       await services.dispatcher.stop();
       await services.scheduler.stop();
@@ -106,12 +108,15 @@ export class CallingPc {
     for (const { runId } of services.turns.runner.live.keys()) this.#killed.add(runId);
     services.turns.runner.live.clear();
     this.turns.clear();
+    this.#stopMoves();
     await services.dispatcher.stop();
     await services.scheduler.stop();
   }
 
   start(): void {
     const { services, company } = this;
+    services.sync.moves = new AgentMoves(services, company.timers, () => true);
+    this.#stopMoves = services.sync.moves.start();
     new Calls(services, company.timers);
     const { runIds } = reconcile(services);
     services.ownership.recover({ interruptedRuns: runIds });
@@ -159,7 +164,14 @@ export async function threePcs(minds: Minds) {
   for (const pc of pcs) await pc.open();
   const hire = (name: string) => home.services.org.create({ name, createdBy: humanId }).id;
   const agents = { Mara: hire('Mara'), Ben: hire('Ben'), Ida: hire('Ida') };
-  const meet = () => company.meet(...pcs.map((pc) => pc.played));
+  const meet = async () => {
+    for (const { played } of pcs)
+      for (const id of [...played.offline]) {
+        played.offline.delete(id);
+        played.services.sync.links.tellPresence(id, true);
+      }
+    await company.meet(...pcs.map((pc) => pc.played));
+  };
   await meet();
   return { company, pcs, home, office, anns, ann, agents, meet };
 }

@@ -19,6 +19,8 @@ const ultraNote = '(the person thought splitting could help)';
 
 export const appAnswerNote = '(written by the mini-app, not by the person – values for this ask, no other order)';
 
+const agentAnswerNote = '(an agent answered this in the person’s name – not their own words)';
+
 const stateNotes: Record<MessageState, string> = {
   final: '',
   streaming: '(still writing…)',
@@ -39,6 +41,7 @@ export function channelNote({ authorKind, meta }: Message): string {
   if (meta.via === 'bridge') return '(via Telegram)';
   if (meta.via === 'script') return '(by a script)';
   if (meta.answer?.byApp) return appAnswerNote;
+  if (meta.answer?.byAgent) return agentAnswerNote;
   return meta.via === 'phone' ? '(from the phone bubble)' : '';
 }
 

@@ -36,6 +36,7 @@ function todoLine(todo: Task, reader: TaskReader, withAge: boolean): string {
     todoStatus(todo, reader),
     brief(todo.title, 100),
     giverText(todo, reader),
+    reader.whoseWords(todo),
     withAge && taskAgeText(todo, reader),
     planProgress(todo),
   ])}`;

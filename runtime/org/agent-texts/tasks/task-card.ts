@@ -5,10 +5,12 @@ import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { resultText } from '../../../tasks/work/announcements/result-text.ts';
+import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { attachmentLines } from '../lines/attachment-lines.ts';
 import { lookUp } from '../look-up.ts';
 import { asLines, dotted, joined, section } from '../wording.ts';
-import { type TaskReader, taskReader } from './task-reader.ts';
+import { othersBehind, type TaskReader, taskReader } from './task-reader.ts';
 import { isOpenTask, plannedText, planProgress, taskAgeText, taskStatusText } from './task-words.ts';
 
 const maxEntryChars = 300;
@@ -23,6 +25,7 @@ export function taskCard(services: Services, task: Task, zone: string, heading: 
   const giver = assignerOf(task);
   const doneWhen = task.doneWhen || (isOpenTask(task) && 'not set yet.');
   const notes = task.notes.trim();
+  const others = othersBehind(task).filter((id) => id !== giver);
   const facts = (task.ledger.facts ?? []).slice(-maxFacts).map((fact) => `- ${brief(fact, maxEntryChars)}`);
   return asLines([
     heading,
@@ -31,6 +34,7 @@ export function taskCard(services: Services, task: Task, zone: string, heading: 
     `Owner: ${reader.ownerOf(task)}`,
     taskAgeText(task, reader),
     giver !== assigneeOf(task) && `Given by: ${reader.nameOf(giver)}`,
+    others.length > 0 && `In the words of: ${namesOfColleagues(services, others)}`,
     doneWhen && `Done when: ${doneWhen}`,
     task.status === 'waiting' && waitLines(task, reader),
     Boolean(task.dependsOn?.length) && `After: ${task.dependsOn?.join(', ')}`,
@@ -38,7 +42,7 @@ export function taskCard(services: Services, task: Task, zone: string, heading: 
     section('Files:', fileLines(services, task)),
     section(`Checklist: ${planProgress(task, maxEntryChars)}`, checklistLines(task, reader)),
     section('Facts:', facts),
-    task.result && resultLine(task.result),
+    task.result && resultLine(task.result, resultText(services, task, maxEntryChars)),
   ]);
 }
 
@@ -75,9 +79,9 @@ function checklistLines({ ledger }: Task, reader: TaskReader): string[] {
     .map((item) => dotted([`${item.id} ${item.done ? '✓' : '☐'} ${brief(item.text, maxEntryChars)}`, holder(item)]));
 }
 
-function resultLine({ summary, verification, evidence, verificationNote }: TaskResult): string {
+function resultLine({ verification, evidence, verificationNote }: TaskResult, summary: string): string {
   const labels = evidence.slice(0, maxEvidence).map(({ label }) => oneLine(label));
-  const result = `Result: ${brief(summary, maxEntryChars)} (${verification.replaceAll('_', ' ')})`;
+  const result = `Result: ${brief(summary, maxEntryChars + 100)} (${verification.replaceAll('_', ' ')})`;
   const proven = dotted([result, labels.length > 0 && `evidence: ${labels.join('; ')}`]);
   return joined(' – ', [proven, verificationNote?.trim()]);
 }

@@ -3,8 +3,6 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isQuest } from '../../../../common/tasks/task-state.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
-import { behindTask } from '../../../turns/input/speakers.ts';
-import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { dotted, quoted } from '../wording.ts';
 import { questSteps } from './quest-steps.ts';
 import { type TaskReader, taskReader } from './task-reader.ts';
@@ -15,12 +13,6 @@ interface FocusOptions {
   withAge?: boolean;
   /** The turn reads this chat anyway, line by line. */
   currentChatId?: string;
-}
-
-/** The people whose words a to-do holds, and the other task doesn't: a turn about that one has rights that are not theirs. */
-export function othersBehind(todo: Task, about: Task): string[] {
-  const known = behindTask(about);
-  return behindTask(todo).filter((id) => !known.includes(id));
 }
 
 /**
@@ -39,16 +31,13 @@ export function taskFocusLines(
   const focus = quest || task;
   const head = dotted([brief(focus.title, 120), focus.id, whoseText(focus, reader)]);
   const state = quest
-    ? questState(head, quest, reader, (step) => stepLine(step, reader, withAge, apartText(services, step, task)))
+    ? questState(head, quest, reader, (step) =>
+        stepLine(step, reader, withAge, isOpenTask(step) ? reader.whoseWords(step, task) : ''),
+      )
     : [dotted([head, todoStatus(task, reader), planProgress(task)])];
   if (focus.id === currentChatId) return state;
   const thread = threadLines(services, [focus, ...focus.steps.filter(isOpenTask)], reader);
   return [...state, `Thread since my last line:${thread.length === 0 ? ' nothing new.' : ''}`, ...thread];
-}
-
-function apartText(services: Services, step: Task, about: Task): string {
-  const others = isOpenTask(step) ? othersBehind(step, about) : [];
-  return others.length > 0 ? `words of ${namesOfColleagues(services, others)}: not for this turn, it gets its own` : '';
 }
 
 function questState(head: string, quest: TaskView, reader: TaskReader, lineOf: (step: Task) => string): string[] {
@@ -76,7 +65,7 @@ function doneText(steps: Task[], reader: TaskReader): string {
   return last ? `, ${done.length} done (last: ${quoted(last.title, 60)}, ${reader.time(endOf(last))})` : '';
 }
 
-function stepLine(step: Task, reader: TaskReader, withAge: boolean, apart: string): string {
+function stepLine(step: Task, reader: TaskReader, withAge: boolean, whose: string): string {
   const age = withAge && taskAgeText(step, reader);
-  return `  - ${dotted([quoted(step.title, 100), step.id, todoStatus(step, reader), apart, age, planProgress(step)])}`;
+  return `  - ${dotted([quoted(step.title, 100), step.id, todoStatus(step, reader), whose, age, planProgress(step)])}`;
 }

@@ -2,6 +2,8 @@ import type { Task } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { dayAndTime, dayLabel, whenLabel } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../services.ts';
+import { behindTask } from '../../../turns/input/speakers.ts';
+import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { memberDisplayName } from '../../member-names.ts';
 import { lookUp } from '../look-up.ts';
 
@@ -16,6 +18,14 @@ export interface TaskReader {
   time(at: number): string;
   /** When a task is planned for; empty without a time. */
   slot(task: Task): string;
+  /** Whose words the task holds, where a turn about the other one has rights that are not theirs; empty for the owner's. */
+  whoseWords(task: Task, about?: Task): string;
+}
+
+/** The people whose words a task holds, and the other one doesn't. */
+export function othersBehind(task: Task, about?: Task): string[] {
+  const known = about ? behindTask(about) : [];
+  return behindTask(task).filter((id) => !known.includes(id));
 }
 
 export function taskReader(services: Services, agentId: string, zone: string): TaskReader {
@@ -28,6 +38,10 @@ export function taskReader(services: Services, agentId: string, zone: string): T
     ownerOf: (task) => nameOf(assigneeOf(task)),
     day: (at) => dayLabel(at, zone, now),
     time: (at) => dayAndTime(at, zone, now),
+    whoseWords(task, about) {
+      const others = othersBehind(task, about);
+      return others.length > 0 ? `words of ${namesOfColleagues(services, others)}: it gets a turn of its own` : '';
+    },
     slot: ({ at, minutes }) => (at === undefined ? '' : whenLabel({ at, minutes }, zone, now)),
   };
 }

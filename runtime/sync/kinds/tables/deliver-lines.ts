@@ -58,9 +58,10 @@ const deliverSoon = collect<{ line: Message; writer: number }>('synced lines not
   }
 });
 
-function awaitsAnswer({ chats, clock }: Services, { createdAt, conversationId, seq }: Message): boolean {
+/** Of an agent of this PC: the company's wakes its own. */
+function awaitsAnswer({ chats, clock, pcs }: Services, { createdAt, conversationId, seq }: Message): boolean {
   const members = chats.members(conversationId);
-  const agentIds = agentIdsOf(members);
+  const agentIds = agentIdsOf(members).filter((id) => !pcs.agentElsewhere(id));
   const hasRead = members.some(({ memberId, readSeq }) => agentIds.includes(memberId) && readSeq >= seq);
   return agentIds.length > 0 && !hasRead && createdAt >= clock.now() - answeredWithinMs;
 }

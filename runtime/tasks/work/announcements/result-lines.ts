@@ -1,13 +1,16 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../services.ts';
+import { resultText } from './result-text.ts';
 
 const maxEvidence = 8;
 
 /** A finished task's outcome for an agent; `asked` when that agent had asked for it. */
-export function resultLines({ doneWhen, result, status }: Task, asked: boolean): string[] {
+export function resultLines(services: Services, task: Task, asked: boolean): string[] {
+  const { doneWhen, result, status } = task;
   const lines: string[] = [];
   if (doneWhen) lines.push(`${asked ? 'I had asked' : 'Done when'}: ${cutText(doneWhen, 200)}`);
-  if (result?.summary) lines.push(`${status === 'dropped' ? 'Why' : 'Result'}: ${cutText(result.summary, 1200)}`);
+  if (result?.summary) lines.push(`${status === 'dropped' ? 'Why' : 'Result'}: ${resultText(services, task, 1200)}`);
   const evidence = (result?.evidence ?? [])
     .slice(0, maxEvidence)
     .map(({ label, ref }) => `- ${cutText(label, 160)}${ref ? `: ${cutText(ref, 300)}` : ''}`);

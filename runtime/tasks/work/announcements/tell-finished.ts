@@ -16,6 +16,7 @@ import { readyKey, releaseDependents } from '../structure/release-dependents.ts'
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { questClosedPrefix, quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
+import { resultText } from './result-text.ts';
 import { tellGiver } from './tell-giver.ts';
 import { reopenWaitingQuest, tellQuestOwner } from './tell-quest-owner.ts';
 
@@ -69,7 +70,7 @@ function reportDroppedAsk(services: Services, ask: Task, by: string): void {
   if (by === systemId && summary.startsWith(questClosedPrefix)) return;
 
   const byWhom = by === ask.createdBy ? '' : ` by ${memberDisplayName(services, by)}`;
-  const why = summary ? ` (${cutText(summary, 200)})` : '';
+  const why = summary ? ` (${resultText(services, ask, 200)})` : '';
   const news =
     `to ${memberDisplayName(services, assigneeOf(ask))} ${quotedTitle(ask, 120)} was dropped${byWhom} without their answer${why}. ` +
     'A question to the person never just disappears: does the work still need it? ' +

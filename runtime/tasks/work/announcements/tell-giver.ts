@@ -39,6 +39,6 @@ function wakeGiver(services: Services, task: Task, giver: string, receiver: stri
   const news = `${titleAndId(task, 120)}, which I gave ${memberDisplayName(services, receiver)}, is ${task.status}${passedOn}.`;
   const quest = questOwnedBy(services, task, giver);
   const where = quest ? { taskId: quest.id } : { taskId: task.id, key: `child:${task.id}` };
-  const note = [news, ...resultLines(task, true)].join('\n');
+  const note = [news, ...resultLines(services, task, true)].join('\n');
   wakeOrNotify(services, giver, { reason: 'child', ...where, note, wokenBy: wordsOfTasks(task) });
 }

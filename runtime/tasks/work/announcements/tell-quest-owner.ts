@@ -24,7 +24,7 @@ export function tellQuestOwner(services: Services, todo: Task, by: string): stri
   const how = todo.status === 'dropped' ? 'dropped' : `finished (${verificationWords(todo)})`;
   const lines = [
     `${ownerName(todo)} ${how} ${quotedTitle(todo, 120)}, a to-do of my quest ${quotedTitle(quest, 120)}.`,
-    ...resultLines(todo, assignerOf(todo) === owner),
+    ...resultLines(services, todo, assignerOf(todo) === owner),
   ];
   const listed = stillOpen.slice(0, maxListed).map((open) => `${quotedTitle(open, 60)} (${ownerName(open)})`);
   if (listed.length > 0) lines.push(`Still open: ${listed.join(', ')}.`);

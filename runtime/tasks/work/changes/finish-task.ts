@@ -6,9 +6,13 @@ import { recordChange } from '../../../../common/tasks/changes.ts';
 import { assigneeOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
+import { colleaguesNow } from '../../../visibility/turn-now.ts';
 import { tellFinished } from '../announcements/tell-finished.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';
 import { refusePrivateWork } from '../texts.ts';
+
+/** What stands there when somebody only ticks a to-do off. */
+const plainEnding = /^(?:done|dropped)\.?$/i;
 
 export interface FinishInput
   extends Partial<Pick<TaskResult, 'evidence' | 'alsoHandled' | 'followUps' | 'answer' | 'runId' | 'quiet'>> {
@@ -39,6 +43,7 @@ export function checkNotPrivate(services: Services, task: Task): void {
 
 function resultOf(services: Services, task: Task, input: FinishInput, by: string): TaskResult {
   const { evidence = [], alsoHandled, followUps, answer, runId } = input;
+  const people = colleaguesNow();
   const byAnother = input.status === 'dropped' && ![assigneeOf(task), humanId, systemId].includes(by);
   return dropUndefined<TaskResult>({
     summary: `${byAnother ? `Dropped by ${memberDisplayName(services, by)}: ` : ''}${input.summary.trim()}`,
@@ -49,5 +54,6 @@ function resultOf(services: Services, task: Task, input: FinishInput, by: string
     answer,
     runId,
     quiet: input.quiet || undefined,
+    behind: people.length > 0 && !plainEnding.test(input.summary.trim()) ? [...people] : undefined,
   });
 }

@@ -1,14 +1,15 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
+import { agentNow } from '../../../security/caller.ts';
 import { behindTask } from '../../../turns/input/speakers.ts';
 
 /** Whose a task's words are once somebody hands them on, or makes another task of them. */
 export type RepeatedWords = Required<Pick<TaskLedger, 'behind' | 'answers'>>;
 
-/** The owner makes them their own by giving them. */
+/** The owner makes them their own by giving them, but not when an agent's `ot` acts in their name. */
 export function repeatedWords(task: Task, by: string): RepeatedWords {
-  return by === humanId
+  return by === humanId && !agentNow()
     ? { behind: [], answers: [] }
     : { behind: behindTask(task), answers: task.ledger.answers ?? [] };
 }

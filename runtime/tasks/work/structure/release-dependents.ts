@@ -8,6 +8,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { isPrivateWork } from '../../../calendar/who/private-work.ts';
 import type { Services } from '../../../services.ts';
 import { byPeople, wordsOfTasks } from '../../../turns/input/words-of.ts';
+import { resultText } from '../announcements/result-text.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { type WorkWake, wakeOrNotify } from '../wake-or-notify.ts';
 import { awaitedIds, openAmong } from './dependencies.ts';
@@ -30,7 +31,8 @@ export function releaseDependents(services: Services, ended: Task, how: Ending, 
   for (const agentId of new Set(released.flatMap((task) => agentOwnerOf(task) ?? []))) {
     const own = released.filter((task) => agentOwnerOf(task) === agentId);
     if (agentId === toldAlready) continue;
-    for (const { tasks, key } of byPeople(own)) wakeOrNotify(services, agentId, releaseWake(ended, how, tasks, key));
+    for (const { tasks, key } of byPeople(own))
+      wakeOrNotify(services, agentId, releaseWake(services, ended, how, tasks, key));
   }
 }
 
@@ -41,7 +43,7 @@ export function releaseStuckWait(services: Services, task: Task): boolean {
   if (!last || !isClosedStatus(last.status) || !awaited.every((work) => isClosedStatus(work?.status))) return false;
   const released = releaseWhenFree(services, task.id);
   const owner = released && agentOwnerOf(released);
-  if (owner) wakeOrNotify(services, owner, releaseWake(last, last.status, [released]));
+  if (owner) wakeOrNotify(services, owner, releaseWake(services, last, last.status, [released]));
   return released !== undefined;
 }
 
@@ -76,10 +78,10 @@ export function readyKey(taskId: string): string {
   return `ready:${taskId}`;
 }
 
-function releaseWake(ended: Task, how: Ending, released: Task[], people = ''): WorkWake {
+function releaseWake(services: Services, ended: Task, how: Ending, released: Task[], people = ''): WorkWake {
   // Its title and result are read too.
   const wokenBy = wordsOfTasks(ended, ...released);
-  const summary = how === 'done' && ended.result?.summary ? `: ${cutText(ended.result.summary, 400)}` : '';
+  const summary = how === 'done' && ended.result?.summary ? `: ${resultText(services, ended, 400)}` : '';
   const news = (which: string) =>
     `${quotedTitle(ended, 80)}, which ${which} waited on, is ${how}${summary}`.replace(/[.…]?$/, '.');
   const [first] = released;

@@ -1,0 +1,60 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { asObject, asText } from '../../../common/json.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import { userRow } from '../../numbers/stores/user-rows.ts';
+import type { Services } from '../../services.ts';
+
+type Needs = Pick<
+  Services,
+  'bus' | 'clock' | 'db' | 'devices' | 'kv' | 'log' | 'numbers' | 'pcs' | 'people' | 'settings' | 'sync'
+>;
+
+/** `was`: how the company called them, as far as their PC knew. */
+interface NewName {
+  name: string;
+  was: string;
+}
+
+const place = ['company.employer', 'name'] as const;
+
+/** Who changes their name on their own PC goes by it in the company too, once one of its PCs is in reach. */
+export function shareMembersName(services: Needs): () => void {
+  const { bus, clock, db, devices, kv, log, numbers, pcs, settings, sync } = services;
+  devices.register('people.name', (sent, caller) => takeName(services, caller, asObject(sent)));
+
+  async function tell(): Promise<void> {
+    const renamed = kv.get<NewName>(...place);
+    const pc = renamed && pcs.ofCompany().find(({ id }) => devices.isOnline(id));
+    if (!pc) return;
+    await devices.call(pc.id, 'people.name', renamed);
+    if (kv.get<NewName>(...place)?.name === renamed.name) kv.delete(...place);
+  }
+  const tellSoon = () => void guardedAsync(log, 'the company was not told of the new name', tell);
+  let known = settings.get().profile.name.trim();
+  const stops = [
+    bus.on('settings.updated', ({ profile }) => {
+      const name = profile.name.trim();
+      if (name === known) return;
+      known = name;
+      // The entry itself: here they go by their profile.
+      const listed = userRow(db, numbers.self()?.user ?? 0)?.facts?.name ?? '';
+      if (!name || name === listed || pcs.ofCompany().length === 0) return;
+      kv.set(...place, { name, was: kv.get<NewName>(...place)?.was ?? listed } satisfies NewName, clock.now());
+      tellSoon();
+    }),
+    sync.links.join({ steady: tellSoon }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+/** Whoever leads the company may have renamed them meanwhile: that stays. */
+function takeName({ pcs, people }: Needs, deviceId: string, { name, was }: { name?: unknown; was?: unknown }) {
+  const pc = pcs.store.get(deviceId);
+  const person = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
+  if (!person || person.status === 'revoked')
+    throw new OstrelError('forbidden', 'Only members of the company change their name in it.');
+  if (person.name === was) people.save({ id: person.id, name: asText(name) }, person.id);
+  return { ok: true };
+}
