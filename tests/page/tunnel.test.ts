@@ -16,6 +16,7 @@ test('a photo that a lost link cuts off arrives with the next one, and one that 
   await expect.poll(() => link.answered.filter((method) => method === 'files.uploadChunk')).toHaveLength(2);
   await link.cut();
   link.answer = () => undefined;
+  await page.locator('.file-chip', { hasText: 'menu.png' }).getByText('waiting').waitFor();
   await page.getByRole('button', { name: 'Remove blurred.png' }).tap();
   link.mend();
 
