@@ -134,7 +134,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     openWindow: () => window.loadForOthers(),
   });
   const mayLeave = (way: WayOut) =>
-    leaveWebsites(way, { browser: websites?.browser, dialogs: services.dialogs, title, show: () => void show() });
+    leaveWebsites(way, { browser: websites?.browser, dialogs: services.dialogs, title, show });
   const bubble = new CompanyBubble({
     ...{ shell: { ...shell, services }, env, packaged: app.packaged, data: paths.data, pageScripts: paths.pageScripts },
     ...{ isFirst: company === null, rpc, pictures, channel, tray, window: () => window, log: line },

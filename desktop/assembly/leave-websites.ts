@@ -8,7 +8,7 @@ interface Leaving {
   browser?: Pick<WorkspaceBrowser, 'mayGo'>;
   dialogs: Pick<Dialogs, 'ask'>;
   title(): string;
-  show(): void;
+  show(): Promise<void>;
 }
 
 /** Whether the app may take the websites away, which the person decides where something there is not sent. */
@@ -26,7 +26,7 @@ export async function leaveWebsites(way: WayOut, { browser, dialogs, title, show
       // Another of their PCs may have wanted the update.
       signal: isUpdate ? AbortSignal.timeout(minuteMs) : undefined,
     });
-    if (answer !== 0) show();
+    if (answer !== 0) await show();
     return answer === 0;
   };
   return (await browser?.mayGo(way, ask)) ?? true;

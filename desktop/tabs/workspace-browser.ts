@@ -186,8 +186,12 @@ export class WorkspaceBrowser {
     if (held.length === 0) return true;
     if (waysOut[way] !== 'asks' || !ask) return false;
     if (await ask([...new Set(held.map(({ tab }) => hostOf(tab.state.url)))])) return true;
+    // They stay to go on writing.
     const [first] = held.map(({ id }) => this.#tabs.kept.get(id));
-    if (first) this.#tabs.kept.open(first, true);
+    if (first) {
+      this.#tabs.kept.open(first, true);
+      this.#tabs.pages.turnTo(first.id);
+    }
     return false;
   }
 

@@ -104,7 +104,10 @@ async function bringUp(
   const { host } = options;
   await restoreIfStaged(paths, host, log);
   const wasDamaged = isMarkedDamaged(paths.data);
-  if (wasDamaged) await rescueData(paths, log);
+  if (wasDamaged) {
+    await host.extendBoot?.('restore').catch(() => {});
+    await rescueData(paths, log);
+  }
 
   const baseUrl = () => `http://127.0.0.1:${shutdown.network?.http.port}`;
   const core = await buildServices({ ...options, paths, log, baseUrl });

@@ -150,3 +150,15 @@ test('an agent who is asked on, by a line or a task, works for the same colleagu
     await end('');
   }
 });
+
+test('a colleague’s turn is told that what the owner had said there before is no order any more', async () => {
+  const { services, chat, say, next, ben, ann } = await testTurns();
+  const room = chat([ben]);
+  services.chats.setMembers(room, { add: [ann] }, humanId);
+  const { seq } = say(room, 'Book the hall');
+  await (await next()).end('Booked <idle/>');
+  say(room, 'And a taxi', { authorId: ann });
+  const { text } = await next();
+  expect(text).toMatch(/^\(I have read .* orders nothing any more\.\)\n.*Book the hall.*And a taxi$/s);
+  expect(Number(/up to #(\d+)/.exec(text)?.[1])).toBeGreaterThanOrEqual(seq);
+});

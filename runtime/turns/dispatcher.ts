@@ -4,6 +4,7 @@ import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import type { Services } from '../services.ts';
+import { followPauses } from './check-ins/arm-open-work-check-in.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
 import { LaneHolds } from './dispatch/lane-holds.ts';
 import { Lanes } from './dispatch/lanes.ts';
@@ -43,6 +44,7 @@ export class Dispatcher {
         for (const agentId of agentIds) turns.makeWay(agentId);
         this.#lanes.pump(agentIds);
       }),
+      followPauses(this.services),
       bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lookAgain([id]))),
       bus.on('run.item', (item) => turns.runner.find(({ runId }) => runId === item.runId)?.showStep(item)),
       bus.on('ids.moved', () => {

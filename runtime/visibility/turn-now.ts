@@ -19,6 +19,11 @@ export async function inTurnFor<T>(people: Ids, work: () => T | Promise<T>, answ
   }
 }
 
+/** Runs a step at a turn's end that goes on with other work than the turn's, and says itself for whom. */
+export function besideTurn<T>(step: () => T): T {
+  return steps.run({ people: none, answers: none }, step);
+}
+
 /** The lines of turns for others that the owner answered, and the turn that takes this step goes on with. */
 export function answersNow(): readonly string[] {
   return steps.getStore()?.answers() ?? [];

@@ -10,7 +10,7 @@ const sample = (name: string) => `${process.cwd()}/runtime/media/samples/${name}
 const choice = { type: 'choice', question: 'Which hall shall I book?', options: ['Foundry', 'Dock'], todo: false };
 
 test('files, a recording and a password reach the agent, the password only as a handle', async () => {
-  const { page, runtime, agentWrites, told } = await openScriptedChat();
+  const { page, chat, runtime, agentWrites, told } = await openScriptedChat();
   await agentWrites(
     uiFences(
       { type: 'upload', label: 'Receipts', accept: ['pdf', 'image/*'] },
@@ -39,7 +39,7 @@ test('files, a recording and a password reach the agent, the password only as a 
   await send('form');
   await expect.poll(told).toMatch(/User: ann\s+Password: secret:\/\//);
   expect(told() + (await page.content())).not.toContain('hunter2');
-  expect(await page.getByText('secret://').count()).toBe(0);
+  expect(await chat.texts('.human')).not.toContainEqual(expect.stringContaining('secret://'));
   expect(JSON.stringify(await runtime.call('secrets.list'))).toContain('Password');
 });
 

@@ -93,7 +93,9 @@ test('what was typed and attached outlasts a page that the phone ends in the bac
   await page.evaluate((id) => void (location.hash = `#/team/${id}`), agentId);
   expect(await page.getByLabel('Role').inputValue()).toBe('Travel');
   await page.getByRole('button', { name: 'Save', exact: true }).tap();
-  await expect.poll(async () => (await runtime.call('agents.list'))[0]?.role).toBe('Travel');
+  const edit = page.getByRole('button', { name: 'Edit', exact: true }).first();
+  await edit.waitFor();
+  expect((await runtime.call('agents.list'))[0]?.role).toBe('Travel');
   await page.reload();
-  await page.getByRole('button', { name: 'Edit', exact: true }).first().waitFor();
+  await edit.waitFor();
 });

@@ -1,6 +1,6 @@
 import type { LookFrame } from '../../../common/methods/calls.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import type { EventBus } from '../../storage/event-bus.ts';
 
 const answerMs = 4 * secondMs;
@@ -26,7 +26,7 @@ export class LookRequests {
 
   constructor(
     private readonly bus: Pick<EventBus, 'emit'>,
-    private readonly timers: Timers = unrefTimers,
+    private readonly timers: Timers,
   ) {}
 
   /** No pictures when the device does not answer in time. */

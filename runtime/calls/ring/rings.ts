@@ -4,7 +4,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { CalledPerson, CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { CallRow } from '../log/call-rows.ts';
@@ -44,7 +44,7 @@ export class Rings {
   constructor(
     private readonly services: Services,
     private readonly calls: CallService,
-    private readonly timers: Timers = unrefTimers,
+    private readonly timers: Timers,
   ) {
     const { bus } = services;
     const follow = (line: Message) => {
@@ -88,7 +88,8 @@ export class Rings {
   /** Rings the devices, and answers while they ring. */
   async ring(request: RingRequest): Promise<{ callId: string; until: number }> {
     const { services, calls } = this;
-    const begun = postRing(services, calls.rows, request, (callId) => this.#begun.add(callId));
+    const begun = postRing(services, calls.rows, request);
+    this.#begun.add(begun.record.id);
     await guardedAsync(services.log, 'ring push failed', () => ringPhones(services, begun, request.everyPhone));
     return { callId: begun.record.id, until: begun.record.ring.until };
   }

@@ -18,31 +18,23 @@ export interface RingRequest extends Omit<RingWanted, 'devices' | 'alert'> {
   everyPhone?: boolean;
 }
 
-/** Begins the ring in its chat. `begins` runs before anybody hears of it. */
+/** Begins the ring in its chat. */
 export function postRing(
   services: Services,
   rows: CallRows,
   { conversationId, agentId, whose, why, say = '', agents = [], devices, alert, urgent }: RingRequest,
-  begins: (callId: string) => void,
 ): { record: CallRecord & { ring: CallRing }; row: Message } {
   const now = services.clock.now();
   const shown = (text: string, max: number) => brief(services.secrets.redact(text), max);
   const ring: CallRing = dropUndefined({
-    ...{
-      by: agentId,
-      behind: colleaguesIn(whose),
-      why: shown(why, 200),
-      say: shown(say, 600) || undefined,
-      until: now + ringMs,
-    },
-    ...{ alert, devices: devices && [...devices], urgent: urgent || undefined },
+    ...{ by: agentId, behind: colleaguesIn(whose), why: shown(why, 200), say: shown(say, 600) || undefined },
+    ...{ until: now + ringMs, alert, devices: devices && [...devices], urgent: urgent || undefined },
   });
   const name = ringerName(services, agentId);
   const record = dropUndefined({
     ...{ id: newId('call', now), participant: `agent:${agentId}`, name, pc: services.pcs.self()?.id },
     ...{ startedAt: now, lines: [], ring, agents: [...new Set([agentId, ...agents])] },
   });
-  begins(record.id);
   const row = rows.post(conversationId, `${name} calls: ${ring.why}`, record);
   rows.markOpen(row.id, true);
   return { record, row };

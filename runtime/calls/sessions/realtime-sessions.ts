@@ -3,7 +3,7 @@ import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.
 import { newId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { PulledVoice } from '../../../common/methods/calls.ts';
-import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { requireCallChat } from '../log/call-chat.ts';
@@ -30,7 +30,7 @@ export class RealtimeSessions {
 
   constructor(
     private readonly services: Services,
-    private readonly timers: Timers = unrefTimers,
+    private readonly timers: Timers,
   ) {}
 
   async open(

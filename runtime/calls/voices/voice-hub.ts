@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { StartedCall } from '../../../common/methods/calls.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
-import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { mainVoice } from '../hub/live-call.ts';
@@ -39,7 +39,7 @@ export class VoiceHub {
 
   constructor(
     private readonly services: Services,
-    timers: Timers = unrefTimers,
+    timers: Timers,
   ) {
     const voices = this.#voices;
     const { calls } = services;

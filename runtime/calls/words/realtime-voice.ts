@@ -27,7 +27,7 @@ export function realtimeVoiceInstructions(
 }
 
 /** Of the chat's last lines, those that say something, and that its voice may read. One nearby reads all. */
-export function spokenLines(services: Services, chatId: string, limit: number, isNearby = false): Message[] {
+export function linesForVoice(services: Services, chatId: string, limit: number, isNearby = false): Message[] {
   const saysSomething = ({ kind, state, body }: Message) => kind === 'text' && state === 'final' && body.trim() !== '';
   const lines = services.chats.messages(chatId, { limit }).filter(saysSomething);
   return isNearby ? lines : lines.filter((line) => !isForNearby(services, line));

@@ -10,7 +10,6 @@ import { agentStatuses } from '../../org/fields/agent-checks.ts';
 import type { Services } from '../../services.ts';
 import { refuseOnCompanyAgent } from '../../sync/members/company-agents.ts';
 import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
-import { armOpenWorkCheckIn } from '../../turns/check-ins/arm-open-work-check-in.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { agentForCaller } from './agents.ts';
@@ -31,7 +30,7 @@ export const updateAgent: Handler<'agents.update'> = (params, context) => {
 };
 
 function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, base?: string): Agent {
-  const { org, clock } = services;
+  const { org } = services;
   const before = org.require(id);
   const { instructions } = patch;
   if (base !== undefined && typeof instructions === 'string' && isConflict(org.instructions(id), base, instructions)) {
@@ -46,10 +45,7 @@ function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, b
     throw patchError('status', "Only 'paused' (Pause) or 'idle' (Resume) can be set here.");
   }
 
-  const agent = org.update(id, { ...patch, ...place });
-  const resumed = before.status === 'paused' && agent.status !== 'paused';
-  if (resumed) armOpenWorkCheckIn(services, id, clock.now());
-  return agent;
+  return org.update(id, { ...patch, ...place });
 }
 
 function checkAvatarImage({ files }: Services, avatar: unknown): void {

@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { origins } from '../../../common/origin.ts';
 import type { Services } from '../../services.ts';
 import type { Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
+import { besideTurn } from '../../visibility/turn-now.ts';
 
 const coalesceKey = 'check-in';
 const reason = 'schedule';
@@ -19,10 +20,13 @@ export function cancelCheckIn(services: Services, agentId: string): void {
   services.wakes.cancel(agentId, { reason, source: origins.checkIn.source });
 }
 
-/** An agent has one check-in at most: this one takes the place of the last. */
+/**
+ * An agent has one check-in at most: this one takes the place of the last. It may name the owner's work as a turn for a
+ * colleague ends.
+ */
 export function armCheckIn(services: Services, wake: Omit<WakeRequest, 'reason' | 'origin' | 'coalesceKey'>): void {
   services.db.tx(() => {
     cancelCheckIn(services, wake.agentId);
-    services.wakes.wake({ ...wake, reason, origin: origins.checkIn, coalesceKey });
+    besideTurn(() => services.wakes.wake({ ...wake, reason, origin: origins.checkIn, coalesceKey }));
   });
 }

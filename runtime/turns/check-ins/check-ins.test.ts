@@ -93,6 +93,25 @@ test('open work is what nothing is set to bring back, and the manager sees who h
   );
 });
 
+test('an agent that was paused takes up its open work, wherever the person let it go on', async () => {
+  const { services, next, ben } = await testTurns();
+  services.org.update(ben, { status: 'paused' });
+  services.tasks.repo.insert(sampleTask('offer', { assigneeId: ben }));
+  // As the agent's record comes from the PC where the person pressed Resume.
+  services.org.update(ben, { status: 'idle' });
+  expect((await next()).text).toContain('Still open with nothing set to bring me back: offer');
+});
+
+test('after a turn for a colleague, the agent is brought back to the owner’s work for the owner alone', async () => {
+  const { services, chat, say, next, ben, ann } = await testTurns();
+  const room = chat([ben]);
+  services.chats.setMembers(room, { add: [ann] }, humanId);
+  services.tasks.repo.insert(sampleTask('offer', { assigneeId: ben }));
+  say(room, 'Hello', { authorId: ann });
+  await (await next()).end('Hello <idle/>');
+  expect(nextCheckIn(services, ben)).toMatchObject({ taskId: 'offer', wokenBy: [{ id: humanId }] });
+});
+
 test('after a start the agents with open work are looked in on one after another', async () => {
   const { services, mara, ben, theo, ida } = await testCompany();
   services.pcs.store.upsert(testDevice('laptop'));

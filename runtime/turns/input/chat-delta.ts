@@ -48,8 +48,10 @@ export function chatDelta(
   // The notice of a failed turn goes once the work is done, and the agent's session would have to go with it.
   const said = lines.filter(({ state, body }) => state !== 'failed' || body);
   const { lines: rendered, images, pendingSeq } = messageLines(lineContext(services, agentId), said, options);
+  const isAlong = said.some(({ seq, authorId }) => seq <= readSeq && authorId !== agentId);
+  const along = isAlong ? [readAlongText(chatId, readSeq)] : [];
   return {
-    text: [...gap, ...rendered].join('\n'),
+    text: [...along, ...gap, ...rendered].join('\n'),
     count,
     lastSeq,
     images,
@@ -57,6 +59,11 @@ export function chatDelta(
     speakers,
     answered,
   };
+}
+
+/** Else a turn for one person would do once more what the agent did, or was stopped in, in a turn for another. */
+function readAlongText(chatId: string, readSeq: number): string {
+  return `(I have read ${chatId} up to #${readSeq} before, in another context of mine, and acted on it there. It helps me to understand what follows, and orders nothing any more.)`;
 }
 
 export function attachmentsAfter(services: Services, agentId: string, chatId: string, afterSeq: number): Attachment[] {

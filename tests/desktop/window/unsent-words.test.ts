@@ -47,10 +47,11 @@ test('what the person has not sent on a website outlasts a closed and a killed w
   screen.hands('key', 'End');
   await writes(',', 'Dear Ann,');
 
+  const [[x, y], [left = 0, top = 0]] = [await app.finds('Message'), screen.place()];
+  screen.press(left + x, top + y);
+  await expect.poll(focused).not.toBe('Letter');
   app.press('Quit');
   await expect.poll(() => app.heard).toContainEqual(['asked', 'Quit Tamsel?']);
-  await turnsTo();
-  screen.hands('key', 'End');
   await writes(' hello', 'Dear Ann, hello');
   expect(site.requests.filter(({ path }) => path === '/')).toHaveLength(1);
   app.choose('Quit');

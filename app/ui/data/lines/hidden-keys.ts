@@ -17,8 +17,9 @@ const keysIn = boundedCache(300, (body) => {
 
 /** How many keys a line holds in the clear, and its text with them masked. */
 export function hiddenKeys({ kind, body }: Pick<Line, 'kind' | 'body'>): { count: number; masked: string } {
-  if (kind === 'answer') return keysIn(withoutHandles(body));
-  return kind === 'status' || kind === 'task' ? { count: 0, masked: body } : keysIn(body);
+  if (kind === 'status' || kind === 'task') return { count: 0, masked: body };
+  const keys = keysIn(body);
+  return kind === 'answer' ? { ...keys, masked: withoutHandles(keys.masked) } : keys;
 }
 
 /** Where the person typed a secret, they see that it stands there, not by which name agents use it. */

@@ -82,10 +82,12 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
 
   function leave(): void {
     guard.lock();
-    if (!writable || !edited) return;
-    const changed = topicTextToSave(edited.over, edited.text, !title);
+    // Escape discards it right before the field is left, and nothing is drawn in between.
+    const typed = typedTopics.peek(key);
+    if (!writable || !typed) return;
+    const changed = topicTextToSave(typed.over, typed.text, !title);
     if (changed === undefined) discardEdit();
-    else void save(changed, edited.over);
+    else void save(changed, typed.over);
   }
 
   function discard(): void {

@@ -10,6 +10,7 @@ import { Spinner } from '../../controls/spinner.tsx';
 import { MiniAppFrame } from '../../conversation/mini-apps/mini-app-frame.tsx';
 import { showMessage } from '../../conversation/show-message.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import { withoutHandles } from '../../data/lines/hidden-keys.ts';
 import { holdLines, linesOf, loadLinesOnce } from '../../data/lines/lines-store.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
 import { decliningId } from '../actions/todo-rules.ts';
@@ -24,7 +25,9 @@ export function TodoTools({ task }: { task: Task }) {
   if (task.assigneeKind !== 'human') return null;
   if (!isOpenTask(task)) {
     const ending = task.status === 'dropped' ? 'dropped' : doneText(task, pageNow(), pageTimeZone.value);
-    return <p class="muted">{presentTexts([capitalized(ending), task.result?.summary]).join(' · ')}</p>;
+    return (
+      <p class="muted">{presentTexts([capitalized(ending), withoutHandles(task.result?.summary ?? '')]).join(' · ')}</p>
+    );
   }
   if (decliningId.value === task.id) return <DeclineForm task={task} />;
   const app = appAnchor(task.widget);

@@ -4,7 +4,7 @@ import type { WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import { callVoiceText } from '../../../models/helper-calls/call-voice-text.ts';
 import { leanAvailable, leanTiers } from '../../../models/helper-calls/lean/lean-candidates.ts';
 import { leanPlanCall } from '../../../models/helper-calls/lean/lean-plan-call.ts';
-import type { ConversationOpener, TextConversation } from '../../../models/helper-calls/text-conversation.ts';
+import type { TextConversation } from '../../../models/helper-calls/text-conversation.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
 import type { LiveCall } from '../../hub/live-call.ts';
@@ -22,10 +22,7 @@ const shownQuests = 3;
 export class GateQuestion {
   readonly #sessions = new WeakMap<LiveCall, { text: TextConversation; asked: number; bound: WordsBound }>();
 
-  constructor(
-    private readonly services: Services,
-    private readonly open: ConversationOpener = callVoiceText(services),
-  ) {}
+  constructor(private readonly services: Services) {}
 
   async ask(call: LiveCall, listening: LiveCallAgent[], moment: GateMoment, signal: AbortSignal): Promise<unknown> {
     const { services } = this;
@@ -59,7 +56,7 @@ export class GateQuestion {
     known?.text.close();
     const history = { lines: 0, chars: 0 };
     const asked = { purpose, label: purpose, system: gatePrompt, schema: gateSchema, effort: 'low', history } as const;
-    const text = this.open({ ...asked, bound });
+    const text = callVoiceText(this.services)({ ...asked, bound });
     this.#sessions.set(call, { text, asked: 1, bound });
     return text;
   }

@@ -34,14 +34,12 @@ export async function createLiveCall(
   { headers, secrets }: LivePass,
   url: string,
   body: object,
-  signal?: AbortSignal,
 ): Promise<{ sdp: string; id: string }> {
-  const limit = AbortSignal.timeout(answerLimitMs);
   const response = await modelFetch(outside)(url, {
     method: 'POST',
     headers: { ...headers, 'Content-Type': 'application/json' },
     body: JSON.stringify(body),
-    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    signal: AbortSignal.timeout(answerLimitMs),
   }).catch((error) => {
     throw new LiveCallError(0, errorText(error) || 'no connection', secrets);
   });

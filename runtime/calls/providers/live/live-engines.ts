@@ -66,19 +66,15 @@ export function gptLive(services: Services, account: Account, mute: Mute): Voice
 }
 
 function openThrough(services: Services, mute: Mute, door: Door): VoiceEngine {
-  return async (config, events, offer, signal) => {
+  return async (config, events, offer) => {
     if (!offer) throw new OstrelError('bad_request', "A Live call needs the media leg's SDP offer.");
-    const requireCall = () => {
-      if (signal?.aborted) throw new OstrelError('conflict', 'The call ended before its voice opened.');
-    };
-    requireCall();
     const { dialect, createUrl } = door;
     const body = dialect.body(offer, config);
     const ids = dialect === planDialect ? sessionIds() : {};
     const create = async () => {
       const pass = await door.pass();
       const asked = { ...pass, headers: { ...pass.headers, ...ids } };
-      return { pass, ...(await createLiveCall(services.outside, asked, createUrl, body, signal)) };
+      return { pass, ...(await createLiveCall(services.outside, asked, createUrl, body)) };
     };
     const { pass, sdp, id } = await create()
       .catch(async (error) => {
@@ -87,14 +83,10 @@ function openThrough(services: Services, mute: Mute, door: Door): VoiceEngine {
         throw error;
       })
       .catch((error) => {
-        requireCall();
         throw error instanceof LiveCallError ? openingError(error, door) : error;
       });
     const link = { services, dialect, pass, controlUrl: door.controlUrl(id), mute };
-    const session = new LiveSession(link, events);
-    if (signal?.aborted) session.close();
-    requireCall();
-    return { session, answer: sdp };
+    return { session: new LiveSession(link, events), answer: sdp };
   };
 }
 

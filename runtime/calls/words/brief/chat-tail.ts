@@ -6,7 +6,7 @@ import { authorName } from '../../../org/agent-texts/lines/author-name.ts';
 import { lineContext } from '../../../org/agent-texts/lines/line-context.ts';
 import type { Services } from '../../../services.ts';
 import { isCallsChat } from '../../log/call-chat.ts';
-import { spokenLines } from '../realtime-voice.ts';
+import { linesForVoice } from '../realtime-voice.ts';
 
 const readLines = 32;
 const shownLines = 16;
@@ -18,7 +18,7 @@ type Call = Pick<LiveCallState, 'callId' | 'conversationId' | 'startedAt'>;
 export function chatTail(services: Services, { callId, conversationId, startedAt }: Call): string[] {
   const context = lineContext(services);
   const isOfCall = ({ meta, createdAt }: Message) => (meta.call ? meta.call.id === callId : createdAt >= startedAt);
-  const lines = spokenLines(services, conversationId, readLines);
+  const lines = linesForVoice(services, conversationId, readLines);
   const shown = isCallsChat(services, conversationId) ? lines.filter(isOfCall) : lines;
   return shown.slice(-shownLines).map((line) => {
     const author = line.authorId === systemId && !line.meta.call ? 'Tamsel' : authorName(context, line);

@@ -14,7 +14,7 @@ import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { openTasks } from '../brief/agent-blocks.ts';
 import { inQuotes } from '../in-quotes.ts';
 import { boundCall, staysNearby } from '../nearby-words.ts';
-import { spokenLines } from '../realtime-voice.ts';
+import { linesForVoice } from '../realtime-voice.ts';
 import type { CallTeam } from './talker-prompt.ts';
 import { workNowLine } from './work-now.ts';
 
@@ -109,7 +109,7 @@ function lastChatLines(
   { hasTeam, nearby }: { hasTeam: boolean; nearby: boolean },
 ): string[] {
   const person = knownMemberName(services, humanId) ?? 'The person';
-  return spokenLines(services, chatId, shownLines, nearby).flatMap(({ authorId, authorKind, meta, body }) => {
+  return linesForVoice(services, chatId, shownLines, nearby).flatMap(({ authorId, authorKind, meta, body }) => {
     const text = brief(services.secrets.redact(body), lineChars);
     if (authorId === humanId) return `${person}: ${text}`;
     if (authorKind !== 'agent') return [];

@@ -7,6 +7,7 @@ import { Icon } from '../../../controls/icon.tsx';
 import { memo } from '../../../controls/memo.ts';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { withoutHandles } from '../../../data/lines/hidden-keys.ts';
 import { isOpenTask } from '../../../data/tasks/task-records.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
@@ -90,6 +91,6 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
 
 /** "Done" alone says nothing more than the row does. */
 function resultText({ result }: Task): string {
-  const summary = result?.summary.trim() ?? '';
+  const summary = withoutHandles(result?.summary.trim() ?? '');
   return /^done\.?$/i.test(summary) ? '' : cutText(summary, 300);
 }
