@@ -224,15 +224,6 @@ test.each(['answered', 'stopped'])(
   },
 );
 
-test('an agent reads that a person has stopped it', async () => {
-  const { services, chat, say, next, ben } = await testTurns();
-  const room = chat([ben]);
-  say(room, 'Pay the rent');
-  await services.turns.cancelRun((await next()).runId);
-  say(room, 'Water the plants');
-  expect((await next()).text).toMatch(/\(me\) .* \(stopped before it was finished\)\n.*Water the plants$/);
-});
-
 test('work that is given up is told to the person and stays in the agent’s sight', async () => {
   const { services, next, pass, heard, ben } = await testTurns();
   const notices = heard('notify');

@@ -26,16 +26,12 @@ export function markInputRead(
   if (conversationId && reading) markRead(services, agent.id, conversationId, reading.lastSeq);
 }
 
-/**
- * An agent need not read its own lines that follow, nor the notices of what became of its steps, which it was told. But that a
- * person stopped it stands in such a line alone: else it would take the work up again when it next goes on with something.
- */
+/** An agent need not read its own lines that follow, nor the notices of what became of its steps, which it was told. */
 function markRead(services: Services, agentId: string, chatId: string, seq: number): void {
   if (!services.chats.isMember(chatId, agentId)) return;
   let upTo = seq;
   for (const line of services.chats.messages(chatId, { afterSeq: seq })) {
     if (line.authorId !== agentId && line.meta?.status?.details?.agentId !== agentId) break;
-    if (line.state === 'stopped') break;
     upTo = line.seq;
   }
   services.chats.markRead(chatId, agentId, upTo);
