@@ -37,7 +37,7 @@ export class LiveTurns {
 
   tell(text: string): void {
     this.#asked = true;
-    this.#told = text;
+    this.#told = `${this.#told} ${text}`.trim();
   }
 
   personTurn(): void {
