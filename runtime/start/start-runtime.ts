@@ -20,7 +20,8 @@ import { rescueData } from '../server/repair/rescue-data.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
 import { DamagedData, isDamage, isMarkedDamaged, markDamaged } from '../storage/data-file/damage.ts';
-import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
+import { isRescuable } from '../storage/data-file/open-data-file.ts';
+import { type DataPaths, databaseFile, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
 import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
 import { startSync } from '../sync/start-sync.ts';
@@ -63,7 +64,7 @@ export async function startRuntime(options: StartOptions): Promise<RuntimeHandle
   try {
     return await startOnce(options);
   } catch (error) {
-    if (!isDamage(error)) throw error;
+    if (!isDamage(error) || !isRescuable(databaseFile({ data: dataDir }))) throw error;
     markDamaged(dataDir);
     return startOnce(options);
   }

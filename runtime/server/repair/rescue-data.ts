@@ -18,6 +18,7 @@ export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): 
   try {
     const kept = await replaceDataFile(paths.data, now, async (next) => {
       lost = await rescueDatabase(paths, databaseFile(paths), next);
+      if ('meta' in lost) throw new Error('nothing tells its schema');
       if (Object.keys(lost).length > 0) noteLost(next, databaseFile(paths), lost, now);
     });
     pruneRepairCopies(paths.data, kept);

@@ -18,7 +18,7 @@ import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
-import { isAskedAgain, isResumed, unknownEffectsText } from './earlier-attempts.ts';
+import { effectsApartText, isAskedAgain, isResumed, unknownEffectsText } from './earlier-attempts.ts';
 import { lastKnownSeq } from './missed-lines.ts';
 import { colleaguesOfTurn } from './speakers.ts';
 import { wakeNotes } from './wake-notes.ts';
@@ -34,6 +34,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     ...wakeNotes(services, wakes),
     ...notes.map(({ text, at }) => said(text, at)),
     unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
+    effectsApartText(services, turn),
     ...turn.repairNotes.map((note) => said(note)),
     splitResults(services, turn),
     lostAnswerText(services, turn),
