@@ -5,6 +5,8 @@ import type { VoiceEvents } from '../../voices/voice-engine.ts';
 // Without events for turns, silence ends an answer, and also what the person says.
 const answerPauseMs = 2 * secondMs;
 const personPauseMs = 3 * secondMs;
+/** What is said later answers nobody any more. */
+const replyMs = 10 * secondMs;
 
 /** Makes turns out of the words that a live voice hears and says, which come as they are spoken. */
 export class LiveTurns {
@@ -15,8 +17,8 @@ export class LiveTurns {
   lastHeard = '';
   /** The person spoke, or something was to be said, since the last answer. */
   #asked = true;
-  /** The person has spoken, and was not answered yet. */
-  #owesReply = false;
+  /** While it runs, the person has spoken and was not answered yet. */
+  #replyDue?: NodeJS.Timeout;
   /** What it was told to say, and has not said yet. */
   #told = '';
   /** It answers the person, as far as its words show, and says later what it was told meanwhile. */
@@ -52,7 +54,6 @@ export class LiveTurns {
 
   personWords(text: string): void {
     this.#asked = true;
-    this.#owesReply = true;
     this.#heard += text;
     if (!this.#deviceHears) this.#setPersonSpeaks(true);
     clearTimeout(this.#personPause);
@@ -76,6 +77,7 @@ export class LiveTurns {
     this.#heard = '';
     if (!/[\p{L}\p{N}]/u.test(text)) return;
     this.lastHeard = text;
+    this.#setReplyDue(true);
     this.#reported = true;
     this.events.heard(text);
   }
@@ -83,7 +85,7 @@ export class LiveTurns {
   start(): void {
     if (this.answering) return;
     this.answering = true;
-    this.#isReply = this.#owesReply && this.#told !== '';
+    this.#isReply = this.#replyDue !== undefined && this.#told !== '';
     if (this.#isReply) this.events.answerStarted({ isReply: true });
     else this.events.answerStarted();
   }
@@ -109,7 +111,7 @@ export class LiveTurns {
     if (!this.answering) return;
     const text = (whole || this.#said).trim();
     this.#compare(text);
-    if (this.#isReply || this.#told === '') this.#owesReply = false;
+    if (this.#isReply || this.#told === '') this.#setReplyDue(false);
     else this.#told = '';
     const heardChars = this.#silencedAt;
     this.#said = '';
@@ -117,7 +119,7 @@ export class LiveTurns {
     this.answering = false;
     if (text && heardChars !== 0) {
       const unasked = !this.#asked;
-      this.#asked = this.#owesReply || this.#told !== '';
+      this.#asked = this.#replyDue !== undefined || this.#told !== '';
       this.events.said(text, {
         ...(heardChars !== undefined && heardChars < text.length && { heardChars }),
         ...(unasked && { unasked }),
@@ -137,6 +139,11 @@ export class LiveTurns {
     if (!keywordsOf(said).some((word) => told.includes(word))) return;
     this.#isReply = false;
     this.events.answerStarted();
+  }
+
+  #setReplyDue(due: boolean): void {
+    clearTimeout(this.#replyDue);
+    this.#replyDue = due ? setTimeout(() => this.#setReplyDue(false), replyMs).unref() : undefined;
   }
 
   #setPersonSpeaks(speaks: boolean): void {
