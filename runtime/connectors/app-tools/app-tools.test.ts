@@ -1,10 +1,11 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { lastingGrants } from '../../security/grants/grants.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
@@ -254,7 +255,11 @@ test('a mail takes the files that its agent may hand over, and without one of th
   const offer = join(services.paths.workspace, 'offer.pdf');
   writeFileSync(offer, '%PDF-1');
   const hidden = await services.files.put(Buffer.from('wages'), 'wages.txt');
-  for (const files of [['offer.pdf', hidden.id], ['offer.pdf', '../ostrel.db'], ['gone.pdf']]) {
+  const accounts = join(services.paths.accounts, 'login.json');
+  mkdirSync(services.paths.accounts, { recursive: true });
+  writeFileSync(accounts, '{}');
+  const data = join(services.paths.data, 'ostrel.db');
+  for (const files of [['offer.pdf', hidden.id], [data], [accounts], ['gone.pdf']]) {
     expect(await call('app.shop.send', { files })).toMatchObject({
       isError: true,
       text: expect.stringContaining('Nothing was sent'),
@@ -265,13 +270,18 @@ test('a mail takes the files that its agent may hand over, and without one of th
   services.settings.update({ security: { mode: 'secure' } });
   const shared = await services.files.put(Buffer.from('a,b'), 'list.csv');
   say(chat([mara]), '', { attachments: [attachmentOf(shared)] });
-  const sending = call('app.shop.send', { files: ['offer.pdf', services.files.path(shared.id)] });
-  await expect.poll(() => services.security.requests()).toMatchObject([{ text: 'files: offer.pdf, list.csv' }]);
+  // One of the person's own files goes as it lies: the one question names it.
+  const prices = join(tempFolder(), 'prices.txt');
+  writeFileSync(prices, '38');
+  const sending = call('app.shop.send', { files: ['offer.pdf', services.files.path(shared.id), prices] });
+  const asked = { text: `files: offer.pdf, list.csv, ${prices}`, capability: 'read' };
+  await expect.poll(() => services.security.requests()).toMatchObject([asked]);
   services.security.answer(services.security.requests()[0]!.id, 'once');
   await sending;
   const files = [
     { name: 'offer.pdf', type: 'application/pdf', bytes: Buffer.from('%PDF-1') },
     { name: 'list.csv', type: 'text/csv', bytes: Buffer.from('a,b') },
+    { name: 'prices.txt', type: 'text/plain', bytes: Buffer.from('38') },
   ];
   expect(played.calls).toEqual([['send', { files }]]);
 });

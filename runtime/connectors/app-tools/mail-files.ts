@@ -17,7 +17,7 @@ export async function withMailFiles(args: JsonObject, context: ToolContext): Pro
   const { services, agent, runId } = context;
   const since = services.clock.now();
   if (refs.length > maxFiles) throwBadRequest(`Nothing was sent: a mail takes at most ${maxFiles} files.`);
-  const { attachments, errors } = await filesOfTurn(services, { agentId: agent.id, runId }, refs);
+  const { attachments, errors } = await filesOfTurn(services, { agentId: agent.id, runId, mayRead: true }, refs);
   try {
     if (errors.length > 0) throwBadRequest(`Nothing was sent: ${errors.join(' ')}`);
     const size = attachments.reduce((sum, file) => sum + file.size, 0);
