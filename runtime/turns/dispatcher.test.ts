@@ -115,6 +115,25 @@ test('after a break the agent hears that its closing words reached nobody', asyn
   expect(answers(room).map(({ body }) => body)).toEqual(['Blue']);
 });
 
+test('after a stop the agent hears that the work is over, and with Retry that its answer is awaited', async () => {
+  const { services, chat, say, next, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  const stopped = 'A person stopped my last turn here.';
+  say(room, 'Sort my receipts');
+  await services.turns.cancelRun((await next()).runId);
+  await callMethod(services, 'messages.retry', { messageId: answers(room).at(-1)!.id });
+  const again = await next();
+  expect(again.text).not.toContain(stopped);
+  await services.turns.cancelRun(again.runId);
+  say(room, 'Book the parcel');
+  const other = await next();
+  expect(other.text).toContain(stopped);
+  expect(other.text).not.toContain('I answer now, whole');
+  await other.end('Booked.');
+  say(room, 'And the train');
+  expect((await next()).text).not.toContain(stopped);
+});
+
 test('half an answer that an update cut off is no part of what the agent takes for said', async () => {
   const { chat, say, next, restart, answers, ben } = await testTurns({ engine: { caps: { dynamicTools: true } } });
   const room = chat([ben]);
