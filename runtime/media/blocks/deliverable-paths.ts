@@ -61,7 +61,9 @@ export async function resolveReadablePath(paths: DataPaths, path: string, folder
   const found = await resolveWorkspacePath(paths, path, folder);
   if (!('refusal' in found) || found.refusal !== refusals.outside) return found;
   const isData = (real: string) => pathWithin(paths.data, real);
-  return fileAt(paths, absolutePath(path, folder ?? paths.workspace), (real) => (isData(real) ? refusals.data : undefined));
+  return fileAt(paths, absolutePath(path, folder ?? paths.workspace), (real) =>
+    isData(real) ? refusals.data : undefined,
+  );
 }
 
 async function fileAt(
