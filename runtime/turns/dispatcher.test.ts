@@ -7,6 +7,7 @@ import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../org/task-rooms/task-room.ts';
 import { postBlockedLine } from '../security/requests/tell-outcome.ts';
 import { ownersWords } from '../visibility/whose-words.ts';
+import { workStopped } from '../work-stop/work-stop-switch.ts';
 import type { RamGate } from './ram-gate/ram-gate.ts';
 
 const minute = 60_000;
@@ -124,7 +125,7 @@ test('after a stop the agent hears that the work is over, and with Retry that it
   await callMethod(services, 'messages.retry', { messageId: answers(room).at(-1)!.id });
   const again = await next();
   expect(again.text).not.toContain(stopped);
-  await services.turns.cancelRun(again.runId);
+  await services.turns.cancelRun(again.runId, workStopped);
   say(room, 'Book the parcel');
   const other = await next();
   expect(other.text).toContain(stopped);

@@ -12,6 +12,7 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { leftUnanswered } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
@@ -51,7 +52,8 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
 function lostAnswerText(services: Services, turn: Turn): string {
   const { work, earlier } = turn;
   if (earlier.length === 0) return '';
-  if (earlier[0]?.error === stoppedText && !isResumed(work) && !isAskedAgain(work))
+  const isStopped = [stoppedText, workStopped].includes(earlier[0]?.error ?? '');
+  if (isStopped && !isResumed(work) && !isAskedAgain(work))
     return 'A person stopped my last turn here. What it was about is over, unless they now ask me to go on with it.';
   if (leftUnanswered(services, turn))
     return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';

@@ -31,7 +31,7 @@ import { runRouteFields } from '../route/turn-route.ts';
 import { OpenCalls } from './open-calls.ts';
 import { Steering } from './steering.ts';
 
-/** The error of a run that a person has stopped. */
+/** The error of a run that a person has stopped by itself. */
 export const stoppedText = engineErrors.cancelled().message;
 
 const stopTexts = {
