@@ -273,8 +273,11 @@ test('a mail takes the files that its agent may hand over, and without one of th
   // One of the person's own files goes as it lies: the one question names it.
   const prices = join(tempFolder(), 'prices.txt');
   writeFileSync(prices, '38');
-  const sending = call('app.shop.send', { files: ['offer.pdf', services.files.path(shared.id), prices] });
-  const asked = { text: `files: offer.pdf, list.csv, ${prices}`, capability: 'read' };
+  const sending = call('app.shop.send', {
+    text: 'Hi',
+    files: ['offer.pdf', services.files.path(shared.id), prices],
+  });
+  const asked = { text: `files: offer.pdf, list.csv, ${prices}\ntext: Hi`, capability: 'read' };
   await expect.poll(() => services.security.requests()).toMatchObject([asked]);
   services.security.answer(services.security.requests()[0]!.id, 'once');
   await sending;
@@ -283,7 +286,7 @@ test('a mail takes the files that its agent may hand over, and without one of th
     { name: 'list.csv', type: 'text/csv', bytes: Buffer.from('a,b') },
     { name: 'prices.txt', type: 'text/plain', bytes: Buffer.from('38') },
   ];
-  expect(played.calls).toEqual([['send', { files }]]);
+  expect(played.calls).toEqual([['send', { text: 'Hi', files }]]);
 });
 
 test('a program that says it only reads may pass on what it is told: one question for it, until its entry changes', async () => {
@@ -395,6 +398,31 @@ test('of a protected app agents get a reference to the projected rows, and not o
     played.answer = async () => text(answer);
     expect(await call('app.tasks.add')).toMatchObject({ text: '{"status":"error"}', effect: { status: 'unknown' } });
   }
+});
+
+test('in Secure mode a mail is marked without a question, and deleted or sent after one', async () => {
+  const { services, played, call, mara } = await playedCompany({ mail: { Shop: mailbox } });
+  const inside = { readOnlyHint: false, openWorldHint: false };
+  played.tools = [
+    { name: 'mark', inputSchema: { type: 'object' }, annotations: { ...inside, destructiveHint: false } },
+    { name: 'delete', inputSchema: { type: 'object' }, annotations: { ...inside, destructiveHint: true } },
+    { name: 'send', inputSchema: { type: 'object' }, annotations: { ...inside, openWorldHint: true } },
+  ];
+  await services.apps.idle();
+  services.settings.update({ security: { mode: 'secure' } });
+  const ofMail = toolsOf(services, mara);
+  noteColleagues(services, ofMail.turn.runId!, ['app:shop']);
+  for (const use of [call, ofMail]) {
+    await use('app.shop.mark', { id: 'INBOX/7/5' });
+    expect(played.calls.splice(0)).toEqual([['mark', { id: 'INBOX/7/5' }]]);
+  }
+  for (const name of ['delete', 'send']) {
+    const asking = call(`app.shop.${name}`, {});
+    await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'message' }]);
+    services.security.answer(services.security.requests()[0]!.id, 'decline');
+    await asking;
+  }
+  expect(played.calls).toEqual([]);
 });
 
 test('work that new mail started sends its mails as automatic ones', async () => {
