@@ -62,6 +62,7 @@ export class RuntimeProcess {
       signal,
       killSignal: 'SIGKILL',
     });
+    // What the signal ends is told here too.
     child.once('error', () => {});
     let errors = '';
     child.stderr.on('data', (text) => (errors += text));
