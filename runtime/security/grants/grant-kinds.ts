@@ -77,6 +77,19 @@ function crowdFacts({ kv, org, people }: GrantServices, crowd: Crowd): unknown[]
   return [crowd.agentId, org.get(crowd.agentId)?.createdAt, ...facts];
 }
 
+/** For whom it was given, unless that is the owner. */
+export function crowdOf(given: Granted[GrantKind]): Crowd | undefined {
+  return 'people' in given ? given : 'crowd' in given ? given.crowd : undefined;
+}
+
+/** What the owner allowed a CEO is no yes for the member that they are later. */
+export function isFromLeading({ people }: GrantServices, given: Granted[GrantKind], at: number): boolean {
+  return (crowdOf(given)?.people ?? []).some((id) => {
+    const { role, roleSince = 0 } = people.repo.get(id) ?? {};
+    return role === 'member' && at < roleSince;
+  });
+}
+
 function askerName(services: Services, crowd: Crowd | undefined): string {
   if (!crowd) return 'Any agent';
   const nameOf = (id: string) => {

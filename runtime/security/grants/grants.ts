@@ -1,13 +1,14 @@
 // What the person's answers have opened beside the settings, until they take it back in Settings › Security.
 import type { GrantKind, LastingGrant } from '../../../common/records/lasting-grant.ts';
 import type { Services } from '../../services.ts';
-import { type Granted, type GrantServices, kinds } from './grant-kinds.ts';
+import { crowdOf, type Granted, type GrantServices, isFromLeading, kinds } from './grant-kinds.ts';
 
 const ns = 'security.grants';
 
 interface Kept<Kind extends GrantKind> {
   kind: Kind;
   given: Granted[Kind];
+  at: number;
   /** Absent for one that lasts. */
   until?: number;
 }
@@ -37,19 +38,19 @@ export function keepGrant<Kind extends GrantKind>(
   given: Granted[Kind],
   until?: number,
 ): void {
-  const key = keyOf(services, kind, given);
+  const [key, at] = [keyOf(services, kind, given), services.clock.now()];
   const known = services.kv.get<AnyKept>(ns, key);
-  if (until !== undefined && known && known.until === undefined) return;
-  services.kv.set(ns, key, { kind, given, until } satisfies Kept<Kind>, services.clock.now());
+  if (until !== undefined && known && known.until === undefined && isNow(services, known)) return;
+  services.kv.set(ns, key, { kind, given, at, until } satisfies Kept<Kind>, at);
 }
 
 /** The newest first. */
 export function lastingGrants(services: Services): LastingGrant[] {
   return keptGrants(services)
-    .filter(({ key, value }) => value.until === undefined && isAsGiven(services, key, value))
-    .flatMap(({ key, value, updatedAt }) => {
+    .filter(({ key, value }) => value.until === undefined && isNow(services, value) && isAsGiven(services, key, value))
+    .flatMap(({ key, value }) => {
       const about = told(services, value);
-      return about ? { id: key, ...about, at: updatedAt } : [];
+      return about ? { id: key, ...about, at: value.at } : [];
     })
     .sort((one, other) => other.at - one.at);
 }
@@ -64,12 +65,18 @@ export function forgetGrants(services: Pick<Services, 'kv'>, kind: 'login' | 'ap
     if (value.kind === kind && value.given.id === id) takeBackGrant(services, key);
 }
 
+/** Whatever was allowed others with this agent. */
+export function forgetGrantsWith(services: Pick<Services, 'kv'>, agentId: string): void {
+  for (const { key, value } of keptGrants(services))
+    if (crowdOf(value.given)?.agentId === agentId) takeBackGrant(services, key);
+}
+
 function keptGrants({ kv }: Pick<Services, 'kv'>) {
   return kv.list<AnyKept>(ns).flatMap(({ value, ...entry }) => (value ? { ...entry, value } : []));
 }
 
-function isNow({ clock }: GrantServices, { until = Infinity }: { until?: number }): boolean {
-  return clock.now() <= until;
+function isNow(services: GrantServices, { given, at, until = Infinity }: Kept<GrantKind>): boolean {
+  return services.clock.now() <= until && !isFromLeading(services, given, at);
 }
 
 /** Those for whom or for what it was given are still the same. */
