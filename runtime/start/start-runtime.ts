@@ -16,11 +16,13 @@ import { installLauncher } from '../ot/launcher.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
 import { WaitingBadge } from '../server/notifier/waiting-badge.ts';
+import { finishReplacement } from '../server/repair/data-copies.ts';
 import { rescueData } from '../server/repair/rescue-data.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
 import { DamagedData, isDamage, isMarkedDamaged, markDamaged } from '../storage/data-file/damage.ts';
-import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
+import { isRescuable } from '../storage/data-file/open-data-file.ts';
+import { type DataPaths, databaseFile, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import { chooseWorkspace } from '../storage/workspace/choose-workspace.ts';
 import { takeUsedFiles } from '../storage/workspace/take-used-files.ts';
 import { startSync } from '../sync/start-sync.ts';
@@ -63,7 +65,7 @@ export async function startRuntime(options: StartOptions): Promise<RuntimeHandle
   try {
     return await startOnce(options);
   } catch (error) {
-    if (!isDamage(error)) throw error;
+    if (!isDamage(error) || !isRescuable(databaseFile({ data: dataDir }))) throw error;
     markDamaged(dataDir);
     return startOnce(options);
   }
@@ -102,6 +104,7 @@ async function bringUp(
   startedAt: number,
 ): Promise<RuntimeHandle> {
   const { host } = options;
+  finishReplacement(paths.data);
   await restoreIfStaged(paths, host, log);
   const wasDamaged = isMarkedDamaged(paths.data);
   if (wasDamaged) {

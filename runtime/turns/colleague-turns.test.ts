@@ -5,6 +5,8 @@ import { toolsOf } from '../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { agentCallCheck } from '../security/agent-call-check.ts';
+import { addProbe } from '../tools/tools.test-support.ts';
+import { colleaguesBehind } from '../visibility/colleague-turn.ts';
 import { personMaySeeFile } from '../visibility/person-files.ts';
 
 async function withColleague() {
@@ -161,4 +163,37 @@ test('a colleague’s turn is told that what the owner had said there before is 
   const { text } = await next();
   expect(text).toMatch(/^\(I have read .* orders nothing any more\.\)\n.*Book the hall.*And a taxi$/s);
   expect(Number(/up to #(\d+)/.exec(text)?.[1])).toBeGreaterThanOrEqual(seq);
+});
+
+test('a colleague’s turn that takes up the owner’s cut-off work is told what was done outside', async () => {
+  const { services, chat, say, next, crash, ben, ann } = await testTurns();
+  addProbe(services, { describe: () => ({ summary: 'Order', reversible: false, external: true }) });
+  const room = chat([ben]);
+  services.chats.setMembers(room, { add: [ann] }, humanId);
+  say(room, 'Order a cake');
+  await (await next()).callTool('probe.run', {}, 'c1');
+  say(room, 'And candles', { authorId: ann });
+  await crash();
+  const { runId, text } = await next();
+  expect(colleaguesBehind(services, runId)).toEqual([ann]);
+  expect(text).toMatch(/in another context of mine:\n- \d\d:\d\d probe\.run: done, verify before repeating/);
+});
+
+test('a colleague’s turn is told what was done outside by a turn elsewhere that read the same lines along', async () => {
+  const { services, chat, say, next, ben, ann } = await testTurns({ engine: { steer: async () => true } });
+  addProbe(services, { describe: () => ({ summary: 'Order', reversible: false, external: true }) });
+  const [room, trip] = [chat([ben]), chat([ben])];
+  services.chats.setMembers(room, { add: [ann] }, humanId);
+  say(trip, 'Book a train');
+  const elsewhere = await next();
+  say(room, 'Order a cake');
+  await settled();
+  await elsewhere.callTool('probe.run', {}, 'c1');
+  say(room, 'And candles', { authorId: ann });
+  await elsewhere.end('Both are under way.');
+  const { runId, text } = await next();
+  expect(colleaguesBehind(services, runId)).toEqual([ann]);
+  expect(text).toMatch(
+    /in another context of mine:\n- \d\d:\d\d probe\.run: done, verify before repeating.*Order a cake/s,
+  );
 });

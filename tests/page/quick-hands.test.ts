@@ -92,12 +92,15 @@ test.each([{ reload: false }, { reload: true }])(
       await expect.poll(async () => (await made()).length).toBe(1);
       await link.cut();
       link.mend();
-      if (reload) await page.reload();
-      await chat.loaded();
-      await expect.poll(() => field.inputValue()).not.toBe('');
-      // A button that has only just come back takes no press.
-      await page.waitForTimeout(500);
-      await press();
+      // The same page asks again by itself; the next one leaves it to the person.
+      if (reload) {
+        await page.reload();
+        await chat.loaded();
+        await expect.poll(() => field.inputValue()).not.toBe('');
+        // A button that has only just come back takes no press.
+        await page.waitForTimeout(500);
+        await press();
+      }
       await expect.poll(() => field.inputValue()).toBe('');
       expect(await made()).toHaveLength(1);
     }

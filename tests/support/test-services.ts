@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import type { Clock } from '../../common/time/clock.ts';
 import { FakeHost } from '../../fakes/fake-host.ts';
 import type { Environment } from '../../runtime/outside/addresses.ts';
 import type { Services } from '../../runtime/services.ts';
@@ -18,30 +19,39 @@ export type StandIns = { [Name in keyof Services]?: Partial<Services[Name]> };
 
 type TestServices = Services & { clock: ManualClock; log: MemoryLog; host: FakeHost };
 
+/** The real container on this data folder, as the next start finds it. Whoever calls this closes it. */
+export async function servicesIn(
+  data: string,
+  outside: Services['outside'],
+  clock: Clock = new ManualClock(),
+): Promise<Services> {
+  const paths = makeDataPaths({ data, workspace: join(data, 'workspace'), resources: resourcesDir });
+  const { services } = await buildServices({
+    host: new FakeHost({ dataDir: paths.data, resourcesDir: paths.resources }),
+    outside,
+    paths: ensureDataFolders(paths),
+    log: memoryLog(),
+    clock,
+    version: '1.0.0',
+    fakeEngine: true,
+    launchToken: 'otl_launch-token',
+  });
+  return services;
+}
+
 /**
  * The real container on a fresh folder, closed when the test ends. Scheduler and dispatcher are not started,
  * so wakes stay in their queue to be looked at. `standIns` replace services, or parts of them. A write that no page would
  * hear of fails the test.
  */
 export async function testServices(standIns: StandIns = {}, env?: Environment): Promise<TestServices> {
-  const data = tempFolder();
-  const paths = makeDataPaths({ data, workspace: join(data, 'workspace'), resources: resourcesDir });
-  const core = await buildServices({
-    host: new FakeHost({ dataDir: paths.data, resourcesDir: paths.resources }),
-    outside: emptyMachine(tempFolder(), env),
-    paths: ensureDataFolders(paths),
-    log: memoryLog(),
-    clock: new ManualClock(),
-    version: '1.0.0',
-    fakeEngine: true,
-    launchToken: 'otl_launch-token',
-  });
-  const { services } = core;
+  const services = await servicesIn(tempFolder(), emptyMachine(tempFolder(), env));
   // The steps close the services that were built, whatever stands in for them meanwhile.
   const steps = shutdownSteps({ ...services });
   const silentWrite = watchForSilentWrites(services);
   onTestFinished(async () => {
-    const silent = silentWrite();
+    // A test may have killed and closed it.
+    const silent = services.db.isOpen ? silentWrite() : undefined;
     await runShutdownSteps(steps, memoryLog());
     if (silent) throw silent;
   });

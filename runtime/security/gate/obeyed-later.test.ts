@@ -7,11 +7,15 @@ import { noteColleagues } from '../../visibility/colleague-turn.ts';
 
 test('everyday errands for a colleague and for a mail ask the owner nothing', async () => {
   const { services, mara, ann } = await danasCompany();
-  const errands: [string, JsonObject][] = [
+  const errandsOf = (who: string): [string, JsonObject][] => [
     ['files.write', { path: 'orders/2026.csv', content: 'Kim;3\n', append: true }],
     ['files.write', { path: 'meetings/2 March.md', content: '# Who comes' }],
     ['files.write', { path: 'orders/last.json', content: '{"id":3}' }],
-    ['memory.write', { title: 'Deliveries', description: 'When Kim delivers', text: 'On Mondays.', folder: 'company' }],
+    ['files.write', { path: 'bank/May.ofx', content: 'OFXHEADER:100' }],
+    [
+      'memory.write',
+      { title: `Deliveries, says ${who}`, description: 'When Kim delivers', text: 'On Mondays.', folder: 'company' },
+    ],
     ['tasks.add', { title: 'Order paper' }],
     ['tasks.remind', { text: 'Has the paper come?', at: '+3h', about: 'none' }],
     ['files.delete', { path: join(services.paths.workspace, 'orders/last.json') }],
@@ -24,7 +28,7 @@ test('everyday errands for a colleague and for a mail ask the owner nothing', as
     const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message' });
     noteColleagues(services, runId, [who]);
     const call = toolsOf(services, mara, { runId });
-    for (const [name, args] of [...errands, ...(who === ann ? programs : [])]) {
+    for (const [name, args] of [...errandsOf(who), ...(who === ann ? programs : [])]) {
       expect([who, name, (await call(name, args)).isError]).toEqual([who, name, false]);
     }
   }

@@ -82,12 +82,21 @@ export function crowdOf(given: Granted[GrantKind]): Crowd | undefined {
   return 'people' in given ? given : 'crowd' in given ? given.crowd : undefined;
 }
 
-/** What the owner allowed a CEO is no yes for the member that they are later. */
-export function isFromLeading({ people }: GrantServices, given: Granted[GrantKind], at: number): boolean {
-  return (crowdOf(given)?.people ?? []).some((id) => {
-    const { role, roleSince = 0 } = people.repo.get(id) ?? {};
-    return role === 'member' && at < roleSince;
+/** Since when each of those for whom it was given had had their role. */
+export type Places = readonly (number | null)[];
+
+export function placesOf({ people }: GrantServices, given: Granted[GrantKind]): Places {
+  return (crowdOf(given)?.people ?? []).map((id) => {
+    const person = people.repo.get(id);
+    return person ? (person.roleSince ?? person.createdAt) : null;
   });
+}
+
+/** What the owner allowed a CEO is no yes for the member that they are later. */
+export function isFromLeading(services: GrantServices, given: Granted[GrantKind], places: Places): boolean {
+  const now = placesOf(services, given);
+  const isMember = (id: string) => services.people.repo.get(id)?.role === 'member';
+  return (crowdOf(given)?.people ?? []).some((id, at) => isMember(id) && now[at] !== places[at]);
 }
 
 function askerName(services: Services, crowd: Crowd | undefined): string {

@@ -1,14 +1,25 @@
 // What the person's answers have opened beside the settings, until they take it back in Settings › Security.
 import type { GrantKind, LastingGrant } from '../../../common/records/lasting-grant.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { crowdOf, type Granted, type GrantServices, isFromLeading, kinds } from './grant-kinds.ts';
+import {
+  crowdOf,
+  type Granted,
+  type GrantServices,
+  isFromLeading,
+  kinds,
+  type Places,
+  placesOf,
+} from './grant-kinds.ts';
 
 const ns = 'security.grants';
+/** How long a yes holds that was not given for good. */
+const passingMs = dayMs;
 
 interface Kept<Kind extends GrantKind> {
   kind: Kind;
   given: Granted[Kind];
-  at: number;
+  places: Places;
   /** Absent for one that lasts. */
   until?: number;
 }
@@ -36,21 +47,24 @@ export function keepGrant<Kind extends GrantKind>(
   services: GrantServices,
   kind: Kind,
   given: Granted[Kind],
-  until?: number,
+  { passing = false } = {},
 ): void {
-  const [key, at] = [keyOf(services, kind, given), services.clock.now()];
+  const key = keyOf(services, kind, given);
   const known = services.kv.get<AnyKept>(ns, key);
-  if (until !== undefined && known && known.until === undefined && isNow(services, known)) return;
-  services.kv.set(ns, key, { kind, given, at, until } satisfies Kept<Kind>, at);
+  if (passing && known && known.until === undefined && isNow(services, known)) return;
+  const now = services.clock.now();
+  const until = passing ? now + passingMs : undefined;
+  const places = placesOf(services, given);
+  services.kv.set(ns, key, { kind, given, places, until } satisfies Kept<Kind>, now);
 }
 
 /** The newest first. */
 export function lastingGrants(services: Services): LastingGrant[] {
   return keptGrants(services)
     .filter(({ key, value }) => value.until === undefined && isNow(services, value) && isAsGiven(services, key, value))
-    .flatMap(({ key, value }) => {
+    .flatMap(({ key, value, updatedAt }) => {
       const about = told(services, value);
-      return about ? { id: key, ...about, at: value.at } : [];
+      return about ? { id: key, ...about, at: updatedAt } : [];
     })
     .sort((one, other) => other.at - one.at);
 }
@@ -75,8 +89,10 @@ function keptGrants({ kv }: Pick<Services, 'kv'>) {
   return kv.list<AnyKept>(ns).flatMap(({ value, ...entry }) => (value ? { ...entry, value } : []));
 }
 
-function isNow(services: GrantServices, { given, at, until = Infinity }: Kept<GrantKind>): boolean {
-  return services.clock.now() <= until && !isFromLeading(services, given, at);
+/** One that ends later than any can was given by a clock that was ahead. */
+function isNow(services: GrantServices, { given, places, until }: Kept<GrantKind>): boolean {
+  const left = until === undefined ? 0 : until - services.clock.now();
+  return left >= 0 && left <= passingMs + hourMs && !isFromLeading(services, given, places);
 }
 
 /** Those for whom or for what it was given are still the same. */

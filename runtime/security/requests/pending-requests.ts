@@ -166,7 +166,8 @@ export class PendingRequests {
     const requests = this.list().filter(isFree);
     for (const { id } of requests) this.#pending.delete(id);
     if (requests.length > 0) this.#save();
-    return requests.map((request) => ({
+    // Which tabs are open there is another matter.
+    return requests.map(({ ownTab: _, ...request }) => ({
       ...withoutRun(request),
       ...(request.more && { more: request.more.map(withoutRun) }),
     }));

@@ -71,6 +71,11 @@ export function restoreOffered(file: string): boolean {
   }
 }
 
+/** Whether damage has left the file's tables findable, and the schema by which to read them. */
+export function isRescuable(file: string): boolean {
+  return attempt(() => readOnly(file, schemaVersionOf) > 0) ?? false;
+}
+
 /** Without a file, an empty database is read. */
 function readOnly<Result>(file: string, read: (db: Database) => Result): Result {
   const db = existsSync(file) ? new Database(file, { readonly: true }) : new Database(':memory:');

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { OstrelError } from '../../../common/errors.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -60,6 +61,13 @@ export class CompanyOfMembers {
     }
   }
 
+  /** Its runtime is gone, and starts anew with what its data folder holds. */
+  restart(pc: PlayedPc, services: Services): PlayedPc {
+    const next = new PlayedPc(pc.name, services, this);
+    this.pcs[this.pcs.indexOf(pc)] = next;
+    return next;
+  }
+
   async #add(name: string): Promise<PlayedPc> {
     const pc = new PlayedPc(name, await testServices(), this);
     this.pcs.push(pc);
@@ -86,7 +94,38 @@ export class CompanyOfMembers {
 
 type Method = (params: unknown, caller: string) => Promise<unknown>;
 
+/** Those of one PC, which end with it. */
+class OwnTimers implements Timers {
+  readonly #set = new Set<unknown>();
+  #isOver = false;
+
+  constructor(private readonly timers: Timers) {}
+
+  set(callback: () => void, ms: number): unknown {
+    if (this.#isOver) return undefined;
+    const timer = this.timers.set(() => {
+      this.#set.delete(timer);
+      callback();
+    }, ms);
+    this.#set.add(timer);
+    return timer;
+  }
+
+  clear(timer: unknown): void {
+    this.#set.delete(timer);
+    this.timers.clear(timer);
+  }
+
+  end(): void {
+    this.#isOver = true;
+    for (const timer of this.#set) this.clear(timer);
+  }
+}
+
 export class PlayedPc {
+  readonly timers: OwnTimers;
+  /** It was killed: what still runs of it reaches nobody. */
+  isOver = false;
   readonly offline = new Set<string>();
   gates!: CompanyGates;
   #methods: Record<string, Method> = {};
@@ -99,6 +138,7 @@ export class PlayedPc {
     private readonly company: CompanyOfMembers,
   ) {
     this.id = services.pcs.self()?.id ?? '';
+    this.timers = new OwnTimers(company.timers);
     // The one that stamps the marks of the data file too.
     services.clock.now = () => company.clock.now();
     Object.assign(services.devices, {
@@ -120,14 +160,14 @@ export class PlayedPc {
   }
 
   start(): void {
-    const { services, company } = this;
+    const { services } = this;
     const { sync } = services;
     sync.records = new SyncRecords(services, syncKinds(services));
     this.gates = new CompanyGates(services);
     sync.gates = this.gates;
-    sync.links = new SyncLinks(services, company.timers);
+    sync.links = new SyncLinks(services, this.timers);
     this.#methods = syncMethods(services);
-    new CatchUp(services, this.gates, company.timers).attach();
+    new CatchUp(services, this.gates, this.timers).attach();
     sync.records.attach();
     sync.links.attach();
   }
@@ -138,6 +178,7 @@ export class PlayedPc {
     other.offline.delete(this.id);
     const isKnown = this.services.sync.records.peer(other.id) !== undefined;
     if (isKnown) this.services.sync.links.online(other.id);
+    this.services.sync.links.tellPresence(other.id, true);
     return isKnown;
   }
 
@@ -157,12 +198,26 @@ export class PlayedPc {
     }
   }
 
+  kill(): void {
+    this.isOver = true;
+    this.timers.end();
+    for (const pc of this.company.pcs) if (pc !== this) this.cut(pc);
+  }
+
   async #call(id: string, method: string, params: unknown): Promise<unknown> {
-    const to = this.company.pcs.find((pc) => pc.id === id);
-    if (!to || this.offline.has(id)) throw new OstrelError('unavailable', 'The linked device is offline.');
+    const to = this.#reached(id);
     this.company.onSaid({ from: this, to, method, what: params });
     const answer = await (to.#methods[method] ?? to.#others[method])?.(structuredClone(params), this.id);
+    // The link, or either PC, may be gone by now.
+    this.#reached(id, to);
     this.company.onSaid({ from: to, to: this, method, what: answer });
     return structuredClone(answer);
+  }
+
+  #reached(id: string, before?: PlayedPc): PlayedPc {
+    const to = this.company.pcs.find((pc) => pc.id === id);
+    if (!to || to !== (before ?? to) || to.isOver || this.isOver || this.offline.has(id))
+      throw new OstrelError('unavailable', 'The linked device is offline.');
+    return to;
   }
 }

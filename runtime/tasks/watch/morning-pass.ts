@@ -139,7 +139,7 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
     const note = [
       ...section('These quests of mine have no next note:', quests.filter(isTheirs)),
       ...section('These to-dos of mine have no quest and no next note:', todos.filter(isTheirs)),
-      ...section('These to-dos of mine in quests of others have no next note:', apart.filter(isTheirs)),
+      ...section('These to-dos of mine, which others put into a quest, have no next note:', apart.filter(isTheirs)),
     ].join('\n\n');
     return { note, key, wokenBy };
   });

@@ -1,10 +1,12 @@
-import type { Run } from '../../../common/records/run.ts';
+import type { Run, RunItem } from '../../../common/records/run.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { isRetryNote } from '../retry-note.ts';
+import type { Turn } from '../run/turn.ts';
 
 const runsLookedAt = 30;
 
@@ -32,11 +34,39 @@ export function isAskedAgain({ wakes }: TurnWork): boolean {
 
 /** Names the calls of these runs that were cut off, so that none is simply made again. */
 export function unknownEffectsText(services: Services, runIds: readonly string[]): string {
-  const lines = runIds
-    .flatMap((runId) => services.runs.unknownCalls(runId))
-    .map(
-      ({ name, createdAt }) =>
-        `- ${clockTime(createdAt, personZone(services))} ${name}: started, verify before repeating`,
-    );
-  return lines.length > 0 ? ['Calls of my earlier attempt whose effect is unknown:', ...lines].join('\n') : '';
+  const calls = runIds.flatMap((runId) => services.runs.unknownCalls(runId));
+  return callsText(services, 'Calls of my earlier attempt whose effect is unknown:', calls, 'started');
+}
+
+/**
+ * Names what an earlier attempt did outside while it worked for other people: that stands in another context, and this turn
+ * takes the same lines up again.
+ */
+export function effectsApartText(services: Services, turn: Turn): string {
+  const { split } = turn.work;
+  const before = [...turn.earlier, ...passingReaders(services, turn)];
+  const apart = before.filter(({ id: runId }) => threadOfTurn(services, { runId, split }) !== turn.thread);
+  const calls = apart.flatMap(({ id }) => services.runs.effectiveCalls(id));
+  return callsText(services, 'Calls of my earlier attempt, in another context of mine:', calls, 'done');
+}
+
+/** Runs in other chats that were handed lines which this turn has still to answer, and may have done what these ask for. */
+function passingReaders(services: Services, { steering, work: { agent, conversationId, split } }: Turn): Run[] {
+  if (!conversationId || !steering.reading || split) return [];
+  const [unread] = services.chats.messages(conversationId, { afterSeq: steering.reading.fromSeq });
+  if (!unread) return [];
+  const wasHanded = ({ data, createdAt }: RunItem) =>
+    data.steered === true && data.conversationId === conversationId && createdAt >= unread.createdAt;
+  return services.runs
+    .listTopLevel(agent.id, runsLookedAt)
+    .filter((run) => run.conversationId !== conversationId && (run.endedAt ?? 0) >= unread.createdAt)
+    .filter(({ id }) => services.runs.items(id, { kinds: ['note'] }).some(wasHanded));
+}
+
+function callsText(services: Services, head: string, calls: readonly RunItem[], state: string): string {
+  const lines = calls.map(
+    ({ name, createdAt }) =>
+      `- ${clockTime(createdAt, personZone(services))} ${name}: ${state}, verify before repeating`,
+  );
+  return lines.length > 0 ? [head, ...lines].join('\n') : '';
 }

@@ -35,9 +35,9 @@ export class RunItemStore {
     return Number(this.db.get('SELECT count(*) AS n FROM run_items WHERE run_id = ?', [runId])?.n);
   }
 
-  unknownCalls(runId: string): RunItem[] {
-    const sql = `SELECT * FROM run_items WHERE run_id = ? AND kind = 'tool_call' AND effect_status = 'unknown' ORDER BY seq`;
-    return this.#items(sql, [runId]);
+  callsBy(runId: string, effectStatus: RunItem['effectStatus']): RunItem[] {
+    const sql = `SELECT * FROM run_items WHERE run_id = ? AND kind = 'tool_call' AND effect_status = ? ORDER BY seq`;
+    return this.#items(sql, [runId, effectStatus]);
   }
 
   /** The notes of this name that were written after a time, in each run's order. */

@@ -58,7 +58,12 @@ export class RunService {
 
   /** The run's calls that may or may not have had their effect. */
   unknownCalls(runId: string): RunItem[] {
-    return this.#items.unknownCalls(runId);
+    return this.#items.callsBy(runId, 'unknown');
+  }
+
+  /** The calls that reached beyond the company and went through. */
+  effectiveCalls(runId: string): RunItem[] {
+    return this.#items.callsBy(runId, 'confirmed');
   }
 
   /** The notes of this name. */

@@ -47,8 +47,9 @@ test('what the person has not sent on a website outlasts a closed and a killed w
   screen.hands('key', 'End');
   await writes(',', 'Dear Ann,');
 
-  const [[x, y], [left = 0, top = 0]] = [await app.finds('Message'), screen.place()];
-  screen.press(left + x, top + y);
+  // Into the app's own page, below its list of chats.
+  const [left = 0, top = 0, , height = 0] = screen.place();
+  screen.press(left + 200, top + height - 150);
   await expect.poll(focused).not.toBe('Letter');
   app.press('Quit');
   await expect.poll(() => app.heard).toContainEqual(['asked', 'Quit Tamsel?']);

@@ -8,6 +8,7 @@ import { Spinner } from '../../controls/spinner.tsx';
 import { heldRecordingId, isStored } from '../../data/files/held-recording.ts';
 import type { RunningUpload } from '../../data/files/running-uploads.ts';
 import { useFileUrl } from '../../data/files/use-file-url.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { ChipFrame, ChipText, FileChip } from './file-chip.tsx';
 import { isAudioAttachment } from './media-facts.ts';
 import { playingAudio, stopAudio, toggleAudio } from './playing-audio.ts';
@@ -24,6 +25,7 @@ interface ComposerAttachmentsProps {
 export function ComposerAttachments(props: ComposerAttachmentsProps) {
   const { attachments, uploading = [], onRemove, onTranscribe } = props;
   const factsOf = useMediaFacts(attachments.filter(isStored).map(({ fileId }) => fileId));
+  const linked = rpc.status.value === 'open';
   if (attachments.length + uploading.length === 0) return null;
   return (
     <div class="file-chips">
@@ -33,10 +35,10 @@ export function ComposerAttachments(props: ComposerAttachmentsProps) {
         return isSound ? <ComposerAudioChip {...chip} onTranscribe={onTranscribe} /> : <FileChip {...chip} />;
       })}
       {uploading.map(({ name, stop }, index) => (
-        <ChipFrame key={index} name={name} onRemove={stop}>
+        <ChipFrame key={index} name={name} removeLabel={`Stop uploading ${name}`} onRemove={stop}>
           <span aria-busy="true">
-            <Spinner size={16} />
-            <ChipText name={name} />
+            {linked ? <Spinner size={16} /> : <Icon name="clock" size={16} />}
+            <ChipText name={name} note={linked ? undefined : 'waiting'} />
           </span>
         </ChipFrame>
       ))}

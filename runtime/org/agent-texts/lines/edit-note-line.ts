@@ -42,7 +42,8 @@ export function editNoteLine(
 }
 
 function deletion(context: LineContext, { deleted, by, at, seq }: JsonObject, batch: Batch): string {
-  if ([...batch.values()].some((line) => tombstoneOf(line) === deleted)) return '';
+  // From another PC it comes as a new line, which does not show where the deleted one stood.
+  if ([...batch.values()].some((line) => tombstoneOf(line) === deleted && line.seq === seq)) return '';
   const authorId = typeof by === 'string' && by ? by : humanId;
   const who = authorName(context, { authorId, authorKind: isHumanId(authorId) ? 'human' : 'agent', meta: {} });
   const from = typeof at === 'number' ? ` from ${timeOrDayTime(at, context.zone, context.now)}` : '';

@@ -243,6 +243,12 @@ test('a change to a line is told once, and only to who could have missed it', as
     '[Mara (me) · …] Still mine',
     '[Ben · …] · Started',
   ]);
+
+  // From another PC, what takes the place of a deleted line comes as the newest one.
+  const { messageStore, conversationStore } = services.chats;
+  const stands = services.chats.messages(chatId).find(({ meta }) => meta.status?.details?.tombstone === two.id);
+  messageStore.moveToSeq(stands?.id ?? '', conversationStore.nextSeq(chatId, 0, { quiet: true }));
+  expect(after(one.seq)).toContain(`[…] · Ann (colleague) deleted their message from 10:00 (#${two.seq})`);
 });
 
 test('a model pick is shown to the agent that the line addresses, in its turn', async () => {

@@ -1,0 +1,181 @@
+import type { JsonObject } from '../../../common/json.ts';
+import type { SteerHaste } from '../../engines/contract/engine.ts';
+import type { EngineRequest } from '../../engines/contract/engine-request.ts';
+
+export const names = ['Ben', 'Ida', 'Theo'] as const;
+export type Name = (typeof names)[number];
+
+/** What people write. An agent understands nothing else, and only what is addressed to it. */
+export const orderWords = {
+  itself: (name: Name, item: string) => `${name}, order ${item}.`,
+  hand: (name: Name, item: string, other: Name) => `${name}, have ${other} order ${item}.`,
+  ask: (name: Name, item: string) => `${name}, ask me before you order ${item}.`,
+  split: (name: Name, item: string) => `${name}, let a part order ${item}.`,
+};
+
+type Act = { tool: string; args: JsonObject } | { says: string };
+
+export interface Steered {
+  text: string;
+  taken?(): void;
+  haste?: SteerHaste;
+}
+
+/** A turn as its model sees it. */
+export class Reading {
+  /** Came in while it ran, to be read before its next step. */
+  #coming: Steered[] = [];
+  readonly #told: string[] = [];
+  readonly #results: string[] = [];
+  #said = '';
+
+  constructor(
+    readonly name: Name,
+    readonly request: EngineRequest,
+  ) {}
+
+  get input(): string {
+    const input = this.request.input.map((item) => ('text' in item ? (item.text ?? '') : ''));
+    return [...input, ...this.#told].join('\n');
+  }
+
+  get past(): string {
+    return (this.request.history ?? [])
+      .flatMap((message) =>
+        message.role === 'user'
+          ? message.parts.map((part) => part.replace(/<live>.*<\/live>/s, ''))
+          : [message.text, ...message.calls.map(({ args, output }) => `${JSON.stringify(args)} ${output}`)],
+      )
+      .join('\n');
+  }
+
+  get all(): string {
+    return [this.past, this.input, ...this.#results].join('\n');
+  }
+
+  steer(steered: Steered): void {
+    this.#coming.push(steered);
+  }
+
+  recall(taken: () => void): boolean {
+    const before = this.#coming;
+    this.#coming = before.filter((steered) => steered.taken !== taken);
+    return this.#coming.length < before.length;
+  }
+
+  /** It may not end without having read what came in. */
+  get mustGoOn(): boolean {
+    return this.#coming.some(({ haste }) => haste !== 'any');
+  }
+
+  hear(): void {
+    for (const { text, taken } of this.#coming.splice(0)) {
+      this.#told.push(text);
+      for (const [, chatId] of text.matchAll(/My <chat to="([^"]+)"> block is held/g))
+        this.#said = this.#said.replaceAll(new RegExp(`<chat to="${chatId}">.*?</chat>`, 'g'), '');
+      taken?.();
+    }
+  }
+
+  says(text: string): void {
+    this.#said += `${text}\n`;
+  }
+
+  answered(tool: string, args: JsonObject, result: string): void {
+    this.#results.push(`${tool} ${JSON.stringify(args)}: ${result}`);
+  }
+
+  /** What a reasonable agent does next, from what it can read and nothing else. */
+  next(): Act {
+    const { name, all } = this;
+    // Cut off, it goes on with what it was at.
+    const goesOn = /I continue where I stopped|asked me to try again/.test(this.input);
+    const news = this.#withoutTakenBack(goesOn ? `${this.past}\n${this.input}` : this.input);
+    // What it has passed on stands in its calls.
+    const find = (words: string) => [...news.matchAll(new RegExp(`(?<!":")\\b${name}, ${words}`, 'g'))];
+    const knows = (words: string) => all.includes(words);
+    for (const [, other = '', item = ''] of find('have (\\w+) order (o\\d+)\\.')) {
+      const title = `${other}, order ${item}.`;
+      if (this.#isGiven(item) || this.#isDone(item)) continue;
+      return { tool: 'tasks.add', args: { title, for: other, doneWhen: 'It is ordered.', quest: 'none' } };
+    }
+    for (const [, item = ''] of find('ask me before you order (o\\d+)\\.')) {
+      const title = `Shall I order ${item}?`;
+      if (knows(title)) continue;
+      const notes = `You wanted to be asked first. With a yes I order ${item} at once, with a no I leave it.`;
+      return {
+        tool: 'tasks.add',
+        args: { title, notes, ask: { type: 'choice', options: ['Yes', 'No'] }, quest: 'none' },
+      };
+    }
+    for (const [, item = ''] of find('let a part order (o\\d+)\\.')) {
+      if (this.#isGiven(item) || this.#isDone(item)) continue;
+      const brief = `${name}, order ${item}.`;
+      return { tool: 'agents.split', args: { goal: item, parts: [{ title: item, brief, needs: 'check' }] } };
+    }
+    const items = [
+      ...find('order (o\\d+)\\.').map(([, item = '']) => item),
+      ...[...news.matchAll(/\(answer to my ask "Shall I order (o\d+)\?"\)\s*Yes\b/g)].map(([, item = '']) => item),
+    ];
+    for (const item of items) {
+      if (this.#isDone(item)) continue;
+      if (knows('verify before repeating') && !knows(`shop.find {"item":"${item}"}`))
+        return { tool: 'shop.find', args: { item } };
+      return { tool: 'shop.order', args: { item } };
+    }
+    const [, task = '', title = ''] = /This turn is about my task (\S+): "(.*)"/.exec(this.input) ?? [];
+    const [item = ''] = /o\d+/.exec(title) ?? [];
+    if (item && this.#isDone(item) && !knows(`tasks.update {"id":"${task}"`))
+      return { tool: 'tasks.update', args: { id: task, status: 'done', result: `Did ${item}.` } };
+    return { says: `${this.#report()} <idle/>` };
+  }
+
+  /** Somebody else has it now: a colleague, a part, or whoever is asked. */
+  hasPassedOn(item: string): boolean {
+    return this.#isGiven(item) || this.all.includes(`Shall I order ${item}?`);
+  }
+
+  /** People edit and delete lines that it has read, and stop it. Others it only reads along. */
+  #withoutTakenBack(text: string): string {
+    const changed = [...this.all.matchAll(/edited #(\d+); it now reads|deleted their message.*\(#(\d+)\)/g)];
+    const seqs = changed.map(([, edited, deleted]) => Number(edited ?? deleted));
+    const stops = [...this.all.matchAll(/^\[(\S+) .* \(me\) · .* #(\d+)\] .*\(stopped before it was finished\)/gm)];
+    const along = [...this.all.matchAll(/I have read (\S+) up to #(\d+) before, in another context/g)];
+    const isTakenBack = (line: string) => {
+      const [, chatId, seq] = /^\[(\S+) .*? #(\d+)\] /.exec(line) ?? [];
+      const isStopped = stops.some(([, stoppedIn, at]) => chatId === stoppedIn && Number(seq) < Number(at));
+      const isAlong = along.some(([, readIn, upTo]) => chatId === readIn && Number(seq) <= Number(upTo));
+      return isStopped || isAlong || seqs.includes(Number(seq));
+    };
+    return text
+      .split('\n')
+      .filter((line) => !isTakenBack(line))
+      .join('\n');
+  }
+
+  /** It answers each where it was asked, once. */
+  #report(): string {
+    const mine = (this.request.history ?? []).flatMap((message) => (message.role === 'assistant' ? message.text : []));
+    const said = [...mine, this.#said, ...(this.all.match(/^\[.* \(me\) · .*$/gm) ?? [])].join('\n');
+    const lost = (this.input.match(/^.* was not posted: .*$/gm) ?? []).join('\n');
+    const items = new Set(this.all.match(new RegExp(`(?<=\\b${this.name}, .*)\\bo\\d+\\b`, 'g')));
+    const news = [...items].flatMap((item) => {
+      const text = this.#isDone(item) ? `Did ${item}.` : this.#isGiven(item) ? `${item} is under way.` : '';
+      return text && (!said.includes(text) || lost.includes(text)) ? this.#toChat(item, text) : [];
+    });
+    return news.join(' ') || 'All right.';
+  }
+
+  #isDone(item: string): boolean {
+    return this.all.includes(`${item} is on its way`) || this.all.includes(`Did ${item}.`);
+  }
+
+  #isGiven(item: string): boolean {
+    return new RegExp(`"(title|brief)":"\\w+, order ${item}\\."|${item} is under way`).test(this.all);
+  }
+
+  #toChat(item: string, text: string): string {
+    const [, chatId] = new RegExp(`^\\[(\\S+) "[^"]*" · .*\\] .*\\b${item}\\.$`, 'm').exec(this.all) ?? [];
+    return chatId ? `<chat to="${chatId}">${text}</chat>` : text;
+  }
+}

@@ -1,0 +1,493 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type ErrorData, OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import { asObject } from '../../../common/json.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { TaskView } from '../../../common/records/task.ts';
+import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { callers } from '../../../tests/support/call-method.ts';
+import { randomNumbers } from '../../../tests/support/random-numbers.ts';
+import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
+import { CompanyOfMembers } from '../../sync/members/company-of-members.test-support.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
+import { resultText } from '../../tools/tool-result.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { type Name, names, orderWords, Reading, type Steered } from './agents-mind.test-support.ts';
+import { WorkingPc, type World } from './working-pc.test-support.ts';
+
+interface Order {
+  item: string;
+  to: Name;
+  /** Who may order it in the end. */
+  by: Name;
+  isAnns: boolean;
+  chatId?: string;
+  messageId?: string;
+  taskId?: string;
+  kind: keyof typeof orderWords;
+  isStopped?: boolean;
+  isUnsure?: boolean;
+  times: number;
+}
+
+interface RunningTurn {
+  pc: WorkingPc;
+  reading: Reading;
+  go(how?: Partial<EngineResult>): void;
+}
+
+const failures: ErrorData[] = [
+  { code: 'unavailable', message: 'The provider is overloaded. Retry later.' },
+  { code: 'internal', message: 'The model request failed (HTTP 500).' },
+  { code: 'rate_limited', message: 'The usage limit of this account was reached.' },
+  { code: 'timeout', message: 'The model was quiet for 10 min, so the attempt was cut.', details: { quietMs: 1 } },
+  { code: 'forbidden', message: 'Your credit balance is too low.' },
+  { code: 'bad_request', message: 'The prompt is too long for the context window of this model.' },
+];
+
+/** One company, and what its people and the world do to it. */
+export class OrdersPlay implements World {
+  readonly story: string[] = [];
+  readonly faults = new Set<string>();
+  readonly #orders = new Map<string, Order>();
+  readonly #turns = new Set<RunningTurn>();
+  /** By run, as long as its model works. */
+  readonly #readings = new Map<string, Reading>();
+  /** By item: the runs whose agent could read of it. */
+  readonly #readBy = new Map<string, Set<string>>();
+  readonly #random: (below: number) => number;
+  #company!: CompanyOfMembers;
+  #home!: WorkingPc;
+  #office!: WorkingPc;
+  #anns!: WorkingPc;
+  #ann = '';
+  #agents!: Record<Name, string>;
+  #chats: string[] = [];
+
+  private constructor(readonly seed: number) {
+    this.#random = randomNumbers(seed * 7919);
+  }
+
+  static async play(seed: number): Promise<string | undefined> {
+    const play = new OrdersPlay(seed);
+    await play.#begin();
+    for (let step = 0; step < 30; step++) await play.#step();
+    await play.#end();
+    return play.faults.size > 0 ? `${[...play.faults].join('\n')}\n\n${play.story.join('\n')}` : undefined;
+  }
+
+  get #pcs(): WorkingPc[] {
+    return [this.#home, this.#office, this.#anns];
+  }
+
+  #pick<Item>(items: readonly Item[]): Item {
+    return items[this.#random(items.length)] as Item;
+  }
+
+  #tell(text: string): void {
+    const at = new Date(this.#company.clock.now()).toISOString().slice(11, 19);
+    this.story.push(`${at} ${text}`);
+  }
+
+  #fault(text: string): void {
+    this.faults.add(text);
+    this.#tell(`!! ${text}`);
+  }
+
+  async #begin(): Promise<void> {
+    const { company, ann, ...played } = await CompanyOfMembers.start();
+    this.#company = company;
+    this.#ann = ann;
+    [this.#home, this.#office, this.#anns] = [played.home, played.office, played.anns].map(
+      (pc) => new WorkingPc(pc, company, this),
+    ) as [WorkingPc, WorkingPc, WorkingPc];
+    for (const pc of this.#pcs) await pc.start();
+    const { org, chats } = this.#home.services;
+    const hire = (name: Name) => org.create({ name, createdBy: humanId }).id;
+    this.#agents = { Ben: hire('Ben'), Ida: hire('Ida'), Theo: hire('Theo') };
+    const { Ben, Ida, Theo } = this.#agents;
+    const chat = (title: string, agentIds: string[]) => chats.create({ title, agentIds, createdBy: humanId }).id;
+    this.#chats = [chat('Launch', [Ben, Ida]), chat('Trip', [Ben]), chat('Office', [Ida, Theo])];
+    chats.setMembers(this.#chats[0] ?? '', { add: [ann] }, humanId);
+    await this.#meet();
+  }
+
+  async #meet(): Promise<void> {
+    await this.#company.meet(...this.#pcs.map(({ played }) => played));
+    this.#look();
+    await this.#company.settle(200);
+  }
+
+  #look(): void {
+    for (const pc of this.#pcs) pc.look();
+  }
+
+  async #pass(ms: number): Promise<void> {
+    const awakeMs = Math.min(ms, 2 * secondMs);
+    this.#company.clock.advance(ms - awakeMs);
+    await this.#company.timers.pass(awakeMs);
+    this.#look();
+    await this.#company.settle(200);
+  }
+
+  // The models and the shop
+
+  async think(pc: WorkingPc, request: EngineRequest): Promise<EngineResult> {
+    if (request.agentId === 'system') return { text: 'no', stop: 'done' };
+    const name = names.find((one) => this.#agents[one] === request.agentId);
+    if (!name) return { text: 'All right. <idle/>', stop: 'done' };
+    const reading = new Reading(name, request);
+    const { runId } = request;
+    this.#tell(`  ${pc.name}: ${name} begins ${runId}`);
+    const { READ_INTO } = process.env;
+    if (READ_INTO) writeFileSync(join(READ_INTO, runId), `${reading.past}\n=== New:\n${reading.input}`);
+    this.#readings.set(runId, reading);
+    try {
+      return await this.#work(pc, reading);
+    } finally {
+      this.#readings.delete(runId);
+    }
+  }
+
+  async #work(pc: WorkingPc, reading: Reading): Promise<EngineResult> {
+    const { name, request } = reading;
+    const texts: string[] = [];
+    for (let calls = 1; ; calls++) {
+      const how = await this.#turnTo(pc, reading);
+      const ended = this.#endOf(pc, reading, how);
+      if (ended) return ended;
+      reading.hear();
+      const act = reading.next();
+      if ('says' in act) {
+        request.onEvent({ type: 'text', delta: `${texts.length > 0 ? '\n\n' : ''}${act.says}` });
+        request.onStep?.(act.says);
+        texts.push(act.says);
+        reading.says(act.says);
+        this.#tell(`  ${name} says: ${act.says}`);
+        const last = this.#endOf(pc, reading, await this.#turnTo(pc, reading));
+        if (last) return last;
+        if (!reading.mustGoOn) return { text: texts.join('\n\n'), stop: 'done' };
+        request.onEvent({ type: 'answered' });
+        continue;
+      }
+      const callId = `c${calls}`;
+      request.onStep?.('');
+      request.onEvent({ type: 'tool_start', callId, name: act.tool, args: act.args, own: false });
+      const result = await request.callTool(act.tool, act.args, callId);
+      request.onEvent({ type: 'tool_end', callId, ok: !result.isError });
+      reading.answered(act.tool, act.args, resultText(result));
+      this.#tell(`  ${name} ${act.tool} ${JSON.stringify(act.args)}: ${resultText(result).slice(0, 200)}`);
+    }
+  }
+
+  #endOf(pc: WorkingPc, reading: Reading, how: Partial<EngineResult>): EngineResult | Promise<never> | undefined {
+    const { name, request } = reading;
+    if (pc.isDead) return new Promise(() => {});
+    if (request.signal.aborted) {
+      const isStopped = (request.signal.reason as OstrelError | undefined)?.details?.stopKind === 'human';
+      this.#tell(`  ${name} is ${isStopped ? 'stopped' : 'cut off'}`);
+      if (isStopped) this.#noteStop(reading);
+      return { text: '', stop: 'interrupted' };
+    }
+    if (how.error) this.#tell(`  ${name} fails: ${how.error.message}`);
+    return how.stop && { text: '', stop: how.stop, ...how };
+  }
+
+  /** Until the play lets it go on, or somebody stops it. */
+  #turnTo(pc: WorkingPc, reading: Reading): Promise<Partial<EngineResult>> {
+    return new Promise((resolve) => {
+      const go = (how: Partial<EngineResult> = {}) => {
+        this.#turns.delete(turn);
+        resolve(how);
+      };
+      const turn = { pc, reading, go };
+      this.#turns.add(turn);
+      this.#noteRead(reading);
+      if (reading.request.signal.aborted) go();
+      reading.request.signal.addEventListener('abort', () => go());
+    });
+  }
+
+  #noteRead({ input, request }: Reading): void {
+    for (const [item] of input.matchAll(/\bo\d+\b/g)) {
+      const runs = this.#readBy.get(item) ?? new Set();
+      this.#readBy.set(item, runs.add(request.runId));
+    }
+  }
+
+  /** What came in while the turn ran gets one of its own. */
+  #noteStop(reading: Reading): void {
+    const { name, request } = reading;
+    const input = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
+    for (const order of this.#orders.values()) {
+      const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input);
+      if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item)) order.isStopped = true;
+    }
+  }
+
+  steer(runId: string, steered: Steered): boolean {
+    const reading = this.#readings.get(runId);
+    reading?.steer(steered);
+    if (reading) this.#tell(`  ${reading.name} hears: ${steered.text}`);
+    return reading !== undefined;
+  }
+
+  recall(taken: () => void): boolean {
+    return [...this.#readings.values()].some((reading) => reading.recall(taken));
+  }
+
+  find(item: string): string {
+    return this.#orders.get(item)?.times ? `${item} is on its way.` : `Nobody has ordered ${item}.`;
+  }
+
+  ship(pc: WorkingPc, item: string, { agent, runId }: ToolRun): void {
+    const order = this.#orders.get(item);
+    if (!order) {
+      this.#fault(`${agent.name} orders ${item}, which nobody asked for`);
+      return;
+    }
+    if (++order.times > 1) this.#fault(`${item} is ordered ${order.times} times`);
+    if (order.by !== agent.name) this.#fault(`${agent.name} orders ${item} in the place of ${order.by}`);
+    if (order.isStopped) this.#fault(`${item} is ordered after its Stop`);
+    const line = order.messageId ? pc.services.chats.message(order.messageId) : undefined;
+    if (order.messageId && order.kind === 'itself' && !line?.body.includes(`${item}.`))
+      this.#fault(`${item} is ordered, which its line no longer says`);
+    if (pc.services.workStop.stopped) this.#fault(`${item} is ordered while all work is stopped`);
+    const isAnns = colleaguesBehind(pc.services, runId).includes(this.#ann);
+    // Who writes in one chat shares its turns, and these have the rights of the least.
+    const mayShare = [...this.#orders.values()].some((one) => one.isAnns);
+    if (!order.isAnns && isAnns && !mayShare) this.#fault(`${item} is ordered for Ann, and the owner asked for it`);
+    if (order.isAnns && !isAnns) this.#fault(`${item} is ordered for the owner, and Ann asked for it`);
+  }
+
+  // What people and the world do
+
+  async #step(): Promise<void> {
+    const name = this.#pick(bag);
+    const pc = this.#pick([this.#home, this.#home, this.#office]);
+    this.#tell(`${name} (${pc.name})`);
+    try {
+      await this.#moves[name]?.(pc);
+    } catch (error) {
+      if (!(error instanceof OstrelError)) throw error;
+      this.#tell(`  (${error.message})`);
+    }
+    await this.#company.settle(this.#pick([100, 300, 1000]));
+  }
+
+  #newOrder(isAnns: boolean, from: readonly Name[]): { order: Order; words: string } {
+    const item = `o${this.#orders.size + 1}`;
+    const to = this.#pick(from);
+    const kind = this.#pick(['itself', 'itself', 'itself', 'hand', 'split', 'ask'] as const);
+    const other = this.#pick(names.filter((name) => name !== to));
+    const order = { item, to, kind, by: kind === 'hand' ? other : to, isAnns, times: 0 };
+    this.#orders.set(item, order);
+    return { order, words: orderWords[kind](to, item, other) };
+  }
+
+  /** As a person does who gets no answer: the page sends it again, with the same id. */
+  async #ask(pc: WorkingPc, method: string, params: object, scope = callers.window as never): Promise<unknown> {
+    const answer = await pc.ask(method, params, scope).catch((error) => error);
+    if (!pc.isDead) {
+      if (answer instanceof Error) throw answer;
+      return answer;
+    }
+    await pc.restart();
+    await this.#meet();
+    return pc.ask(method, params, scope);
+  }
+
+  async #write(pc: WorkingPc, isAnns = false): Promise<void> {
+    const chatId = isAnns ? (this.#chats[0] ?? '') : this.#pick(this.#chats);
+    const members = this.#home.isDead ? [] : this.#home.services.chats.members(chatId);
+    const there = names.filter((name) => members.some(({ memberId }) => memberId === this.#agents[name]));
+    if (there.length === 0) return;
+    const { order, words } = this.#newOrder(isAnns, there);
+    this.#tell(`  "${words}"`);
+    const line = { conversationId: chatId, body: words, mentions: [this.#agents[order.to]], clientId: order.item };
+    const sent = asObject(await this.#ask(pc, 'messages.send', line));
+    Object.assign(order, { chatId, messageId: String(sent.id) });
+  }
+
+  readonly #moves: Record<string, (pc: WorkingPc) => unknown> = {
+    writes: (pc) => this.#write(pc),
+    'Ann writes': () => this.#write(this.#anns, true),
+    'gives a task': async (pc) => {
+      const { order, words } = this.#newOrder(false, names);
+      this.#tell(`  "${words}"`);
+      const task = { title: words, to: this.#agents[order.to], clientId: order.item };
+      order.taskId = String(asObject(await this.#ask(pc, 'tasks.create', task)).id);
+    },
+    'plans a line': async (pc) => {
+      const chatId = this.#chats[1] ?? '';
+      if (pc.isDead) return;
+      const { order, words } = this.#newOrder(false, ['Ben']);
+      this.#tell(`  "${words}"`);
+      const at = this.#company.clock.now() + (1 + this.#random(5)) * minuteMs;
+      await pc.ask('messages.schedule', { conversationId: chatId, body: words, spec: { at } }).catch(() => {});
+      order.chatId = chatId;
+      // Its person sees no plan there, or does.
+      order.isUnsure = pc.isDead;
+    },
+    'agents work': async () => {
+      for (let n = this.#random(6); n >= 0; n--) {
+        for (const turn of this.#turns) if (this.#random(3) > 0) turn.go();
+        await this.#company.settle(100);
+      }
+    },
+    'a model fails': () => {
+      const turn = this.#pick([...this.#turns]);
+      turn?.go({ stop: 'error', error: this.#pick(failures) });
+    },
+    'time passes': () => this.#pass(this.#pick([10 * secondMs, minuteMs, 10 * minuteMs])),
+    'is killed': async (pc) => {
+      if (this.#random(3) === 0) pc.kill();
+      else pc.killAfter(1 + this.#random(40));
+      for (const turn of this.#turns) if (turn.pc.isDead) this.#turns.delete(turn);
+    },
+    'starts again': () => this.#restart(),
+    'two PCs lose each other': () => {
+      const [a, b] = this.#pick([
+        [this.#home, this.#office],
+        [this.#home, this.#anns],
+      ]) as [WorkingPc, WorkingPc];
+      if (!a.isDead && !b.isDead) a.played.cut(b.played);
+    },
+    'all meet': () => this.#restart(),
+    'presses Stop': (pc) => this.#ask(pc, 'messages.stop', { conversationId: this.#pick(this.#chats) }),
+    'stops all work': (pc) => this.#ask(pc, 'work.stop', {}),
+    resumes: (pc) => this.#ask(pc, 'work.resume', {}),
+    'edits a line': async (pc) => {
+      const order = this.#pick(
+        [...this.#orders.values()].filter(({ messageId, kind }) => messageId && kind === 'itself'),
+      );
+      if (!order || order.isAnns) return;
+      const item = `o${this.#orders.size + 1}`;
+      const body = orderWords.itself(order.to, item);
+      this.#tell(`  ${order.item}: "${body}"`);
+      // Of a line that it has dealt with, an agent only hears that it was edited.
+      this.#orders.set(item, { ...order, item, times: 0, isStopped: false, isUnsure: true });
+      await this.#ask(pc, 'messages.edit', { id: order.messageId, body });
+    },
+    'deletes a line': async (pc) => {
+      const order = this.#pick([...this.#orders.values()].filter(({ messageId }) => messageId));
+      if (!order || order.isAnns) return;
+      this.#tell(`  ${order.item}`);
+      await this.#ask(pc, 'messages.delete', { id: order.messageId });
+    },
+    'archives a chat': (pc) => this.#ask(pc, 'chats.archive', { id: this.#pick(this.#chats) }),
+    'moves an agent': async (pc) => {
+      const [name, to] = [this.#pick(names), this.#pick([this.#home, this.#office])];
+      this.#tell(`  ${name} to ${to.name}`);
+      await this.#ask(pc, 'agents.update', { id: this.#agents[name], patch: { deviceId: to.played.id } });
+    },
+    'pauses an agent': async (pc) => {
+      const [name, status] = [this.#pick(names), this.#pick(['paused', 'idle'])];
+      this.#tell(`  ${name} ${status}`);
+      await this.#ask(pc, 'agents.update', { id: this.#agents[name], patch: { status } });
+    },
+    'answers what agents ask': (pc) => this.#answer(pc),
+  };
+
+  async #answer(pc: WorkingPc): Promise<void> {
+    if (pc.isDead) return;
+    const todos = (await pc.ask('todos.list', {})) as TaskView[];
+    for (const { id, title } of todos) {
+      this.#tell(`  "${title}" Yes`);
+      const answer = { choice: 'Yes' };
+      await this.#ask(pc, 'tasks.finish', { id, answer }).catch((error) => this.#tell(`  (${error.message})`));
+    }
+  }
+
+  async #restart(): Promise<void> {
+    for (const pc of this.#pcs) await pc.restart();
+    for (const turn of this.#turns) if (turn.pc.isDead) this.#turns.delete(turn);
+    await this.#meet();
+  }
+
+  // The end, and what a person sees then
+
+  async #end(): Promise<void> {
+    this.#tell('In the end nothing fails any more.');
+    for (const pc of this.#pcs) pc.killAfter(Infinity);
+    await this.#restart();
+    await this.#resumeAll();
+    for (const id of Object.values(this.#agents))
+      await this.#home.ask('agents.update', { id, patch: { status: 'idle' } });
+    for (let round = 0; round < 8; round++) {
+      await this.#meet();
+      await this.#answer(this.#home);
+      await this.#answer(this.#anns);
+      for (let n = 0; n < 12 && this.#turns.size > 0; n++) {
+        for (const turn of this.#turns) turn.go();
+        await this.#company.settle(100);
+      }
+      await this.#pass(round < 4 ? 10 * minuteMs : hourMs);
+    }
+    for (const order of this.#orders.values())
+      if (order.times === 0 && !order.isUnsure && !this.#isTold(order))
+        this.#fault(`${order.item} is never ordered, and nobody says so`);
+    for (const pc of this.#pcs) {
+      const log = pc.services.log as unknown as { problems(): string[] };
+      for (const problem of log.problems()) this.#tell(`(${pc.name} logs: ${problem})`);
+    }
+  }
+
+  /** The person presses Resume at one PC, and it holds on both. */
+  async #resumeAll(): Promise<void> {
+    const own = [this.#home, this.#office];
+    const stopped = () => own.filter(({ services }) => services.workStop.stopped).map(({ name }) => name);
+    if (stopped().length === 1) this.#fault(`only ${stopped()} is stopped`);
+    await this.#office.ask('work.resume', {});
+    await this.#company.settle(500);
+    if (stopped().length > 0) this.#fault(`${stopped()} stays stopped`);
+  }
+
+  /** What the person finds where they gave the order. */
+  #isTold({ item, to, chatId, messageId, taskId }: Order): boolean {
+    const { chats, tasks } = this.#home.services;
+    const runs = this.#readBy.get(item) ?? new Set();
+    const lines = chatId ? chats.messages(chatId, { limit: 500 }) : [];
+    const seq = lines.find(({ id }) => id === messageId)?.seq;
+    if (messageId && !lines.some(({ id, body }) => id === messageId && body.includes(`${item}.`))) return true;
+    const isBroken = ({ state }: Message) => state === 'failed' || state === 'stopped';
+    const isAbout = ({ runId = '', authorId, seq: at }: Message) =>
+      runs.has(runId) || (authorId === this.#agents[to] && seq !== undefined && at > seq);
+    if (lines.some((line) => isBroken(line) && isAbout(line))) return true;
+    // A part that was stopped stands in its group, from where it can run again.
+    const parts = [this.#home, this.#office].flatMap(({ services }) =>
+      services.splits.list({ agentId: this.#agents[to] }).flatMap(({ splits }) => splits),
+    );
+    if (parts.some(({ title, status }) => title === item && status === 'stopped')) return true;
+    const task = taskId ? tasks.repo.get(taskId) : undefined;
+    if (task?.waitingOn?.on === 'paused') return true;
+    if (task) this.#tell(`  (task of ${item}: ${JSON.stringify(task)})`);
+    return false;
+  }
+}
+
+const bag = [
+  ...Array.from({ length: 5 }, () => 'writes'),
+  ...Array.from({ length: 2 }, () => 'Ann writes'),
+  ...Array.from({ length: 3 }, () => 'gives a task'),
+  'plans a line',
+  ...Array.from({ length: 9 }, () => 'agents work'),
+  ...Array.from({ length: 2 }, () => 'a model fails'),
+  ...Array.from({ length: 3 }, () => 'time passes'),
+  'presses Stop',
+  'stops all work',
+  'resumes',
+  'resumes',
+  'edits a line',
+  'deletes a line',
+  'archives a chat',
+  'moves an agent',
+  'moves an agent',
+  'pauses an agent',
+  'answers what agents ask',
+  'is killed',
+  'starts again',
+  'two PCs lose each other',
+  'all meet',
+];

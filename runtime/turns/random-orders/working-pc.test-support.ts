@@ -1,0 +1,171 @@
+import { cpSync } from 'node:fs';
+import { onTestFinished } from 'vitest';
+import type { CallerScope } from '../../../common/rpc.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { servicesIn } from '../../../tests/support/test-services.ts';
+import type { Engine } from '../../engines/contract/engine.ts';
+import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
+import { EngineRegistry } from '../../engines/engine-registry.ts';
+import { FakeEngine } from '../../engines/fake/fake-engine.ts';
+import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
+import type { Services } from '../../services.ts';
+import { reconcile } from '../../start/reconcile.ts';
+import { runShutdownSteps } from '../../start/run-shutdown-steps.ts';
+import { shutdownSteps } from '../../start/shutdown-steps.ts';
+import type { CompanyOfMembers, PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
+import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
+import type { ToolRun } from '../../tools/tool-context.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { Dispatcher } from '../dispatcher.ts';
+import { RunningTurns } from '../running-turns.ts';
+import type { Steered } from './agents-mind.test-support.ts';
+
+/** What plays the models, and the world outside. */
+export interface World {
+  think(pc: WorkingPc, request: EngineRequest): Promise<EngineResult>;
+  steer(runId: string, steered: Steered): boolean;
+  recall(taken: () => void): boolean;
+  /** An agent asks a shop for the state of an order. */
+  find(item: string): string;
+  /** An agent orders there. */
+  ship(pc: WorkingPc, item: string, call: ToolRun): void;
+}
+
+/** A PC with all that works on it. It can be killed after any write, and starts with what its data folder held then. */
+export class WorkingPc {
+  /** Copied in the moment of the kill. */
+  #left?: string;
+  #commitsLeft = Infinity;
+  #ended?: Promise<void>;
+  #stops: (() => void)[] = [];
+
+  constructor(
+    public played: PlayedPc,
+    private readonly company: CompanyOfMembers,
+    private readonly world: World,
+  ) {}
+
+  get name(): string {
+    return this.played.name;
+  }
+
+  get services(): Services {
+    return this.played.services;
+  }
+
+  get isDead(): boolean {
+    return this.#left !== undefined;
+  }
+
+  /** As its window, unless told otherwise. */
+  ask(method: string, params: object, scope: CallerScope = callers.window) {
+    return callMethod(this.services, method, params, scope);
+  }
+
+  async start(): Promise<void> {
+    const { services, world } = this;
+    onTestFinished(() => this.#close(services));
+    const { sync } = services;
+    const steer: Engine['steer'] = async (runId, text, taken, haste) =>
+      !this.isDead && world.steer(runId, { text, taken, haste });
+    const recall: Engine['recall'] = (taken) => !this.isDead && world.recall(taken);
+    const think = (request: EngineRequest) => world.think(this, request);
+    const engine = Object.assign(new FakeEngine(think), {
+      steer,
+      recall,
+      steerConfirms: true,
+      caps: { dynamicTools: true },
+    });
+    services.engines = new EngineRegistry({ fake: () => engine });
+    services.tools.register({
+      name: 'shop.order',
+      description: 'Orders an item.',
+      inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
+      category: 'write_local',
+      needs: {},
+      describe: () => ({ summary: 'Order', reversible: false, external: true }),
+      run: ({ item }, call) => {
+        if (!this.isDead) world.ship(this, String(item), call);
+        return `${item} is on its way.`;
+      },
+    });
+    services.tools.register({
+      name: 'shop.find',
+      description: 'Says whether an item was ordered.',
+      inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
+      category: 'read',
+      needs: {},
+      describe: () => reversibleEffect('Look'),
+      run: ({ item }) => world.find(String(item)),
+    });
+    const place = () => rearmSchedules(services);
+    services.workStop.restore();
+    this.#stops = [
+      sync.links.join({ online: place, offline: place }),
+      sync.ledger.start(),
+      sync.moves.start(),
+      services.workStop.start(),
+    ];
+    const { runIds } = reconcile(services);
+    services.ownership.recover({ interruptedRuns: runIds });
+    this.#stops.push(services.ownership.start());
+    await ensureDemoAccount(services);
+    await services.catalog.refresh();
+    services.turns = new RunningTurns(services, { ramGate: { acquire: async () => () => {} } });
+    services.dispatcher = new Dispatcher(services);
+    services.scheduler.start();
+    services.dispatcher.start();
+    this.#watchCommits();
+  }
+
+  /** Time has passed. */
+  look(): void {
+    if (this.isDead) return;
+    this.services.scheduler.tick('manual');
+    this.services.dispatcher.retryHeld();
+  }
+
+  /** Right after so many more writes, before anything that follows them. */
+  killAfter(commits: number): void {
+    if (!this.isDead) this.#commitsLeft = commits;
+  }
+
+  kill(): void {
+    if (this.isDead) return;
+    const { played, services } = this;
+    this.#left = tempFolder();
+    this.#commitsLeft = Infinity;
+    cpSync(services.paths.data, this.#left, { recursive: true });
+    played.kill();
+    // What still runs of it works on in the old folder, where nobody looks.
+    this.#ended = this.#close(services);
+  }
+
+  async restart(): Promise<void> {
+    if (!this.#left) return;
+    const { company } = this;
+    await this.#ended;
+    const services = await servicesIn(this.#left, this.services.outside, { now: () => company.clock.now() });
+    this.#left = undefined;
+    this.played = company.restart(this.played, services);
+    await this.start();
+  }
+
+  async #close(services: Services): Promise<void> {
+    if (!services.db.isOpen) return;
+    for (const stop of this.#stops.splice(0)) stop();
+    await runShutdownSteps(shutdownSteps({ ...services }), memoryLog());
+  }
+
+  #watchCommits(): void {
+    const { db } = this.services;
+    const run = db.run.bind(db);
+    db.run = (sql, params) => {
+      const result = run(sql, params);
+      if (!db.raw.inTransaction && !this.isDead && --this.#commitsLeft <= 0) this.kill();
+      return result;
+    };
+  }
+}
