@@ -44,7 +44,8 @@ function rescue(source, rescued) {
 /** Its index may be whole where a table is not. */
 function missingRows(source, table, rows) {
   try {
-    return source.prepare(`SELECT count(*) FROM ${quoted(table)}`).pluck().get() - rows || null;
+    const missing = source.prepare(`SELECT count(*) FROM ${quoted(table)}`).pluck().get() - rows;
+    return missing > 0 ? missing : null;
   } catch {
     return null;
   }
@@ -116,7 +117,8 @@ function takeAll(statement, range, take) {
 
 let answer;
 try {
-  const source = new Sqlite(file, { readonly: true, timeout: 5000 });
+  // Its end takes the write-ahead log into the file, which so holds everything before another takes its place.
+  const source = new Sqlite(file, { timeout: 5000 });
   const rescued = new Sqlite(target);
   rescued.pragma('foreign_keys = OFF');
   rescued.pragma('synchronous = OFF');
