@@ -36,8 +36,3 @@ export interface LiveCalls {
 export function nextSeqOf({ lines }: Pick<CallAtWork, 'lines'>): number {
   return (lines.at(-1)?.seq ?? -1) + 1;
 }
-
-/** The key under which all wakes for a call join. */
-export function callWakeKey(callId: string): string {
-  return `call:${callId}`;
-}

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { settled } from '../../../tests/support/test-turns.ts';
+import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { withExplanation } from '../log/record-changes.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
-import { callWakeKey } from './call-at-work.ts';
 import { workingCall } from './call-work.test-support.ts';
 
 /** Ben is at work for the person, who says stop. */
@@ -90,6 +90,17 @@ test('a hold that nobody lifts ends after ten minutes, and starts nothing', asyn
   expect(attempts).toEqual([]);
   say(room, '@Ben hello');
   expect((await next()).text).toContain('hello');
+});
+
+test('what had failed before a stop goes on with the rest, in one turn', async () => {
+  const { stops, call, bridge, heard, next, services, ben } = await workingCall();
+  heard('Find a room');
+  bridge.voiceRead(call.id, ben, { text: 'Find a room', mode: 'next', whose: ownersWords });
+  await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'The model failed.' } });
+  expect(stops.stop(call, 'word', ownersWords).stopped).toEqual([ben]);
+  expect(stops.resume(call, 'button')).toEqual([ben]);
+  expect((await next()).text).toMatch(/Find a room.*My last turn failed.*let me go on/s);
+  expect(services.wakes.waiting([ben])).toEqual([]);
 });
 
 test('what was still to begin when the person said stop does not begin after a crash either', async () => {

@@ -6,11 +6,11 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { ConversationOpener } from '../../models/helper-calls/text-conversation.ts';
 import { asLines, joined } from '../../org/agent-texts/wording.ts';
+import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import type { WhoseWords } from '../../visibility/whose-words.ts';
 import { readVerdict } from '../words/verdict/read-verdict.ts';
 import { alreadyToldLine, endVerdictAsk, type NamedAgent, verdictSystem } from '../words/verdict/verdict-texts.ts';
-import { callWakeKey } from './call-at-work.ts';
 
 const deadlineMs = 30 * secondMs;
 const actChars = 300;

@@ -1,12 +1,13 @@
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { humanId } from '../../../common/ids.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { waitingTaskFor } from '../../tasks/work/waiting-task.ts';
 import { noteAnswered } from '../../turns/input/answered-line.ts';
 import type { Turn } from '../../turns/run/turn.ts';
 import { answersIn, colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
-import { type CallAtWork, callWakeKey, type LiveCalls, nextSeqOf } from './call-at-work.ts';
+import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
 import { mayEnterTurn, speakersOfLines, speakersOfWords, withAnswers, wordsInCall } from './call-speakers.ts';
 import { type CallMode, deliveryNote, endBlock, type HandedOver } from './call-texts.ts';
 import { callView } from './call-view.ts';

@@ -3,8 +3,8 @@ import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
-import { callWakeKey } from './call-at-work.ts';
 
 /** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */
 export class StopHolds {
@@ -36,12 +36,22 @@ export class StopHolds {
     }
     // What the call had given them to do does not begin any more.
     if (stop?.left) for (const agentId of agentIds) wakes.cancelKey(agentId, callWakeKey(id));
-    for (const agentId of this.#held.get(id) ?? []) dispatcher.release(agentId, key);
+    for (const agentId of this.#held.get(id) ?? []) {
+      this.#hasten(agentId, callWakeKey(id));
+      dispatcher.release(agentId, key);
+    }
     this.#held.delete(id);
   }
 
   stop(): void {
     for (const unfollow of this.#unfollow) unfollow();
+  }
+
+  /** What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice. */
+  #hasten(agentId: string, coalesceKey: string): void {
+    const { wakes } = this.services;
+    const given = wakes.list(agentId).find((wake) => wake.coalesceKey === coalesceKey && wake.claimedAt === undefined);
+    if (given) wakes.wake({ ...given, note: undefined, dueAt: undefined });
   }
 
   #take(line: Message): void {

@@ -4,6 +4,15 @@ export function chatCoalesceKey(chatId: string): string {
   return `chat:${chatId}`;
 }
 
+/** Of all that a call gives its agents to do. It stays the same on every PC: what is stopped in the call is found by it. */
+export function callWakeKey(callId: string): string {
+  return `call:${callId}`;
+}
+
+export function callOfWake(key = ''): string | undefined {
+  return /^call:(.+)$/.exec(key)?.[1];
+}
+
 export function unansweredKey(chatId: string): string {
   return `unanswered:${chatId}`;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { hourMs, secondMs } from '../../../common/time/durations.ts';
+import { callWakeKey, chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import { wakeFromWire, wakeToWire } from './wake-wire.ts';
 
 test('a wake from when the clock was ahead waits no longer on the next PC than it was to', () => {
@@ -8,6 +9,21 @@ test('a wake from when the clock was ahead waits no longer on the next PC than i
   const ahead = { ...wake, createdAt: now + 3 * hourMs, dueAt: now + 3 * hourMs + secondMs };
   const planned = { ...wake, createdAt: now - hourMs, dueAt: now + 2 * hourMs };
   expect([ahead, planned].map((each) => wakeToWire(each, 'own', now).dueIn)).toEqual([secondMs, 2 * hourMs]);
+});
+
+test('what a call gave an agent to do is found by that call on the next PC too', () => {
+  const wake = {
+    id: 'w',
+    agentId: 'a',
+    reason: 'message',
+    conversationId: 'ch',
+    attempts: 0,
+    createdAt: 0,
+    dueAt: 0,
+  } as const;
+  const keyThere = (coalesceKey: string) =>
+    wakeFromWire({ ...wakeToWire({ ...wake, coalesceKey }, 'own', 0) }, 0)?.coalesceKey;
+  expect([callWakeKey('call_1'), 'other'].map(keyThere)).toEqual([callWakeKey('call_1'), chatCoalesceKey('ch')]);
 });
 
 test('a line that woke the agent on one PC counts as unread on the next, which numbers its lines anew', () => {

@@ -4,7 +4,7 @@ import { normalizeEffort } from '../../../common/models/effort-levels.ts';
 import { normalizeOrigin, originScheduleId } from '../../../common/origin.ts';
 import type { NextRoute } from '../../models/next-model.ts';
 import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
-import { chatCoalesceKey, unansweredKey } from '../../org/delivery/wake-keys.ts';
+import { callOfWake, callWakeKey, chatCoalesceKey, unansweredKey } from '../../org/delivery/wake-keys.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
 import type { Unsigned, Wake, WakeReason, WakeRequest, WakeTrips } from '../../tasks/wakes/wake.ts';
 import { sentWords } from '../../visibility/whose-words.ts';
@@ -17,6 +17,8 @@ export interface WakeWire extends Omit<Unsigned<WakeRequest>, 'dueAt' | 'coalesc
   hop: number;
   /** The wakes that became one with it. */
   joined?: { id: string; hop: number }[];
+  /** The call in which it was given. */
+  call?: string;
   /** Of its chat, the lines that the agent has not read yet where it comes from. */
   lines?: string[];
   /** What its giver wished for the turns on its task. */
@@ -34,6 +36,7 @@ export function wakeToWire(wake: Unsigned<Wake>, ownId: string, now: number): Wa
   return dropUndefined({
     ...{ agentId, reason, conversationId, taskId, note, origin, wokenBy, ...first },
     dueIn: dueIn > 0 ? dueIn : undefined,
+    call: callOfWake(wake.coalesceKey),
     joined: joined.length > 0 ? joined : undefined,
   });
 }
@@ -45,14 +48,16 @@ export function wakeFromWire(wire: JsonObject, now: number): Unsigned<WakeReques
   if (!agentId || !reason) return undefined;
   const [conversationId, taskId, origin] = [text(wire.conversationId), text(wire.taskId), normalizeOrigin(wire.origin)];
   const note = asText(wire.note).slice(0, maxNote) || undefined;
+  const callId = text(wire.call);
+  const key =
+    keyOf({ reason, conversationId, taskId, origin, note }) + (reason === 'child' ? `:${asText(wire.id)}` : '');
   return dropUndefined({
     ...{ agentId, conversationId, taskId, origin, reason: reason as WakeReason },
     note,
     wokenBy: sentWords(wire.wokenBy),
     dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),
     // Joined, notes are cut to what fits in one.
-    coalesceKey:
-      keyOf({ reason, conversationId, taskId, origin, note }) + (reason === 'child' ? `:${asText(wire.id)}` : ''),
+    coalesceKey: callId ? callWakeKey(callId) : key,
     trips: tripsOf(wire),
   });
 }

@@ -147,7 +147,7 @@ export class WakesRelay {
     const { clock, org, wakes, db, pcs } = this.services;
     const caller = pc.id;
     const isOwn = pcs.isOwn(caller);
-    const given = wakeFromWire(wire, clock.now());
+    const given = wakeFromWire(isOwn ? wire : { ...wire, call: undefined }, clock.now());
     const request = given && this.#admitted(given, pc);
     if (!request || !org.get(request.agentId)) return;
     const { agentId, reason, conversationId, trips } = request;

@@ -10,7 +10,7 @@ const told = /^[^:\n]+: "(?:Mara|Ben|Ida), do (\d+)\./gm;
 /** What an agent is told to do: by a voice, or at the end of a call. */
 const order = /read: do (\d+)|act on: does ([\d ]+)/g;
 
-export interface Asked {
+interface Asked {
   by: Name;
   messageId: string;
   /** The agents that were there to hear it. */
@@ -42,11 +42,6 @@ export class CallTasks {
   readonly #all = new Map<string, Asked>();
   readonly #turns: { turn: AgentTurn; isDone: boolean }[] = [];
 
-  constructor(
-    /** Those of earlier calls too: what an agent has not seen of one, it reads in its next turn. */
-    private readonly known: Map<string, Asked>,
-  ) {}
-
   /** Gives what the agent says. */
   turnEnded(turn: AgentTurn, isDone: boolean): string {
     this.#turns.push({ turn, isDone });
@@ -54,9 +49,7 @@ export class CallTasks {
   }
 
   add(task: string, by: Name, messageId: string): void {
-    const one = { by, messageId, there: new Set<Name>() };
-    this.#all.set(task, one);
-    this.known.set(task, one);
+    this.#all.set(task, { by, messageId, there: new Set() });
   }
 
   /** Whoever is there before the PC that holds the call has the line may hear it. The one that takes it over may lack it. */
@@ -85,7 +78,7 @@ export class CallTasks {
       for (const [, who, task = ''] of isOver ? news.matchAll(asked) : []) if (who === name) read.add(task);
       for (const task of turn.isGivenUp ? tasks : []) read.add(task);
       for (const [, task = ''] of `${turn.prompt}\n${news}`.matchAll(told))
-        if (this.known.get(task)?.there.has(name) === false) faults.push(`${name} reads ${task} without being there`);
+        if (this.#all.get(task)?.there.has(name) === false) faults.push(`${name} reads ${task} without being there`);
     }
     for (const [task, { by }] of this.#all) {
       const times = done.filter((one) => one === task).length;

@@ -15,18 +15,22 @@ import { RunningTurns } from '../../../turns/running-turns.ts';
 import { Calls } from '../../calls.ts';
 import { killCalls } from '../../log/calls.test-support.ts';
 
-/** A turn of an agent. It ends when the test says so, or when it is stopped. */
+/** A turn of an agent. */
 export interface AgentTurn {
   agentId: string;
   runId: string;
   prompt: string;
   /** Its input, and what comes in while it runs. */
   given: string[];
+  /** The person stopped all agent work, and this with it for good. */
+  isGivenUp?: boolean;
+}
+
+/** It ends when the test says so, or when it is stopped. */
+interface RunningTurn extends AgentTurn {
   end(): void;
   /** Its model fails. */
   fail(): void;
-  /** The person stopped all agent work, and this with it for good. */
-  isGivenUp?: boolean;
 }
 
 interface Minds {
@@ -38,9 +42,11 @@ interface Minds {
 
 /** A PC with all that works on it. Its runtime may be killed at any time. */
 export class CallingPc {
-  readonly turns = new Set<AgentTurn>();
+  readonly turns = new Set<RunningTurn>();
   /** The runs that a kill ended. Some were still on their way to their model. */
   readonly #killed = new Set<string>();
+  /** The runs that reached their model: one may be stopped before. */
+  readonly #begun = new Set<string>();
   /** Of its window to its runtime. */
   #link = new AbortController();
   #stopMoves = () => {};
@@ -121,6 +127,11 @@ export class CallingPc {
     const { runIds } = reconcile(services);
     services.ownership.recover({ interruptedRuns: runIds });
     services.turns = new RunningTurns(services, { ramGate: { acquire: async () => () => {} } });
+    services.turns.runner.onEnd(({ runId, stopKind, work }) => {
+      if (stopKind !== 'human' || this.#begun.has(runId) || !services.workStop.stopped) return;
+      const given = work.wakes.map(({ note = '' }) => note);
+      this.minds.turnEnded({ agentId: work.agent.id, runId, prompt: '', given, isGivenUp: true }, false);
+    });
     services.dispatcher = new Dispatcher(services);
     services.scheduler.start();
     services.dispatcher.start();
@@ -135,6 +146,7 @@ export class CallingPc {
     // What was said before stands in front of it.
     if (agentId === 'system') return { text: await this.minds.answer(given.at(-1) ?? '', signal), stop: 'done' };
     if (this.#killed.has(runId)) return new Promise(() => {});
+    this.#begun.add(runId);
     return new Promise((resolve) => {
       const end = (stop: EngineResult['stop']) => {
         if (!this.turns.delete(turn)) return;
@@ -143,7 +155,7 @@ export class CallingPc {
         const error = { code: 'internal', message: 'The model failed.' } as const;
         resolve(stop === 'done' ? { text, stop } : { text: '', stop, ...(stop === 'error' && { error }) });
       };
-      const turn: AgentTurn = {
+      const turn: RunningTurn = {
         ...{ agentId, runId, given, prompt: system.volatile },
         end: () => end('done'),
         fail: () => end('error'),
