@@ -117,8 +117,7 @@ function takeAll(statement, range, take) {
 
 let answer;
 try {
-  // Its end takes the write-ahead log into the file, which so holds everything before another takes its place.
-  const source = new Sqlite(file, { timeout: 5000 });
+  const source = new Sqlite(file, { readonly: true, timeout: 5000 });
   const rescued = new Sqlite(target);
   rescued.pragma('foreign_keys = OFF');
   rescued.pragma('synchronous = OFF');
