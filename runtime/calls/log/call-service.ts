@@ -281,11 +281,8 @@ export class CallService {
   /** At start-up: closes what a killed runtime left open, and counts it. */
   endLeftOpen(): number {
     const left = new LeftOpenCalls(this.services, this.rows, this.#open, this.timers);
-    const steady = ({ id }: { id: string }) => {
-      left.told(id);
-      this.#open.leaveAgain();
-    };
-    this.#stops.push(this.services.sync.links.join({ steady }), () => left.stop());
+    const part = { steady: () => this.#open.leaveAgain(), told: (pcId: string) => left.told(pcId) };
+    this.#stops.push(this.services.sync.links.join(part), () => left.stop());
     return left.close();
   }
 

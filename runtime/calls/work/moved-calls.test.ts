@@ -51,7 +51,11 @@ test('a PC that was killed leaves what was asked for to the one that went on wit
   await say(atHome, 'Book the room for Friday once we are done.');
   killCalls(home);
   const timers = new ManualTimers(home.clock);
+  const join = vi.spyOn(home.sync.links, 'join');
   new Calls(home, timers).reconcile();
+  // The laptop has taken in what this PC knew, and has yet to tell what it knows.
+  const peer = home.sync.records.peer(laptop.pcs.self()?.id ?? '');
+  for (const [part] of join.mock.calls) if (peer) await part.steady?.(peer, { isFresh: false });
   await moveTo(onLaptop);
   await timers.pass(minuteMs);
   await onLaptop('calls.end', { callId });
