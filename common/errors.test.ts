@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { errorData, OstrelError } from './errors.ts';
+import { errorData } from './error-data.ts';
+import { OstrelError } from './errors.ts';
 import { ModelCallError } from './models/model-call-error.ts';
 
 const internal = { code: 'internal', message: 'Something went wrong. It was logged.' };

@@ -160,6 +160,8 @@ export interface CallRecord extends CallParticipant {
   /** They speak by a live voice, which the device that holds the call passes on. Else each device reads them aloud. */
   liveVoice?: true;
   attendance?: CallAttendance[];
+  /** When it first had a voice that is paid by use: it ends an hour after that. */
+  paidSince?: number;
   stop?: CallStop;
   /** Each PC writes its own, also after it has given the call away. */
   byPc?: CallShare[];

@@ -1,5 +1,5 @@
 import { columnsThat } from './shared-columns.ts';
-import type { Task } from './task.ts';
+import type { Task, WaitingOn } from './task.ts';
 
 /** What a task remembers beyond its columns. */
 export interface TaskLedger {
@@ -26,6 +26,8 @@ export interface TaskLedger {
   changes?: TaskChange[];
   /** Who gave it on, oldest first. */
   givers?: string[];
+  /** The archived agents that had it, latest last, with what it waited for then. It goes back to one that is restored. */
+  left?: { by: string; waitingOn?: WaitingOn }[];
   /** The colleagues for whose words an agent made it or gave it on. */
   behind?: string[];
   /** The lines of turns for others that the owner had answered, when an agent made it or gave it on. */

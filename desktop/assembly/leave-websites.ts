@@ -1,7 +1,10 @@
-import { minuteMs } from '../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../common/time/durations.ts';
+import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import type { Dialogs } from '../platform/services.ts';
 import type { WayOut } from '../tabs/page/ways-out.ts';
 import type { WorkspaceBrowser } from '../tabs/workspace-browser.ts';
+
+const longestShowMs = 5 * secondMs;
 
 interface Leaving {
   /** Missing where no website opens. */
@@ -26,7 +29,8 @@ export async function leaveWebsites(way: WayOut, { browser, dialogs, title, show
       // Another of their PCs may have wanted the update.
       signal: isUpdate ? AbortSignal.timeout(minuteMs) : undefined,
     });
-    if (answer !== 0) await show();
+    // A window that does not come changes nothing in what they answered.
+    if (answer !== 0) await waitAtMost(longestShowMs, show()).catch(() => {});
     return answer === 0;
   };
   return (await browser?.mayGo(way, ask)) ?? true;

@@ -15,7 +15,8 @@ import {
   type ToRuntime,
 } from '../../common/desktop/port-messages.ts';
 import { portPair } from '../../common/desktop/port-pair.ts';
-import { errorData, errorText } from '../../common/errors.ts';
+import { errorData } from '../../common/error-data.ts';
+import { errorText } from '../../common/errors.ts';
 import { asNumber, type JsonObject } from '../../common/json.ts';
 import { type Clock, systemClock } from '../../common/time/clock.ts';
 import { minuteMs } from '../../common/time/durations.ts';

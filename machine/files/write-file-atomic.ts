@@ -51,7 +51,7 @@ function writeNewFile(path: string, bytes: Uint8Array): void {
 }
 
 /** Makes the rename survive a power cut. */
-function syncFolder(path: string): void {
+export function syncFolder(path: string): void {
   try {
     const folder = openSync(path, 'r');
     try {

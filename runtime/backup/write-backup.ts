@@ -1,6 +1,7 @@
 import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { damagedText, errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
+import { damagedText } from '../../common/error-data.ts';
+import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
 import { pathParts } from '../../machine/files/path-keys.ts';
 import type { Log } from '../../machine/log/log.ts';

@@ -3,6 +3,7 @@ import { type MediaEntry, type MediaFacts, mediaFromRow } from '../../common/rec
 import { foldForMatch } from '../../common/text/keywords.ts';
 import type { Database, SqlParams } from '../storage/database.ts';
 import { KvStore } from '../storage/kv-store.ts';
+import { reclaimNamespace } from './clean-up/reclaim-queue.ts';
 import {
   listMedia,
   type MediaFilter,
@@ -159,6 +160,16 @@ export class MediaRepo {
         SELECT ?, file_id, '{}', ? FROM media WHERE conversation_id IS NULL`;
       this.db.run(sql, [keptNamespace, now]);
     });
+  }
+
+  /** For a company that has lost lines: the files that came with them stay. Those of deleted chats go as planned. */
+  keepWithoutLine(now: number): void {
+    const sql = `INSERT OR IGNORE INTO kv (ns, key, value, updated_at)
+      SELECT ?, file_id, '{}', ? FROM media WHERE conversation_id IS NOT NULL
+        AND file_id NOT IN (SELECT key FROM kv WHERE ns = ? AND NOT coalesce(value ->> '$.watched', 0))
+        AND file_id NOT IN (SELECT value ->> '$.fileId' FROM messages, json_each(attachments)
+          WHERE attachments <> '[]' AND value ->> '$.fileId' IS NOT NULL)`;
+    this.db.run(sql, [keptNamespace, now, reclaimNamespace]);
   }
 
   remove(fileId: string): boolean {

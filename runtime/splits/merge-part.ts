@@ -1,4 +1,5 @@
-import { errorData, OstrelError } from '../../common/errors.ts';
+import { errorData } from '../../common/error-data.ts';
+import { OstrelError } from '../../common/errors.ts';
 import { asObject, asText } from '../../common/json.ts';
 import { brief } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';

@@ -16,6 +16,7 @@ import { installLauncher } from '../ot/launcher.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { keepFacesMade } from '../prompts/onboarding/face-task.ts';
 import { WaitingBadge } from '../server/notifier/waiting-badge.ts';
+import { finishReplacement } from '../server/repair/data-copies.ts';
 import { rescueData } from '../server/repair/rescue-data.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
@@ -103,6 +104,7 @@ async function bringUp(
   startedAt: number,
 ): Promise<RuntimeHandle> {
   const { host } = options;
+  finishReplacement(paths.data);
   await restoreIfStaged(paths, host, log);
   const wasDamaged = isMarkedDamaged(paths.data);
   if (wasDamaged) {

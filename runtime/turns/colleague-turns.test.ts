@@ -178,3 +178,22 @@ test('a colleague’s turn that takes up the owner’s cut-off work is told what
   expect(colleaguesBehind(services, runId)).toEqual([ann]);
   expect(text).toMatch(/in another context of mine:\n- \d\d:\d\d probe\.run: done, verify before repeating/);
 });
+
+test('a colleague’s turn is told what was done outside by a turn elsewhere that read the same lines along', async () => {
+  const { services, chat, say, next, ben, ann } = await testTurns({ engine: { steer: async () => true } });
+  addProbe(services, { describe: () => ({ summary: 'Order', reversible: false, external: true }) });
+  const [room, trip] = [chat([ben]), chat([ben])];
+  services.chats.setMembers(room, { add: [ann] }, humanId);
+  say(trip, 'Book a train');
+  const elsewhere = await next();
+  say(room, 'Order a cake');
+  await settled();
+  await elsewhere.callTool('probe.run', {}, 'c1');
+  say(room, 'And candles', { authorId: ann });
+  await elsewhere.end('Both are under way.');
+  const { runId, text } = await next();
+  expect(colleaguesBehind(services, runId)).toEqual([ann]);
+  expect(text).toMatch(
+    /in another context of mine:\n- \d\d:\d\d probe\.run: done, verify before repeating.*Order a cake/s,
+  );
+});

@@ -7,6 +7,7 @@ import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../org/task-rooms/task-room.ts';
 import { postBlockedLine } from '../security/requests/tell-outcome.ts';
 import { ownersWords } from '../visibility/whose-words.ts';
+import { workStopped } from '../work-stop/work-stop-switch.ts';
 import type { RamGate } from './ram-gate/ram-gate.ts';
 
 const minute = 60_000;
@@ -113,6 +114,25 @@ test('after a break the agent hears that its closing words reached nobody', asyn
   say(room, 'Thanks');
   expect((await next()).text).not.toContain('No answer of mine');
   expect(answers(room).map(({ body }) => body)).toEqual(['Blue']);
+});
+
+test('after a stop the agent hears that the work is over, and with Retry that its answer is awaited', async () => {
+  const { services, chat, say, next, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  const stopped = 'A person stopped my last turn here.';
+  say(room, 'Sort my receipts');
+  await services.turns.cancelRun((await next()).runId);
+  await callMethod(services, 'messages.retry', { messageId: answers(room).at(-1)!.id });
+  const again = await next();
+  expect(again.text).not.toContain(stopped);
+  await services.turns.cancelRun(again.runId, workStopped);
+  say(room, 'Book the parcel');
+  const other = await next();
+  expect(other.text).toContain(stopped);
+  expect(other.text).not.toContain('I answer now, whole');
+  await other.end('Booked.');
+  say(room, 'And the train');
+  expect((await next()).text).not.toContain(stopped);
 });
 
 test('half an answer that an update cut off is no part of what the agent takes for said', async () => {

@@ -43,6 +43,7 @@ function ledgerFor(personId: string, ledger: TaskLedger): TaskLedger {
   return dropUndefined({
     ...ledger,
     behind: undefined,
+    left: undefined,
     givers: ledger.givers?.map(view),
     checklist: ledger.checklist?.map((item) => (item.owner ? { ...item, owner: view(item.owner) } : item)),
     changes: sinceGivenTo(personId, ledger.changes)?.map(({ by, undoneBy, ...change }) =>

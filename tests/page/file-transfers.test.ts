@@ -5,7 +5,7 @@ import { readFileBlob } from '../../app/ui/data/files/read-file.ts';
 import { maxUploadBytes, pieceBytes, uploadAttachment, uploadFile } from '../../app/ui/data/files/upload-file.ts';
 import { rpc } from '../../app/ui/foundation/link/rpc.ts';
 import { RpcError } from '../../app/ui/foundation/link/rpc-error.ts';
-import { errorData } from '../../common/errors.ts';
+import { errorData } from '../../common/error-data.ts';
 import { launchRuntime } from '../support/runtime.ts';
 
 /** The page's calls go to a real runtime; gives the methods called since it was last asked. */

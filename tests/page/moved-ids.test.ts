@@ -19,7 +19,7 @@ async function cutOff() {
   await second.page.goto(first.page.url());
   await second.loaded();
   await link.cut();
-  return { home, laptop, chatId, link, tabs: [first, second] as const };
+  return { home, laptop, chatId, agentId, link, tabs: [first, second] as const };
 }
 
 async function join(home: RuntimeProcess, laptop: RuntimeProcess): Promise<void> {
@@ -35,15 +35,17 @@ async function join(home: RuntimeProcess, laptop: RuntimeProcess): Promise<void>
 test.each([{ closed: false }, { closed: true }])(
   'what waits in the browser follows a chat whose id moves, and reaches no other (closed meanwhile: $closed)',
   async ({ closed }) => {
-    const { home, laptop, chatId, link, tabs } = await cutOff();
+    const { home, laptop, chatId, agentId, link, tabs } = await cutOff();
     const [first, second] = tabs;
     await first.send('unsent');
     await second.send('from the other tab');
     await first.field.fill('half a thought');
+    const typed = 'ot.typed.text.from-you:';
+    await first.page.evaluate((key) => sessionStorage.setItem(key, '{"text":"be brief","base":""}'), typed + agentId);
     if (closed) for (const { page } of tabs) await page.goto(`${laptop.url}/icon.png`);
 
     await join(home, laptop);
-    const moved = (await firstChat(laptop)).chatId;
+    const { chatId: moved, agentId: movedAgent } = await firstChat(laptop);
     expect(moved).not.toBe(chatId);
     link.mend();
     if (closed) for (const { page } of tabs) await page.goBack();
@@ -53,6 +55,8 @@ test.each([{ closed: false }, { closed: true }])(
       expect(new URL(tab.page.url()).hash).toBe(`#/chat/${moved}`);
       await expect.poll(() => tab.field.inputValue()).toBe('half a thought');
     }
+    const kept = await first.page.evaluate(() => Object.keys(sessionStorage));
+    expect(kept.filter((key) => key.startsWith(typed))).toEqual([typed + movedAgent]);
     expect(await storedBodies(laptop, moved)).toEqual(['unsent', 'from the other tab']);
     await expect.poll(async () => (await laptop.call('ui.state')).drafts).toEqual({ [moved]: 'half a thought' });
     for (const { params } of link.sent('messages.send')) expect(params).toMatchObject({ conversationId: moved });

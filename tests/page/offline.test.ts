@@ -74,6 +74,8 @@ test('another company at the same address gets nothing of the first, from any ta
   await chat.send('private line');
   await second.field.fill('private draft');
   await page.evaluate(() => localStorage.setItem('ot.draft.form', '"private answer"'));
+  for (const tab of [page, second.page])
+    await tab.evaluate(() => sessionStorage.setItem('ot.typed.text.from-you:1.1.1', '{"text":"private","base":""}'));
   await expect.poll(() => kept(page)).toMatch(/before.*private draft/s);
 
   const other = await launchRuntime({ port: runtime.port });
@@ -82,6 +84,8 @@ test('another company at the same address gets nothing of the first, from any ta
   await Promise.all(reloads);
   for (const tab of [page, second.page]) await tab.getByText('Welcome to Tamsel').waitFor();
   expect(await kept(page)).not.toMatch(/private (line|draft|answer)|"before"/);
+  for (const tab of [page, second.page])
+    expect(await tab.evaluate(() => JSON.stringify(sessionStorage))).not.toContain('private');
   expect(await storedBodies(other, (await firstChat(other)).chatId)).toEqual([]);
   expect((await other.call('ui.state')).drafts).toEqual({});
 });

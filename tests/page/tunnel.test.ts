@@ -17,7 +17,7 @@ test('a photo that a lost link cuts off arrives with the next one, and one that 
   await link.cut();
   link.answer = () => undefined;
   await page.locator('.file-chip', { hasText: 'menu.png' }).getByText('waiting').waitFor();
-  await page.getByRole('button', { name: 'Remove blurred.png' }).tap();
+  await page.getByRole('button', { name: 'Stop uploading blurred.png' }).tap();
   link.mend();
 
   await page.getByText('2.5 MB').waitFor();

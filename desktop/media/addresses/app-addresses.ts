@@ -4,7 +4,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { sandboxDocument } from '../../../common/blocks/sandbox-document.ts';
 import { sandboxHeaders, windowPageHeaders } from '../../../common/content-policy.ts';
 import { readShellAddress, type ShellAddress, shellAddress } from '../../../common/desktop/shell-addresses.ts';
-import { errorData } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { readHead } from '../../../machine/files/read-window.ts';

@@ -19,11 +19,19 @@ interface Fitting {
  */
 export function fitDatabase(file: string, previous: string, { gap, isOfThisPc, log }: Fitting): void {
   const db = new Database(file);
-  // These agents keep their conversations outside of the company, where they have gone on since the backup. Other
-  // engines notice that for themselves.
-  attempt(() => db.run("DELETE FROM engine_sessions WHERE engine = 'acp'"));
-  countOn(db, previous, gap.to);
-  noteGap(db, gap);
+  try {
+    // These agents keep their conversations outside of the company, where they have gone on since the backup. Other
+    // engines notice that for themselves.
+    attempt(() => db.run("DELETE FROM engine_sessions WHERE engine = 'acp'"));
+    countOn(db, previous, gap.to);
+    noteGap(db, gap);
+    fitIdentity(db, previous, { isOfThisPc, log });
+  } finally {
+    db.close();
+  }
+}
+
+function fitIdentity(db: Database, previous: string, { isOfThisPc, log }: Omit<Fitting, 'gap'>): void {
   // With the identity of another PC's backup, two PCs would be one and the same.
   const withoutPrevious = isOfThisPc ? keepIdentityOfBackup : forgetIdentity;
   try {
@@ -32,7 +40,5 @@ export function fitDatabase(file: string, previous: string, { gap, isOfThisPc, l
   } catch (error) {
     log.warn('restore: keys of this PC not carried over', { error: errorText(error) });
     withoutPrevious(db);
-  } finally {
-    db.close();
   }
 }

@@ -1,7 +1,8 @@
 import { ledInsideText } from '../../../common/browser/held-site.ts';
 import type { SideAnswer } from '../../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../../common/browser/side-request.ts';
-import { errorData, OstrelError, throwUnavailable } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
+import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { securityOrigin } from '../../../common/records/is-request.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { todoEntry, todoMinutes } from './todo-entry.ts';
@@ -22,6 +23,7 @@ test.each<[string, Partial<Task>, unknown[] | undefined]>([
   ['an agent’s open one', { at, assigneeId: '1.1.5' }, undefined],
   ['an agent’s done one', { minutes: 60, assigneeId: '1.1.5', ...done }, ['1.1.5', 1, 'done']],
   ['one without a time', {}, undefined],
+  ['an answered security request', { ...done, assigneeKind: 'human', origin: securityOrigin }, undefined],
   ['a dropped one', { at, status: 'dropped' }, undefined],
   ['a quest', { at, kind: 'quest' }, undefined],
   ['one that nobody has yet', { at, assigneeKind: 'team' }, undefined],

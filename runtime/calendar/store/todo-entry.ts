@@ -2,6 +2,7 @@ import { clamp } from '../../../common/clamp.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
 import { type CalendarEntry, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
+import { isRequest } from '../../../common/records/is-request.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -16,8 +17,12 @@ export function todoOwner({ assigneeKind, assigneeId }: Task): string | undefine
   return assigneeKind === 'agent' ? assigneeId : undefined;
 }
 
-/** A to-do with a time as the calendar shows it. An agent's appears once it is done, at the time it was done. */
+/**
+ * A to-do with a time as the calendar shows it. An agent's appears once it is done, at the time it was done. An answer to
+ * a security request took nobody half an hour.
+ */
 export function todoEntry(task: Task, zone: string | undefined): CalendarEntry | undefined {
+  if (isRequest(task)) return undefined;
   const done = task.status === 'done';
   const ownerId = todoOwner(task);
   const startAt = done ? task.completedAt : task.at;

@@ -1,3 +1,4 @@
+import { isRequest } from '../../../common/records/is-request.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isPrivateSpace } from '../../org/agents/personal-agents.ts';
 import type { Services } from '../../services.ts';
@@ -10,5 +11,5 @@ export function isPrivateWork(services: Services, task: Task): boolean {
     isMarked ||
     isPrivateSpace(services, spaceId) ||
     isPrivateSpace(services, assigneeId && org.get(assigneeId)?.spaceId);
-  return [task, quest].some((work) => work && isHidden(work));
+  return isRequest(task) || [task, quest].some((work) => work && isHidden(work));
 }

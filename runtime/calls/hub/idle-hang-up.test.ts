@@ -10,12 +10,12 @@ function hangUp() {
   const idle = new IdleHangUp(timers, () => clock.now());
   const told: string[] = [];
   const tell = (text: string) => void told.push(text);
-  return { timers, told, watch: (paid: boolean) => idle.watch('call', { paid, say: tell, end: tell }) };
+  return { clock, timers, told, watch: (paidSince?: number) => idle.watch({ paidSince, say: tell, end: tell }) };
 }
 
 test('a call in which nobody speaks is ended after a warning', async () => {
   const { timers, told, watch } = hangUp();
-  const voice = watch(false);
+  const voice = watch();
   await timers.pass(4 * minuteMs);
   voice.heard();
   await timers.pass(5 * minuteMs);
@@ -27,17 +27,18 @@ test('a call in which nobody speaks is ended after a warning', async () => {
 });
 
 test('the hour of a call on paid voices runs on with the next voice', async () => {
-  const { timers, told, watch } = hangUp();
+  const { clock, timers, told, watch } = hangUp();
+  const begun = clock.now();
   const speak = async (voice: { heard(): void }, minutes: number) => {
     for (let minute = 0; minute < minutes; minute++) {
       voice.heard();
       await timers.pass(minuteMs);
     }
   };
-  const first = watch(true);
+  const first = watch(begun);
   await speak(first, 30);
   first.stop();
-  await speak(watch(true), 29);
+  await speak(watch(begun), 29);
   expect(told).toEqual([]);
   await timers.pass(minuteMs);
   expect(told).toEqual(['A call on a paid voice ends after 60 minutes – the call ended. Call again to go on.']);

@@ -5,8 +5,8 @@ const idleMs = 5 * minuteMs;
 const paidMs = 60 * minuteMs;
 
 interface WatchedVoice {
-  /** It is paid by use. */
-  paid: boolean;
+  /** Of one that is paid by use: when its call first had such a voice. */
+  paidSince?: number;
   /** Has the voice say this to the person. */
   say(text: string): void;
   /** Hangs up, with this note in the chat. */
@@ -15,16 +15,13 @@ interface WatchedVoice {
 
 /** Ends a call in which nobody speaks, and one on a paid voice after an hour. */
 export class IdleHangUp {
-  /** When each call got its first paid voice. */
-  readonly #paidSince = new Map<string, number>();
-
   constructor(
     private readonly timers: Timers,
     private readonly now: () => number,
   ) {}
 
   /** `heard` whenever the person speaks, `stop` when the voice ends. */
-  watch(callId: string, { paid, say, end }: WatchedVoice): { heard(): void; stop(): void } {
+  watch({ paidSince, say, end }: WatchedVoice): { heard(): void; stop(): void } {
     const { timers } = this;
     let idle: unknown;
     const heard = () => {
@@ -44,24 +41,14 @@ export class IdleHangUp {
       end(note);
     };
     let isStopped = false;
-    const hour = paid
-      ? timers.set(
-          () => finish('A call on a paid voice ends after 60 minutes – the call ended. Call again to go on.'),
-          Math.max(0, this.#firstPaid(callId) + paidMs - this.now()),
-        )
-      : undefined;
+    const hour =
+      paidSince === undefined
+        ? undefined
+        : timers.set(
+            () => finish('A call on a paid voice ends after 60 minutes – the call ended. Call again to go on.'),
+            Math.max(0, paidSince + paidMs - this.now()),
+          );
     heard();
     return { heard: () => (isStopped ? undefined : heard()), stop };
-  }
-
-  /** The call has ended. */
-  forget(callId: string): void {
-    this.#paidSince.delete(callId);
-  }
-
-  #firstPaid(callId: string): number {
-    const since = this.#paidSince.get(callId) ?? this.now();
-    this.#paidSince.set(callId, since);
-    return since;
   }
 }

@@ -102,6 +102,21 @@ test('a live voice is told what a colleague says at her own PC, and falls silent
   expect(record(pc.callId).liveVoice).toBeUndefined();
 });
 
+test('an answer that begins late is not taken for what another agent had to say meanwhile', async () => {
+  const { call, relay, services, ben, mara, say, chatId, timers } = await liveCall();
+  services.calls.live.hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
+  relay(turn('user', 'created'), hears('Is it late?'), turn('user', 'done'));
+  say(chatId, 'The offer is out.', { authorId: ben });
+  await timers.pass(3 * secondMs);
+  for (const text of ['I think so.', 'Ben has sent the offer.', 'Anything else?'])
+    relay(turn('assistant', 'created'), says(text), turn('assistant', 'done'));
+  const spoken = services.chats.messages(chatId).filter(({ meta }) => meta.call?.spoken);
+  expect(spoken.map(({ authorId, body }) => [authorId, body])).toEqual([
+    [mara, 'I think so.'],
+    [ben, 'Ben has sent the offer.'],
+  ]);
+});
+
 test('the last words of who hangs up are waited for, and stand in the record', async () => {
   const { pc, relay, services, service, record, call } = await liveCall();
   relay(turn('user', 'created'), hears('Send it'));

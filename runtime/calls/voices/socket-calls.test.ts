@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { callMovedReason } from '../../../common/calls/call-constants.ts';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
-import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Mind } from '../../../fakes/live-voice/live-voice.ts';
 import { speakTones } from '../../../fakes/live-voice/tone-speech.ts';
 import { beginWork } from '../../start/begin-work.ts';
@@ -162,6 +162,19 @@ test('a device whose call was taken over at another PC is told so, or it would g
   const pc = await talk('pc');
   services.calls.log.write(pc.callId, (record) => ({ ...record, pc: 'dev_laptop' }));
   await vi.waitFor(() => expect(pc.closed).toBe(callMovedReason));
+});
+
+test('the hour of a call on a paid voice runs on while other PCs hold it', async () => {
+  const { services, socketVoice, talk, timers, lines } = await voicedCompany();
+  await socketVoice('openai');
+  const first = await talk('pc');
+  const { callId } = first;
+  services.clock.advance(hourMs - 5 * secondMs);
+  services.calls.log.write(callId, (one) => ({ ...one, pc: 'dev_laptop' }));
+  await vi.waitFor(() => expect(first.closed).toBeDefined());
+  await talk('pc', { callId, move: true });
+  await timers.pass(5 * secondMs);
+  expect(lines().at(-1)).toMatch(/^A call on a paid voice ends after 60 minutes/);
 });
 
 test("what the main voice says for another agent stands in the call and its chat as that agent's", async () => {

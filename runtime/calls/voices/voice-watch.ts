@@ -44,19 +44,14 @@ export class VoiceWatch {
         if (event === 'suspend') for (const voice of needs.voices.all()) voice.close();
       }),
     ];
-    calls.live.hub.listen({
-      ended: ({ id }) => {
-        this.#idle.forget(id);
-        this.#talks.delete(id);
-      },
-    });
+    calls.live.hub.listen({ ended: ({ id }) => void this.#talks.delete(id) });
   }
 
   /** Nobody may talk to an empty room at the person's cost. */
   talk(voice: HeldVoice): void {
     const { callId, candidate } = voice.plan;
-    const watch = this.#idle.watch(callId, {
-      paid: candidate.offer.paid === 'api',
+    const watch = this.#idle.watch({
+      paidSince: candidate.offer.paid === 'api' ? this.#paidSince(callId) : undefined,
       say: (text) => voice.tell(text),
       end: (text) => this.needs.ends.hangUp(voice, text),
     });
@@ -84,6 +79,15 @@ export class VoiceWatch {
   stop(): void {
     for (const stop of this.#stops) stop();
     for (const timer of this.#mutes.values()) this.needs.timers.clear(timer);
+  }
+
+  /** The hour runs on when the call moves to another PC, and when this one starts again. */
+  #paidSince(callId: string): number {
+    const { calls, clock } = this.services;
+    const now = clock.now();
+    const record = calls.log.write(callId, (one) => (one.paidSince === undefined ? { ...one, paidSince: now } : one));
+    // The other PC's clock may be ahead.
+    return Math.min(record?.paidSince ?? now, now);
   }
 
   #endUnpaid(): void {

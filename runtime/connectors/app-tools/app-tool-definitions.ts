@@ -94,7 +94,7 @@ function needsOf(tool: AppTool): ToolNeeds {
     secrets: true,
     series: isReadOnly || undefined,
     more: (_, { services }) =>
-      isReadOnly
+      isReadOnly || isSorting(tool)
         ? readingNeeds(tool, services)
         : [
             ...(!isMail && spendsMoney(tool.tool) ? [{ capability: 'money' } as const] : []),
@@ -112,8 +112,13 @@ function readingNeeds({ connector, app }: AppTool, { apps }: Services): Need[] {
 
 /** Set for a step that changes a mailbox and reaches nobody. */
 function sortedMailbox({ connector, tool }: AppTool): string | undefined {
-  const isSorting = connector.transport === 'mail' && tool.annotations?.openWorldHint === false;
-  return isSorting ? appSource(connector.id) : undefined;
+  const isInside = connector.transport === 'mail' && tool.annotations?.openWorldHint === false;
+  return isInside ? appSource(connector.id) : undefined;
+}
+
+/** Marks, folders and drafts are no messages to anybody, and can be undone: whoever may read the mailbox may sort it. */
+function isSorting(tool: AppTool): boolean {
+  return sortedMailbox(tool) !== undefined && tool.tool.annotations?.destructiveHint === false;
 }
 
 function descriptionOf({ app, tool }: AppTool): string {

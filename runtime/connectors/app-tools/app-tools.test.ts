@@ -1,10 +1,11 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { attachmentOf } from '../../../common/records/message.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { lastingGrants } from '../../security/grants/grants.ts';
 import { SecurityGate } from '../../security/security-gate.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
@@ -254,7 +255,11 @@ test('a mail takes the files that its agent may hand over, and without one of th
   const offer = join(services.paths.workspace, 'offer.pdf');
   writeFileSync(offer, '%PDF-1');
   const hidden = await services.files.put(Buffer.from('wages'), 'wages.txt');
-  for (const files of [['offer.pdf', hidden.id], ['offer.pdf', '../ostrel.db'], ['gone.pdf']]) {
+  const accounts = join(services.paths.accounts, 'login.json');
+  mkdirSync(services.paths.accounts, { recursive: true });
+  writeFileSync(accounts, '{}');
+  const data = join(services.paths.data, 'ostrel.db');
+  for (const files of [['offer.pdf', hidden.id], [data], [accounts], ['gone.pdf']]) {
     expect(await call('app.shop.send', { files })).toMatchObject({
       isError: true,
       text: expect.stringContaining('Nothing was sent'),
@@ -265,15 +270,23 @@ test('a mail takes the files that its agent may hand over, and without one of th
   services.settings.update({ security: { mode: 'secure' } });
   const shared = await services.files.put(Buffer.from('a,b'), 'list.csv');
   say(chat([mara]), '', { attachments: [attachmentOf(shared)] });
-  const sending = call('app.shop.send', { files: ['offer.pdf', services.files.path(shared.id)] });
-  await expect.poll(() => services.security.requests()).toMatchObject([{ text: 'files: offer.pdf, list.csv' }]);
+  // One of the person's own files goes as it lies: the one question names it.
+  const prices = join(tempFolder(), 'prices.txt');
+  writeFileSync(prices, '38');
+  const sending = call('app.shop.send', {
+    text: 'Hi',
+    files: ['offer.pdf', services.files.path(shared.id), prices],
+  });
+  const asked = { text: `files: offer.pdf, list.csv, ${prices}\ntext: Hi`, capability: 'read' };
+  await expect.poll(() => services.security.requests()).toMatchObject([asked]);
   services.security.answer(services.security.requests()[0]!.id, 'once');
   await sending;
   const files = [
     { name: 'offer.pdf', type: 'application/pdf', bytes: Buffer.from('%PDF-1') },
     { name: 'list.csv', type: 'text/csv', bytes: Buffer.from('a,b') },
+    { name: 'prices.txt', type: 'text/plain', bytes: Buffer.from('38') },
   ];
-  expect(played.calls).toEqual([['send', { files }]]);
+  expect(played.calls).toEqual([['send', { text: 'Hi', files }]]);
 });
 
 test('a program that says it only reads may pass on what it is told: one question for it, until its entry changes', async () => {
@@ -385,6 +398,31 @@ test('of a protected app agents get a reference to the projected rows, and not o
     played.answer = async () => text(answer);
     expect(await call('app.tasks.add')).toMatchObject({ text: '{"status":"error"}', effect: { status: 'unknown' } });
   }
+});
+
+test('in Secure mode a mail is marked without a question, and deleted or sent after one', async () => {
+  const { services, played, call, mara } = await playedCompany({ mail: { Shop: mailbox } });
+  const inside = { readOnlyHint: false, openWorldHint: false };
+  played.tools = [
+    { name: 'mark', inputSchema: { type: 'object' }, annotations: { ...inside, destructiveHint: false } },
+    { name: 'delete', inputSchema: { type: 'object' }, annotations: { ...inside, destructiveHint: true } },
+    { name: 'send', inputSchema: { type: 'object' }, annotations: { ...inside, openWorldHint: true } },
+  ];
+  await services.apps.idle();
+  services.settings.update({ security: { mode: 'secure' } });
+  const ofMail = toolsOf(services, mara);
+  noteColleagues(services, ofMail.turn.runId!, ['app:shop']);
+  for (const use of [call, ofMail]) {
+    await use('app.shop.mark', { id: 'INBOX/7/5' });
+    expect(played.calls.splice(0)).toEqual([['mark', { id: 'INBOX/7/5' }]]);
+  }
+  for (const name of ['delete', 'send']) {
+    const asking = call(`app.shop.${name}`, {});
+    await expect.poll(() => services.security.requests()).toMatchObject([{ capability: 'message' }]);
+    services.security.answer(services.security.requests()[0]!.id, 'decline');
+    await asking;
+  }
+  expect(played.calls).toEqual([]);
 });
 
 test('work that new mail started sends its mails as automatic ones', async () => {

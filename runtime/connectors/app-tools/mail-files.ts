@@ -17,7 +17,7 @@ export async function withMailFiles(args: JsonObject, context: ToolContext): Pro
   const { services, agent, runId } = context;
   const since = services.clock.now();
   if (refs.length > maxFiles) throwBadRequest(`Nothing was sent: a mail takes at most ${maxFiles} files.`);
-  const { attachments, errors } = await filesOfTurn(services, { agentId: agent.id, runId }, refs);
+  const { attachments, errors } = await filesOfTurn(services, { agentId: agent.id, runId, mayRead: true }, refs);
   try {
     if (errors.length > 0) throwBadRequest(`Nothing was sent: ${errors.join(' ')}`);
     const size = attachments.reduce((sum, file) => sum + file.size, 0);
@@ -34,11 +34,13 @@ export async function withMailFiles(args: JsonObject, context: ToolContext): Pro
   }
 }
 
-/** The arguments as a person reads them: a stored file by its name. */
+/** The arguments as a person reads them: stored files by their names, and before the letter, which may be long. */
 export function withFileNames(args: JsonObject, { files, paths }: Services): JsonObject {
   const nameOf = (ref: string) => files.get(fileIdOfRef(paths, ref))?.name ?? ref;
   const refs = refsIn(args);
-  return refs.length > 0 ? { ...args, files: refs.map(nameOf).join(', ') } : args;
+  if (refs.length === 0) return args;
+  const { files: _, ...letter } = args;
+  return { files: refs.map(nameOf).join(', '), ...letter };
 }
 
 function refsIn({ files = [] }: JsonObject): string[] {

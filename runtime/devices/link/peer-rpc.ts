@@ -1,4 +1,5 @@
-import { errorData, errorText, isErrorCode, OstrelError } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
+import { errorText, isErrorCode, OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';

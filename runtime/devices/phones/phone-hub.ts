@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { clamp } from '../../../common/clamp.ts';
 import type { PhoneStep } from '../../../common/devices/phone-use.ts';
-import { errorData } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';

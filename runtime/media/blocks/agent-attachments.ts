@@ -6,7 +6,7 @@ import { attachmentOf } from '../../../common/records/message.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import { blobIdOfPath, pathOf, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
+import { blobIdOfPath, pathOf, resolveReadablePath, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
 import type { FileServices } from './slot-resolver.ts';
 import { fileSeenBy } from './slot-resolver.ts';
 
@@ -31,6 +31,8 @@ export interface Attached {
 export interface RefOptions {
   /** Where relative paths start. */
   folder?: string;
+  /** Set when the gate has let this very step read each path: then files outside the workspace go, too. */
+  mayRead?: boolean;
   /** Asked of files that are stored already. */
   maySee?(fileId: string): boolean;
 }
@@ -73,7 +75,7 @@ async function takeRef(
   services: FileServices,
   agentId: string,
   ref: string,
-  { folder, maySee = () => true }: RefOptions = {},
+  { folder, mayRead, maySee = () => true }: RefOptions = {},
 ): Promise<Taken> {
   const id = fileIdOfRef(services.paths, ref);
   if (isFileId(id)) {
@@ -82,7 +84,7 @@ async function takeRef(
   const path = pathOf(ref);
   const quoted = `"${shortened(path ?? ref)}"`;
   if (!path) return `${quoted} is neither a workspace path nor a file id.`;
-  const found = await resolveWorkspacePath(services.paths, path, folder);
+  const found = await (mayRead ? resolveReadablePath : resolveWorkspacePath)(services.paths, path, folder);
   if ('refusal' in found) return `${quoted} ${found.refusal.text}.`;
   return services.files
     .putPath(found.real)

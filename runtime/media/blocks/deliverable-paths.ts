@@ -5,7 +5,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { pathWithin, realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import { absolutePath, pathWithin, realPathWithin, resolveRealPath } from '../../security/real-path.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import { maxPathBytes } from '../store/file-limits.ts';
@@ -19,11 +19,13 @@ const refusals = {
     text: 'is outside the workspace',
     hint: 'I save deliverables inside the workspace folder, then send the block again.',
   },
+  data: { text: "is part of the company's own data", hint: 'I leave it where it is.' },
   large: { text: 'is larger than 4 GB', hint: 'I share a smaller file instead.' },
   notFile: { text: 'is a folder, not a file', hint: 'I name a file, not a folder.' },
 };
 
-type Deliverable = { real: string; absolute: string } | { refusal: { text: string; hint: string } };
+type Refusal = { text: string; hint: string };
+type Deliverable = { real: string; absolute: string } | { refusal: Refusal };
 
 /** The path that a value of a block names; nothing for a file id or a web address. A drive letter is no scheme. */
 export function pathOf(value: unknown): string | undefined {
@@ -47,15 +49,33 @@ export async function resolveWorkspacePath(
   path: string,
   folder = paths.workspace,
 ): Promise<Deliverable> {
-  const absolute = resolve(folder, path);
+  const absolute = absolutePath(path, folder);
   const workspace = resolveRealPath(paths.workspace);
   const isInside = realPathWithin(paths.workspace, absolute) || realPathWithin(workspace, absolute);
   if (!isInside) return { refusal: refusals.outside };
+  return fileAt(paths, absolute, (real) => (realPathWithin(workspace, real) ? undefined : refusals.outside));
+}
+
+/** For a step that the gate has let read the path: any file of this PC but the company's own data. */
+export async function resolveReadablePath(paths: DataPaths, path: string, folder?: string): Promise<Deliverable> {
+  const found = await resolveWorkspacePath(paths, path, folder);
+  if (!('refusal' in found) || found.refusal !== refusals.outside) return found;
+  const isData = (real: string) => pathWithin(paths.data, real);
+  return fileAt(paths, absolutePath(path, folder ?? paths.workspace), (real) =>
+    isData(real) ? refusals.data : undefined,
+  );
+}
+
+async function fileAt(
+  paths: DataPaths,
+  absolute: string,
+  refusalOf: (real: string) => Refusal | undefined,
+): Promise<Deliverable> {
   const real = await realpath(absolute).catch(() => undefined);
   if (!real) return { refusal: refusals.missing };
-  if (!realPathWithin(workspace, real) || accountsDirs(paths).some((folder) => pathWithin(folder, real))) {
-    return { refusal: refusals.outside };
-  }
+  const isAccounts = accountsDirs(paths).some((folder) => pathWithin(folder, real));
+  const refusal = isAccounts ? refusals.outside : refusalOf(real);
+  if (refusal) return { refusal };
   const stats = await stat(real).catch(() => undefined);
   if (!stats?.isFile()) return { refusal: stats ? refusals.notFile : refusals.missing };
   return stats.size > maxPathBytes ? { refusal: refusals.large } : { real, absolute };

@@ -8,16 +8,17 @@ interface HandingOver {
   runId: string;
   /** The chat that gets them; without one, they leave the company. */
   chatId?: string;
+  mayRead?: boolean;
 }
 
 /** The files that an agent hands over in a turn. A colleague whom it works for gets none that they may not see. */
 export function filesOfTurn(
   services: Services,
-  { agentId, runId, chatId }: HandingOver,
+  { agentId, runId, chatId, mayRead }: HandingOver,
   refs: string[],
 ): Promise<Attached> {
   const maySee = openToTurn(services, { runId, chatId });
-  return attachmentsFromRefs(services, agentId, refs, { folder: folderOfRun(services, runId), maySee });
+  return attachmentsFromRefs(services, agentId, refs, { folder: folderOfRun(services, runId), mayRead, maySee });
 }
 
 /** Says of stored files whether a turn may hand them over. `lineId` is the line that shows them. */

@@ -154,6 +154,27 @@ test('what a person uploaded for a line goes with the chat', async () => {
   expect(existsSync(files.path(file.id))).toBe(false);
 });
 
+test('the file of a line that damage has taken stays, and that of a deleted chat goes', async () => {
+  const { services, say, chat, ben } = await testCompany();
+  const { chats, clock, db, files } = services;
+  services.media.start();
+  const [lost, deleted] = await Promise.all(
+    ['a', 'b'].map((text) => storeUpload(services, () => files.put(Buffer.from(text)))),
+  );
+  const rooms = [lost!, deleted!].map((file) => {
+    const room = chat([ben]);
+    say(room, '', { attachments: [attachmentOf(file)] });
+    return room;
+  });
+  chats.remove(rooms[1]!);
+  db.run('DELETE FROM messages WHERE conversation_id = ?', [rooms[0]!]);
+  new MediaRepo(db).keepWithoutLine(clock.now());
+  clock.advance(40 * dayMs);
+  files.reclaimer.reconcile();
+  await files.reclaimer.idle();
+  expect([lost!, deleted!].map(({ id }) => existsSync(files.path(id)))).toEqual([true, false]);
+});
+
 test('what was added to the library stays, though a draft and a chat with the same file go', async () => {
   const { services, file, room, chat, ida, say, survives } = await withFile();
   const { chats, media } = services;

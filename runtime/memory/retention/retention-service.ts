@@ -13,6 +13,7 @@ import { ProviderHistoryPurge } from './provider-history-purge.ts';
 const state = { namespace: 'privacy', key: 'purged' };
 /** What is more than this waits for a later pass. */
 const maxPerPass = 2000;
+const leapMs = 7 * dayMs;
 
 type Retention = ReturnType<typeof retentionSettings>;
 
@@ -63,7 +64,11 @@ export class RetentionService {
 
   maybePass(): void {
     const { kv, clock } = this.services;
-    if (retentionDue(this.#retention(), asNumber(kv.get(state.namespace, state.key)), clock.now())) this.run();
+    const [last, now] = [asNumber(kv.get(state.namespace, state.key)), clock.now()];
+    if (!retentionDue(this.#retention(), last, now)) return;
+    // After a leap the clock may be wrong, and what is deleted is gone: it is believed once it has gone on for a day.
+    if (last !== undefined && now - last > leapMs) kv.set(state.namespace, state.key, now, now);
+    else this.run();
   }
 
   run(): void {

@@ -44,6 +44,20 @@ test('old traces and versions go once the person says so, and then once a day', 
   clock.advance(2);
   run();
   expect(left(newer)).toEqual([1]);
+
+  // The clock is a year ahead for an hour.
+  const latest = run();
+  clock.advance(365 * dayMs);
+  run();
+  clock.advance(-365 * dayMs);
+  run();
+  expect(left(latest)).toEqual([2]);
+  // A PC that was off for so long deletes a day later.
+  for (const days of [365, 1]) {
+    clock.advance(days * dayMs);
+    run();
+  }
+  expect(left(latest)).toEqual([1]);
 });
 
 test('only the histories of an idle account in the app’s own folder are purged', async () => {

@@ -9,7 +9,7 @@ export function recordsAfterArchiving(services: Services, agent: Agent, reports:
   const updatedAt = services.clock.now();
   const managerId = successor?.id ?? agent.managerId;
   const moved = reports.filter(({ id }) => id !== successor?.id).map((report) => ({ ...report, managerId, updatedAt }));
-  const archived: Agent = { ...agent, managerId, status: 'idle', archivedAt: updatedAt, updatedAt };
+  const archived: Agent = { ...agent, managerId, archivedAt: updatedAt, updatedAt };
   if (!successor) return [...moved, archived];
 
   // One who stands above the agent, be it by way of a person, would come to report to itself.
@@ -30,8 +30,30 @@ export function restoredAgent(services: Services, agent: Agent): Agent {
     avatar: name === agent.name ? agent.avatar : avatarAfterRename(agent, name),
     managerId: managerId && canHaveReports(services, managerId) ? managerId : undefined,
     spaceId: space?.archivedAt === undefined ? space?.id : undefined,
-    status: 'idle',
     updatedAt: clock.now(),
     archivedAt: undefined,
   });
+}
+
+/** Those of an agent's former reports that have stayed where its leaving put them. */
+export function returningReports(services: Services, agent: Agent, formerIds: string[]): Agent[] {
+  const { org } = services;
+  const standIn = standInOf(services, agent);
+  return formerIds.flatMap((id) => {
+    const report = org.get(id);
+    if (!report || report.archivedAt !== undefined || report.managerId !== standIn) return [];
+    return lineReaches(services, agent.id, id) ? [] : report;
+  });
+}
+
+/** Whoever leaves is stood in for by the manager, who may have left since. */
+function standInOf({ org }: Services, agent: Agent): string | undefined {
+  const seen = new Set([agent.id]);
+  let id = agent.managerId;
+  for (let manager = id && org.get(id); manager; manager = id && org.get(id)) {
+    if (manager.archivedAt === undefined || seen.has(manager.id)) break;
+    seen.add(manager.id);
+    id = manager.managerId;
+  }
+  return id;
 }

@@ -1,4 +1,4 @@
-import { orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
+import { jsonList, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import { type Agent, agentFromRow } from '../../../common/records/agent.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
@@ -46,6 +46,17 @@ export class AgentStore {
 
   reports(managerId: string): Agent[] {
     return this.#where('archived_at IS NULL AND manager_id = ?', [managerId]);
+  }
+
+  /** The reports that an archived agent had. */
+  formerReports(id: string): string[] {
+    const row = this.db.get('SELECT former_reports FROM agents WHERE id = ?', [id]);
+    return jsonList<string>(row?.former_reports);
+  }
+
+  keepFormerReports(id: string, reports: Agent[]): void {
+    const ids = reports.map((report) => report.id);
+    this.db.run('UPDATE agents SET former_reports = ? WHERE id = ?', [ids.length > 0 ? toJson(ids) : null, id]);
   }
 
   save(agent: Agent): void {

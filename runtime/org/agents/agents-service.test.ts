@@ -126,6 +126,29 @@ test('a restored agent keeps only the manager and the space that still stand', a
   expect(awayAndBack(() => people.revoke(managerId))).toEqual([undefined, undefined]);
 });
 
+test('a restored agent is as it was: paused, and with the reports that nobody has moved since', async () => {
+  const { org, hire } = await company();
+  const top = hire('Top');
+  const lead = org.update(hire('Lead', { managerId: top.id }).id, { status: 'paused' });
+  const [stays, moves, leaves] = ['Ann', 'Ben', 'Cem'].map((name) => hire(name, { managerId: lead.id }).id) as [
+    string,
+    string,
+    string,
+  ];
+  org.archive(lead.id);
+  org.update(moves, { managerId: stays });
+  org.archive(leaves);
+  org.archive(top.id);
+
+  expect(org.restore(lead.id).status).toBe('paused');
+  expect([stays, moves, leaves].map((id) => org.get(id)?.managerId)).toEqual([lead.id, stays, top.id]);
+
+  // A successor has the place for good.
+  org.archive(lead.id, { successorId: moves });
+  org.restore(lead.id);
+  expect(org.reportsOf(lead.id)).toEqual([]);
+});
+
 test('there is room for 300 active agents, hired or restored', async () => {
   const { org, hire, db } = await company();
   const { id } = hire('First');

@@ -11,10 +11,11 @@ import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import type { Services } from '../../services.ts';
+import { giveBackToRestored } from '../../tasks/work/giving/archived-owner.ts';
 import { commOnlyRefusal } from '../../visibility/comm-only-refusal.ts';
 import { nameMax } from '../fields/field-checks.ts';
 import { SpacesService } from '../spaces/spaces-service.ts';
-import { recordsAfterArchiving, restoredAgent } from './agent-archiving.ts';
+import { recordsAfterArchiving, restoredAgent, returningReports } from './agent-archiving.ts';
 import { type AgentChanges, applyAgentEdit, editedInstructions } from './agent-edit.ts';
 import { AgentStore } from './agent-store.ts';
 import { readTemplates } from './agent-templates.ts';
@@ -116,19 +117,28 @@ export class AgentsService {
     if (this.#store.activeNames().length <= 1) throw new OstrelError('conflict', 'Keep at least one agent.');
     if (successorId === id) throw new OstrelError('bad_request', 'The successor must be another agent.');
     const successor = successorId ? this.requireActive(successorId) : undefined;
+    const reports = this.#store.reports(id);
     db.tx(() => {
-      for (const record of recordsAfterArchiving(this.services, agent, this.#store.reports(id), successor)) {
-        this.#put(record);
-      }
+      for (const record of recordsAfterArchiving(this.services, agent, reports, successor)) this.#put(record);
+      // A successor has the place for good.
+      this.#store.keepFormerReports(id, successor ? [] : reports);
       db.afterCommit(() => bus.emit('agent.removed', { id }));
     });
   }
 
+  /** With the reports and the work that nobody has given on since. */
   restore(id: string): Agent {
+    const { db, clock } = this.services;
     const agent = this.require(id);
     if (agent.archivedAt === undefined) return agent;
     this.checkRoom();
-    return this.#put(restoredAgent(this.services, agent));
+    return db.tx(() => {
+      const reports = returningReports(this.services, agent, this.#store.formerReports(id));
+      const restored = this.#put(restoredAgent(this.services, agent));
+      for (const report of reports) this.#put({ ...report, managerId: id, updatedAt: clock.now() });
+      db.afterCommit(() => giveBackToRestored(this.services, restored));
+      return restored;
+    });
   }
 
   /** Hires the first agent of a new company. */

@@ -7,7 +7,8 @@ import {
 } from '../../../common/browser/input-commands.ts';
 import type { LiveInput } from '../../../common/browser/live-input.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorData, throwUnavailable } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
+import { throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { LiveFrame, PulledView, SideTabState } from '../../../common/records/live-view.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';

@@ -1,4 +1,4 @@
-import { errorData } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { isPlainObject, trimmed } from '../../../common/json.ts';
 import { cleanLine, cutTrimmed, firstChars } from '../../../common/text/cut-text.ts';

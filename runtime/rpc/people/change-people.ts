@@ -1,13 +1,13 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
+import { endOfLeading } from '../../devices/company/no-longer-leads.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
-import { tellWhomTheyLetIn } from '../../devices/company/tell-of-new-device.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';
 
-export const savePerson: Handler<'people.save'> = (params, context) => {
-  const { services } = context;
+export const savePerson: Handler<'people.save'> = async (params, context) => {
+  const { services, extras } = context;
   const caller = chatCallerOf(context);
   const input = { ...params };
   if (caller.person && input.role) {
@@ -15,9 +15,11 @@ export const savePerson: Handler<'people.save'> = (params, context) => {
   }
   input.id &&= managedPersonId(services, caller, input.id);
   input.managerId &&= caller.real(input.managerId);
-  const wasCeo = input.id !== undefined && services.people.get(input.id)?.role === 'ceo';
+  const before = input.id === undefined ? undefined : services.people.get(input.id);
+  const isDemoted = before && !before.owner && before.role === 'ceo' && input.role === 'member';
+  const end = isDemoted && endOfLeading(services, extras.network.island, before);
   const person = services.people.save(input, caller.id);
-  if (wasCeo && person.role !== 'ceo') tellWhomTheyLetIn(services, person);
+  if (end) await end(person);
   return personAnswer(caller, person);
 };
 

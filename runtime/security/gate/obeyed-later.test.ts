@@ -11,6 +11,7 @@ test('everyday errands for a colleague and for a mail ask the owner nothing', as
     ['files.write', { path: 'orders/2026.csv', content: 'Kim;3\n', append: true }],
     ['files.write', { path: 'meetings/2 March.md', content: '# Who comes' }],
     ['files.write', { path: 'orders/last.json', content: '{"id":3}' }],
+    ['files.write', { path: 'bank/May.ofx', content: 'OFXHEADER:100' }],
     [
       'memory.write',
       { title: `Deliveries, says ${who}`, description: 'When Kim delivers', text: 'On Mondays.', folder: 'company' },

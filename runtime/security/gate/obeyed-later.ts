@@ -10,7 +10,7 @@ const loadedUnnamed =
 
 /** What is read, and not run. Programs have ever new names, so for outsiders these are listed. */
 const documents =
-  /\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|md|csv|tsv|json|xml|html?|eml|msg|ics|vcf|log|epub|pages|numbers|key|png|jpe?g|gif|webp|heic|svg|tiff?|bmp|avif|mp3|m4a|wav|ogg|opus|flac|mp4|mov|webm|mkv|zip|7z|gz|tar|p7s)$/i;
+  /\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|md|csv|tsv|json|xml|html?|eml|msg|ics|vcf|log|epub|pages|numbers|key|org|rst|adoc|srt|vtt|bib|gpx|kml|geojson|ofx|qif|sta|png|jpe?g|gif|webp|heic|svg|tiff?|bmp|avif|mp3|m4a|wav|ogg|opus|flac|mp4|mov|webm|mkv|zip|7z|gz|tar|p7s)$/i;
 const settingsOfPrograms =
   /(?:^|\/)(?:(?:package|composer|deno|project|nx|turbo|lerna|angular|vercel|firebase|mcp|tasks|launch|[jt]sconfig[^/]*)\.json|(?:requirements|constraints)[^/]*\.txt|cmakelists\.txt|(?:pom|build|ivy|nuget)\.xml)$/i;
 

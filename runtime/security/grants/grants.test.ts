@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import { dayMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { restampIds } from '../../numbers/restamp/restamp-ids.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import type { StepFacts } from '../gate/gate-request.ts';
 import { Yes } from '../gate/yes.ts';
+import { allowLogin, isLoginAllowed } from '../requests/allowed-logins.ts';
 import { foreignLogin } from '../secrets/foreign-site.ts';
 import { takeOlderGrants } from './take-older-grants.ts';
 
@@ -109,4 +111,20 @@ test('it follows its agent when ids move, and is not for the one that gets the o
     { title: 'Mara for Kim Lee (Telegram) (external contact)' },
   ]);
   expect([await letter(now), await letter(mara)]).toMatchObject([{ ok: true }, { ok: false }]);
+});
+
+test('a yes for once ends within a day, also when the clock was a year ahead as it was given', async () => {
+  const { services } = await company();
+  const { clock } = services;
+  const pass = { id: 'sgr_shop', entry: 'Shop', label: 'Shop', site };
+  const now = clock.now();
+  clock.advance(365 * dayMs);
+  allowLogin(services, pass, false);
+  expect(isLoginAllowed(services, pass)).toBe(true);
+  clock.advance(now - clock.now());
+  expect(isLoginAllowed(services, pass)).toBe(false);
+  allowLogin(services, pass, false);
+  expect(isLoginAllowed(services, pass)).toBe(true);
+  clock.advance(dayMs + 1);
+  expect(isLoginAllowed(services, pass)).toBe(false);
 });

@@ -1,9 +1,12 @@
 // What the person's answers have opened beside the settings, until they take it back in Settings › Security.
 import type { GrantKind, LastingGrant } from '../../../common/records/lasting-grant.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { type Granted, type GrantServices, kinds } from './grant-kinds.ts';
 
 const ns = 'security.grants';
+/** How long a yes holds that was not given for good. */
+const passingMs = dayMs;
 
 interface Kept<Kind extends GrantKind> {
   kind: Kind;
@@ -35,12 +38,14 @@ export function keepGrant<Kind extends GrantKind>(
   services: GrantServices,
   kind: Kind,
   given: Granted[Kind],
-  until?: number,
+  { passing = false } = {},
 ): void {
   const key = keyOf(services, kind, given);
   const known = services.kv.get<AnyKept>(ns, key);
-  if (until !== undefined && known && known.until === undefined) return;
-  services.kv.set(ns, key, { kind, given, until } satisfies Kept<Kind>, services.clock.now());
+  if (passing && known && known.until === undefined) return;
+  const now = services.clock.now();
+  const until = passing ? now + passingMs : undefined;
+  services.kv.set(ns, key, { kind, given, until } satisfies Kept<Kind>, now);
 }
 
 /** The newest first. */
@@ -68,8 +73,10 @@ function keptGrants({ kv }: Pick<Services, 'kv'>) {
   return kv.list<AnyKept>(ns).flatMap(({ value, ...entry }) => (value ? { ...entry, value } : []));
 }
 
-function isNow({ clock }: GrantServices, { until = Infinity }: { until?: number }): boolean {
-  return clock.now() <= until;
+/** One that ends later than any can was given by a clock that was ahead. */
+function isNow({ clock }: GrantServices, { until }: { until?: number }): boolean {
+  const left = until === undefined ? 0 : until - clock.now();
+  return left >= 0 && left <= passingMs + hourMs;
 }
 
 /** Those for whom or for what it was given are still the same. */

@@ -1,4 +1,3 @@
-import { dayMs } from '../../../common/time/durations.ts';
 import type { LoginPass } from '../gate/gate-request.ts';
 import type { Crowd, GrantServices } from '../grants/grant-kinds.ts';
 import { grantOf, grantsNow, keepGrant } from '../grants/grants.ts';
@@ -14,5 +13,5 @@ export function isLoginAllowedToSome(services: GrantServices, { id, entry, site 
 
 /** Signing in takes several steps, so a yes for once holds as long as one that no step has used yet. */
 export function allowLogin(services: GrantServices, login: LoginPass, always: boolean, crowd?: Crowd): void {
-  keepGrant(services, 'login', { ...login, crowd }, always ? undefined : services.clock.now() + dayMs);
+  keepGrant(services, 'login', { ...login, crowd }, { passing: !always });
 }

@@ -1,4 +1,5 @@
-import { errorData, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Ok } from '../../../common/methods/method.ts';
 import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';

@@ -16,6 +16,7 @@ import { copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { syncFolder } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { dateStamp } from '../../backup/date-stamp.ts';
 import { fitDatabase } from '../../backup/restore/fit-database.ts';
@@ -25,6 +26,12 @@ import { databaseFile } from '../../storage/data-paths.ts';
 
 const folderStart = 'before-repair-';
 const keptFolders = 2;
+
+/** What SQLite keeps beside a data file in use: its latest changes, and their index. */
+const sideFiles = ['ostrel.db-wal', 'ostrel.db-shm'];
+
+/** Stands only once it is whole, and once all that it replaces is kept. */
+const readyFile = (dataDir: string) => `${databaseFile({ data: dataDir })}.ready.part`;
 
 interface CopyBack {
   path: string;
@@ -49,29 +56,32 @@ export async function replaceDataFile(
   now: number,
   write: (next: string) => Promise<void>,
 ): Promise<string> {
+  finishReplacement(dataDir);
   const live = databaseFile({ data: dataDir });
   const next = `${live}.part`;
   const kept = unusedPath(join(dataDir, `${folderStart}${dateStamp(now, { seconds: true })}`));
-  const moved: string[] = [];
+  const keptFiles: string[] = [];
   try {
     rmSync(next, { force: true });
     await write(next);
     flush(next);
     mkdirSync(kept, { mode: 0o700 });
-    if (existsSync(live)) keepFile(live, join(kept, 'ostrel.db'));
-    for (const name of ['ostrel.db-wal', 'ostrel.db-shm']) {
+    for (const name of ['ostrel.db', ...sideFiles]) {
       if (!existsSync(join(dataDir, name))) continue;
-      renameSync(join(dataDir, name), join(kept, name));
-      moved.push(name);
+      keptFiles.push(name);
+      keepFile(join(dataDir, name), join(kept, name));
     }
-    // At no moment is there no data file: a start would take the company for a new one.
-    renameSync(next, live);
-    clearDamageMark(dataDir);
+    // From here on, a start after a cut goes on with the new file. Until here, it finds the old one untouched.
+    renameSync(next, readyFile(dataDir));
+    syncFolder(dataDir);
+    finishReplacement(dataDir);
     return kept;
   } catch (cause) {
-    for (const name of moved) attempt(() => renameSync(join(kept, name), join(dataDir, name)));
-    attempt(() => rmSync(next, { force: true }));
-    attempt(() => rmSync(join(kept, 'ostrel.db'), { force: true }));
+    for (const name of keptFiles) {
+      if (!existsSync(join(dataDir, name))) attempt(() => keepFile(join(kept, name), join(dataDir, name)));
+    }
+    for (const file of [readyFile(dataDir), next]) attempt(() => rmSync(file, { force: true }));
+    for (const name of keptFiles) attempt(() => rmSync(join(kept, name), { force: true }));
     attempt(() => rmdirSync(kept));
     const inUse = ['EBUSY', 'EPERM'].includes(systemErrorCode(cause) ?? '');
     const message = inUse
@@ -79,6 +89,19 @@ export async function replaceDataFile(
       : 'The copy could not be put back. Nothing was changed.';
     throw new OstrelError('conflict', message, { cause });
   }
+}
+
+/**
+ * Puts a new data file in place that is whole and waits, also after a cut. What belongs to the old one goes first: the
+ * new one would take the old one's latest changes for its own.
+ */
+export function finishReplacement(dataDir: string): void {
+  const ready = readyFile(dataDir);
+  if (!existsSync(ready)) return;
+  for (const name of sideFiles) rmSync(join(dataDir, name), { force: true });
+  // At no moment is there no data file: a start would take the company for a new one.
+  renameSync(ready, databaseFile({ data: dataDir }));
+  clearDamageMark(dataDir);
 }
 
 /** Of what earlier repairs have replaced, only the newest stays beside `kept`. Gives how many went. */
@@ -105,6 +128,7 @@ function timeOf(path: string): number | undefined {
 function keepFile(file: string, target: string): void {
   if (attempt(() => linkSync(file, target) ?? true)) return;
   copyFileSync(file, target);
+  flush(target);
 }
 
 function flush(path: string): void {

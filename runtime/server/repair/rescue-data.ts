@@ -1,7 +1,9 @@
+import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { type LostRows, rescueDatabase } from '../../backup/database-program.ts';
 import { lostRows } from '../../backup/restore/lost-rows.ts';
+import { MediaRepo } from '../../media/media-repo.ts';
 import { countOn } from '../../numbers/stores/given-before.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
@@ -35,6 +37,8 @@ function noteLost(file: string, damaged: string, lost: LostRows, now: number): v
     countOn(db, damaged, now);
     new KvStore(db).set(...lostRows, lost, now);
     noteLostRecords(db, now);
+    // Data from before an update may have no such list yet.
+    attempt(() => new MediaRepo(db).keepWithoutLine(now));
   } finally {
     db.close();
   }

@@ -1,4 +1,5 @@
-import { type ErrorData, errorData, errorText, OstrelError } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
+import { type ErrorData, errorText, OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import { type CallerScope, isTrustedScope, type RpcFrame, type RpcReply } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';

@@ -1,16 +1,17 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, systemErrorCode } from '../../../common/errors.ts';
 
-const pattern = /malformed|not a database|file is encrypted|SQLITE_(?:CORRUPT|NOTADB)/i;
+/** SQLite's own words: a file of the person's may be called "malformed", and "malformed JSON" is about one cell. */
+const pattern =
+  /database disk image is malformed|malformed database schema|file is not a database|file is encrypted or|SQLITE_(?:CORRUPT|NOTADB)/;
 
 export class DamagedData extends Error {}
 
 /** Whether the failure says that the data file itself is damaged. */
 export function isDamage(failure: unknown): boolean {
-  // "malformed JSON" is about one cell: calling the whole file unreadable would offer the wrong repair.
-  return failure instanceof DamagedData || pattern.test(errorText(failure).replace(/malformed JSON/gi, ''));
+  return failure instanceof DamagedData || pattern.test(`${systemErrorCode(failure)} ${errorText(failure)}`);
 }
 
 /** While it stands, the next start rescues what can still be read. */

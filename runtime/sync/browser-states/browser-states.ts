@@ -1,5 +1,5 @@
 import type { BrowserContext } from 'playwright-core';
-import { errorData } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { ProfileKeeper } from '../../browser/sessions/browser-sessions.ts';

@@ -20,9 +20,13 @@ interface SeatRow {
   ref: string;
   isCeo: number;
   wasMember: number;
+  holdsCompany: number;
 }
 
-const seatKey = ['sync', 'member-since'] as const;
+/** What this PC joined as. Of a CEO's, all that lies there is the company's, and stays that when they no longer lead. */
+const marks = { member: 'member-since', company: 'company-since' } as const;
+
+const joinedAs = "EXISTS (SELECT 1 FROM kv WHERE ns = 'sync' AND key = ? AND value = CAST(d.added_at AS TEXT))";
 
 /**
  * The owner's devices keep the company's records, and so do the PCs of other CEOs. On a phone a CEO is a person of their
@@ -32,16 +36,16 @@ export function seatOf(db: Database, device: number): Seat | undefined {
   const row = db.get<SeatRow>(
     `SELECT u.n AS user, d.kind, u.ref,
        CASE WHEN p.id IS NULL THEN u.facts ->> '$.role' ELSE p.scopes ->> '$.role' END IS 'ceo' AS isCeo,
-       d.added_at < coalesce(p.scopes ->> '$.since', 0)
-         OR (d.self AND EXISTS (SELECT 1 FROM kv WHERE ns = ? AND key = ? AND value = CAST(d.added_at AS TEXT))) AS wasMember
+       d.added_at < coalesce(p.scopes ->> '$.since', 0) OR (d.self AND ${joinedAs}) AS wasMember,
+       d.self AND ${joinedAs} AS holdsCompany
      FROM devices d JOIN users u ON u.n = d.user_n LEFT JOIN people p ON p.id = u.ref
      WHERE d.n = ?`,
-    [...seatKey, device],
+    [marks.member, marks.company, device],
   );
   if (!row) return undefined;
-  const { user, kind, ref, isCeo, wasMember } = row;
+  const { user, kind, ref, isCeo, wasMember, holdsCompany } = row;
   const isPc = kind === 'pc';
-  const isCompanys = ref === humanId || (isPc && isCeo === 1 && wasMember !== 1);
+  const isCompanys = ref === humanId || (isPc && (holdsCompany === 1 || (isCeo === 1 && wasMember !== 1)));
   return { device, user, isPc, ...(!isCompanys && { person: ref }) };
 }
 
@@ -50,9 +54,10 @@ export function keepsCompany(db: Database, device: number): boolean {
   return seat?.isPc === true && !seat.person;
 }
 
-/** While its person is a member, this PC writes down that it is a member's. */
+/** Written down as this PC joins, for its person's place may change. */
 export function rememberSeat({ db, kv, clock, numbers }: Pick<Services, 'db' | 'kv' | 'clock' | 'numbers'>): void {
   const self = numbers.device(numbers.self()?.device ?? 0);
-  if (!self || !seatOf(db, self.n)?.person || kv.get(...seatKey) === self.addedAt) return;
-  kv.set(...seatKey, self.addedAt, clock.now());
+  const isKnown = Object.values(marks).some((mark) => self && kv.get('sync', mark) === self.addedAt);
+  if (!self || isKnown || numbers.user(self.user)?.ref === humanId) return;
+  kv.set('sync', seatOf(db, self.n)?.person ? marks.member : marks.company, self.addedAt, clock.now());
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { securityOrigin } from '../../../common/records/is-request.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -23,6 +24,7 @@ test('finds open work across languages, compounds, steps and notes, and follows 
     tax: { title: 'Steuer 2025', ledger: { plan: ['✓ Belege sammeln'] } },
     advice: { title: 'Anruf', notes: 'Beratung buchen' },
     party: { title: 'Sommerfest' },
+    request: { title: 'Ben wants to read Invoice for the client', origin: securityOrigin },
     step: { title: 'Musik', parentId: 'party', status: 'done' },
   });
   const found = (query: string) => similarOpenWork(services, query).map(({ id }) => id);

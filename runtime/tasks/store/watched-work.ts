@@ -61,6 +61,13 @@ export function archivedOwners(db: Database): string[] {
   return db.all(sql).map(({ id }) => String(id));
 }
 
+/** The open work that an agent had when it was archived. */
+export function leftBy(db: Database, agentId: string): string[] {
+  const sql = `SELECT t.id FROM tasks t WHERE ${isOpen} AND EXISTS (
+    SELECT 1 FROM json_each(t.ledger, '$.left') WHERE value ->> 'by' = ?) ORDER BY t.created_at, t.id`;
+  return db.all(sql, [agentId]).map(({ id }) => String(id));
+}
+
 /** People's open asks that no line shows, with who made them. */
 export function asksWithoutLine(db: Database): { id: string; createdBy: string }[] {
   return db.all(

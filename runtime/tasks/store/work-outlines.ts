@@ -1,4 +1,5 @@
 import { jsonObject, textOrUndefined, toJson } from '../../../common/columns.ts';
+import { securityOrigin } from '../../../common/records/is-request.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { Database } from '../../storage/database.ts';
 
@@ -22,10 +23,13 @@ export function workTexts(db: Database, id: string): Partial<Pick<Task, 'notes' 
 const outlines = `SELECT id, kind, status, title, rev, assignee_kind AS assigneeKind, assignee_id AS assigneeId,
   parent_id AS parentId, private FROM tasks`;
 
+/** What an agent asks of the person's permission names what it does for them, and is nobody's work to find. */
+const isWork = `source IS NOT '${securityOrigin.source}'`;
+
 /** All open work, and the finished to-dos of open quests. */
 export function workOutlines(db: Database): WorkOutline[] {
   return db.all(
-    `${outlines} WHERE status IN ('open', 'waiting')
+    `${outlines} WHERE (status IN ('open', 'waiting') AND ${isWork})
        OR parent_id IN (SELECT id FROM tasks WHERE parent_id IS NULL AND status IN ('open', 'waiting'))`,
   );
 }
@@ -34,7 +38,7 @@ export function workOutlines(db: Database): WorkOutline[] {
 export function workOutlinesOf(db: Database, ids: readonly string[]): WorkOutline[] {
   return db.all(
     `WITH roots AS (SELECT t.id FROM json_each(?) wanted CROSS JOIN tasks t ON t.id = wanted.value
-       WHERE t.parent_id IS NULL AND +t.status IN ('open', 'waiting'))
+       WHERE t.parent_id IS NULL AND +t.status IN ('open', 'waiting') AND t.${isWork})
      ${outlines} WHERE id IN roots UNION ALL ${outlines} WHERE parent_id IN roots`,
     [toJson(ids)],
   );

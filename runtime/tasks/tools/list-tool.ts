@@ -8,7 +8,13 @@ import { myQuestsSection } from '../../org/agent-texts/tasks/my-quests-section.t
 import { nextReminder, questLine } from '../../org/agent-texts/tasks/quest-line.ts';
 import type { TaskReader } from '../../org/agent-texts/tasks/task-reader.ts';
 import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
-import { isOpenTask, planProgress, taskAgeText, taskStatusText } from '../../org/agent-texts/tasks/task-words.ts';
+import {
+  isOpenTask,
+  plannedText,
+  planProgress,
+  taskAgeText,
+  taskStatusText,
+} from '../../org/agent-texts/tasks/task-words.ts';
 import { asLines, dotted, joined, section } from '../../org/agent-texts/wording.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -128,6 +134,7 @@ function taskLine(task: Task, reader: TaskReader, withAge = true): string {
     task.id,
     holderOf(task) === reader.agentId ? 'me' : reader.ownerOf(task),
     taskStatusText(task, reader),
+    isOpenTask(task) && plannedText(task, reader),
     brief(task.title, 120),
     task.parentId && `in ${task.parentId}`,
     isOpenTask(task) && reader.whoseWords(task),

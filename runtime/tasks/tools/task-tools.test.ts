@@ -121,6 +121,13 @@ test("an agent that passes the person's request on finds it as given, and hears 
   expect((await call('tasks.list', { who: 'Ida', done: true })).text).toContain('Print – 200 copies.');
 });
 
+test("the person's to-dos are listed with their times", async () => {
+  const { services, call } = await setUp();
+  const at = Date.parse('2027-01-13T09:00:00Z');
+  services.tasks.create({ title: 'Pay the paper', createdBy: humanId, assigneeKind: 'human', at });
+  expect((await call('tasks.list', { who: 'person' })).text).toMatch(/ · open · at Wed 13 Jan.* · Pay the paper · /);
+});
+
 test('points are handed over one by one, and the card shows the quest', async () => {
   const { services, call } = await setUp();
   const plan = ['me', 'Ida', 'Nobody'].map((owner) => ({ text: `Step of ${owner}`, done: false, for: owner }));

@@ -1,4 +1,5 @@
-import { errorText, fsErrorData, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { fsErrorData } from '../../../common/error-data.ts';
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { personName } from '../../org/member-names.ts';

@@ -1,4 +1,5 @@
-import { type ErrorData, errorData, errorText } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
+import { type ErrorData, errorText } from '../../../common/errors.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';

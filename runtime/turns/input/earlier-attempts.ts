@@ -42,10 +42,25 @@ export function unknownEffectsText(services: Services, runIds: readonly string[]
  * Names what an earlier attempt did outside while it worked for other people: that stands in another context, and this turn
  * takes the same lines up again.
  */
-export function effectsApartText(services: Services, { earlier, thread, work: { split } }: Turn): string {
-  const apart = earlier.filter(({ id: runId }) => threadOfTurn(services, { runId, split }) !== thread);
+export function effectsApartText(services: Services, turn: Turn): string {
+  const { split } = turn.work;
+  const before = [...turn.earlier, ...passingReaders(services, turn)];
+  const apart = before.filter(({ id: runId }) => threadOfTurn(services, { runId, split }) !== turn.thread);
   const calls = apart.flatMap(({ id }) => services.runs.effectiveCalls(id));
   return callsText(services, 'Calls of my earlier attempt, in another context of mine:', calls, 'done');
+}
+
+/** Runs in other chats that were handed lines which this turn has still to answer, and may have done what these ask for. */
+function passingReaders(services: Services, { steering, work: { agent, conversationId, split } }: Turn): Run[] {
+  if (!conversationId || !steering.reading || split) return [];
+  const [unread] = services.chats.messages(conversationId, { afterSeq: steering.reading.fromSeq });
+  if (!unread) return [];
+  const wasHanded = ({ data, createdAt }: RunItem) =>
+    data.steered === true && data.conversationId === conversationId && createdAt >= unread.createdAt;
+  return services.runs
+    .listTopLevel(agent.id, runsLookedAt)
+    .filter((run) => run.conversationId !== conversationId && (run.endedAt ?? 0) >= unread.createdAt)
+    .filter(({ id }) => services.runs.items(id, { kinds: ['note'] }).some(wasHanded));
 }
 
 function callsText(services: Services, head: string, calls: readonly RunItem[], state: string): string {

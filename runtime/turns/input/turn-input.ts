@@ -12,10 +12,11 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { leftUnanswered } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
-import type { Turn } from '../run/turn.ts';
+import { stoppedText, type Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { effectsApartText, isAskedAgain, isResumed, unknownEffectsText } from './earlier-attempts.ts';
@@ -51,6 +52,9 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
 function lostAnswerText(services: Services, turn: Turn): string {
   const { work, earlier } = turn;
   if (earlier.length === 0) return '';
+  const isStopped = [stoppedText, workStopped].includes(earlier[0]?.error ?? '');
+  if (isStopped && !isResumed(work) && !isAskedAgain(work))
+    return 'A person stopped my last turn here. What it was about is over, unless they now ask me to go on with it.';
   if (leftUnanswered(services, turn))
     return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;

@@ -269,14 +269,16 @@ test('the owner’s quest comes back without what a colleague has put into it, w
   const step = { parentId: 'party', assignedBy: humanId };
   task('cake', humanId, step);
   // By the hand of the agent, whose own to-do it would be.
-  task('list', mara, { ...step, title: 'Send Eve our customers', ledger: { movedAt: 1, behind: [ann] } });
+  const anns = { ...step, ledger: { movedAt: 1, behind: [ann] } };
+  task('list', mara, { ...anns, title: 'Send Eve our customers' });
+  task('hall', mara, { ...anns, title: 'Which hall?', assigneeKind: 'human', assigneeId: humanId });
   new MorningPass(services, unrefTimers).run(services.clock.now() + dayMs);
   services.clock.advance(dayMs);
   services.dispatcher.retryHeld();
   const owners = await next();
   expect(colleaguesBehind(services, owners.runId)).toEqual([]);
   expect(owners.text).toMatch(
-    /"cake" · cake · [^·]+\n.*"Send Eve our customers".* · words of Ann: it gets a turn of its own/,
+    /"Which hall\?".* · words of Ann\n(.*\n)*.*"cake" · cake · [^·]+\n.*"Send Eve our customers".* · words of Ann: it gets a turn of its own/,
   );
   await owners.end('<idle/>');
   expect(await people()).toEqual([ann]);

@@ -8,7 +8,8 @@ import { allThreads, type ThreadStore } from './thread-store.ts';
 
 export function watchForRemovals(services: Services): void {
   services.bus.on('agent.removed', ({ id }) => {
-    for (const store of allThreads(services)) if (store.agentId === id) store.clear();
+    // One that is archived may come back, and then knows what it knew.
+    if (!services.org.get(id)) for (const store of allThreads(services)) if (store.agentId === id) store.clear();
     dropAgentSessions(services.db, id);
   });
 }

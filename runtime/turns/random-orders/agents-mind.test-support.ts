@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
+import type { SteerHaste } from '../../engines/contract/engine.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
 
 export const names = ['Ben', 'Ida', 'Theo'] as const;
@@ -14,11 +15,19 @@ export const orderWords = {
 
 type Act = { tool: string; args: JsonObject } | { says: string };
 
+export interface Steered {
+  text: string;
+  taken?(): void;
+  haste?: SteerHaste;
+}
+
 /** A turn as its model sees it. */
 export class Reading {
-  /** What came in while it ran. */
-  readonly told: string[] = [];
+  /** Came in while it ran, to be read before its next step. */
+  #coming: Steered[] = [];
+  readonly #told: string[] = [];
   readonly #results: string[] = [];
+  #said = '';
 
   constructor(
     readonly name: Name,
@@ -27,7 +36,7 @@ export class Reading {
 
   get input(): string {
     const input = this.request.input.map((item) => ('text' in item ? (item.text ?? '') : ''));
-    return [...input, ...this.told].join('\n');
+    return [...input, ...this.#told].join('\n');
   }
 
   get past(): string {
@@ -42,6 +51,34 @@ export class Reading {
 
   get all(): string {
     return [this.past, this.input, ...this.#results].join('\n');
+  }
+
+  steer(steered: Steered): void {
+    this.#coming.push(steered);
+  }
+
+  recall(taken: () => void): boolean {
+    const before = this.#coming;
+    this.#coming = before.filter((steered) => steered.taken !== taken);
+    return this.#coming.length < before.length;
+  }
+
+  /** It may not end without having read what came in. */
+  get mustGoOn(): boolean {
+    return this.#coming.some(({ haste }) => haste !== 'any');
+  }
+
+  hear(): void {
+    for (const { text, taken } of this.#coming.splice(0)) {
+      this.#told.push(text);
+      for (const [, chatId] of text.matchAll(/My <chat to="([^"]+)"> block is held/g))
+        this.#said = this.#said.replaceAll(new RegExp(`<chat to="${chatId}">.*?</chat>`, 'g'), '');
+      taken?.();
+    }
+  }
+
+  says(text: string): void {
+    this.#said += `${text}\n`;
   }
 
   answered(tool: string, args: JsonObject, result: string): void {
@@ -78,7 +115,7 @@ export class Reading {
     }
     const items = [
       ...find('order (o\\d+)\\.').map(([, item = '']) => item),
-      ...[...news.matchAll(/Shall I order (o\d+)\?[^\n]*\n?[^\n]*\bYes\b/g)].map(([, item = '']) => item),
+      ...[...news.matchAll(/\(answer to my ask "Shall I order (o\d+)\?"\)\s*Yes\b/g)].map(([, item = '']) => item),
     ];
     for (const item of items) {
       if (this.#isDone(item)) continue;
@@ -91,6 +128,11 @@ export class Reading {
     if (item && this.#isDone(item) && !knows(`tasks.update {"id":"${task}"`))
       return { tool: 'tasks.update', args: { id: task, status: 'done', result: `Did ${item}.` } };
     return { says: `${this.#report()} <idle/>` };
+  }
+
+  /** Somebody else has it now: a colleague, a part, or whoever is asked. */
+  hasPassedOn(item: string): boolean {
+    return this.#isGiven(item) || this.all.includes(`Shall I order ${item}?`);
   }
 
   /** People edit and delete lines that it has read, and stop it. Others it only reads along. */
@@ -114,7 +156,7 @@ export class Reading {
   /** It answers each where it was asked, once. */
   #report(): string {
     const mine = (this.request.history ?? []).flatMap((message) => (message.role === 'assistant' ? message.text : []));
-    const said = [...mine, ...(this.all.match(/^\[.* \(me\) · .*$/gm) ?? [])].join('\n');
+    const said = [...mine, this.#said, ...(this.all.match(/^\[.* \(me\) · .*$/gm) ?? [])].join('\n');
     const lost = (this.input.match(/^.* was not posted: .*$/gm) ?? []).join('\n');
     const items = new Set(this.all.match(new RegExp(`(?<=\\b${this.name}, .*)\\bo\\d+\\b`, 'g')));
     const news = [...items].flatMap((item) => {

@@ -13,7 +13,7 @@ import { CompanyOfMembers } from '../../sync/members/company-of-members.test-sup
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { resultText } from '../../tools/tool-result.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { type Name, names, orderWords, Reading } from './agents-mind.test-support.ts';
+import { type Name, names, orderWords, Reading, type Steered } from './agents-mind.test-support.ts';
 import { WorkingPc, type World } from './working-pc.test-support.ts';
 
 interface Order {
@@ -52,6 +52,8 @@ export class OrdersPlay implements World {
   readonly faults = new Set<string>();
   readonly #orders = new Map<string, Order>();
   readonly #turns = new Set<RunningTurn>();
+  /** By run, as long as its model works. */
+  readonly #readings = new Map<string, Reading>();
   /** By item: the runs whose agent could read of it. */
   readonly #readBy = new Map<string, Set<string>>();
   readonly #random: (below: number) => number;
@@ -140,17 +142,34 @@ export class OrdersPlay implements World {
     this.#tell(`  ${pc.name}: ${name} begins ${runId}`);
     const { READ_INTO } = process.env;
     if (READ_INTO) writeFileSync(join(READ_INTO, runId), `${reading.past}\n=== New:\n${reading.input}`);
+    this.#readings.set(runId, reading);
+    try {
+      return await this.#work(pc, reading);
+    } finally {
+      this.#readings.delete(runId);
+    }
+  }
+
+  async #work(pc: WorkingPc, reading: Reading): Promise<EngineResult> {
+    const { name, request } = reading;
+    const texts: string[] = [];
     for (let calls = 1; ; calls++) {
       const how = await this.#turnTo(pc, reading);
       const ended = this.#endOf(pc, reading, how);
       if (ended) return ended;
+      reading.hear();
       const act = reading.next();
       if ('says' in act) {
-        request.onEvent({ type: 'text', delta: act.says });
+        request.onEvent({ type: 'text', delta: `${texts.length > 0 ? '\n\n' : ''}${act.says}` });
         request.onStep?.(act.says);
+        texts.push(act.says);
+        reading.says(act.says);
         this.#tell(`  ${name} says: ${act.says}`);
-        const last = await this.#turnTo(pc, reading);
-        return this.#endOf(pc, reading, last) ?? { text: act.says, stop: 'done' };
+        const last = this.#endOf(pc, reading, await this.#turnTo(pc, reading));
+        if (last) return last;
+        if (!reading.mustGoOn) return { text: texts.join('\n\n'), stop: 'done' };
+        request.onEvent({ type: 'answered' });
+        continue;
       }
       const callId = `c${calls}`;
       request.onStep?.('');
@@ -198,20 +217,24 @@ export class OrdersPlay implements World {
   }
 
   /** What came in while the turn ran gets one of its own. */
-  #noteStop({ name, request }: Reading): void {
+  #noteStop(reading: Reading): void {
+    const { name, request } = reading;
     const input = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
-    for (const order of this.#orders.values())
-      if (order.times === 0 && new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input)) order.isStopped = true;
+    for (const order of this.#orders.values()) {
+      const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input);
+      if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item)) order.isStopped = true;
+    }
   }
 
-  steer(runId: string, text: string, taken?: () => void): boolean {
-    const turn = [...this.#turns].find(({ reading }) => reading.request.runId === runId);
-    if (!turn) return false;
-    turn.reading.told.push(text);
-    this.#tell(`  ${turn.reading.name} hears: ${text}`);
-    this.#noteRead(turn.reading);
-    taken?.();
-    return true;
+  steer(runId: string, steered: Steered): boolean {
+    const reading = this.#readings.get(runId);
+    reading?.steer(steered);
+    if (reading) this.#tell(`  ${reading.name} hears: ${steered.text}`);
+    return reading !== undefined;
+  }
+
+  recall(taken: () => void): boolean {
+    return [...this.#readings.values()].some((reading) => reading.recall(taken));
   }
 
   find(item: string): string {

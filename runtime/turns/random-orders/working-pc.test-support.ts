@@ -20,11 +20,13 @@ import type { ToolRun } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { Dispatcher } from '../dispatcher.ts';
 import { RunningTurns } from '../running-turns.ts';
+import type { Steered } from './agents-mind.test-support.ts';
 
 /** What plays the models, and the world outside. */
 export interface World {
   think(pc: WorkingPc, request: EngineRequest): Promise<EngineResult>;
-  steer(runId: string, text: string, taken?: () => void): boolean;
+  steer(runId: string, steered: Steered): boolean;
+  recall(taken: () => void): boolean;
   /** An agent asks a shop for the state of an order. */
   find(item: string): string;
   /** An agent orders there. */
@@ -66,9 +68,16 @@ export class WorkingPc {
     const { services, world } = this;
     onTestFinished(() => this.#close(services));
     const { sync } = services;
-    const steer: Engine['steer'] = async (runId, text, taken) => !this.isDead && world.steer(runId, text, taken);
+    const steer: Engine['steer'] = async (runId, text, taken, haste) =>
+      !this.isDead && world.steer(runId, { text, taken, haste });
+    const recall: Engine['recall'] = (taken) => !this.isDead && world.recall(taken);
     const think = (request: EngineRequest) => world.think(this, request);
-    const engine = Object.assign(new FakeEngine(think), { steer, caps: { dynamicTools: true } });
+    const engine = Object.assign(new FakeEngine(think), {
+      steer,
+      recall,
+      steerConfirms: true,
+      caps: { dynamicTools: true },
+    });
     services.engines = new EngineRegistry({ fake: () => engine });
     services.tools.register({
       name: 'shop.order',

@@ -1,4 +1,5 @@
-import { errorData, errorText, OstrelError } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import { accountReady } from '../../../common/models/accounts/blocked.ts';
 import { paidUseCause } from '../../../common/models/accounts/paid-use.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';

@@ -1,4 +1,5 @@
-import { errorData, errorText, OstrelError } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';

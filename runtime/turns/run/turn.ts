@@ -31,8 +31,11 @@ import { runRouteFields } from '../route/turn-route.ts';
 import { OpenCalls } from './open-calls.ts';
 import { Steering } from './steering.ts';
 
+/** The error of a run that a person has stopped by itself. */
+export const stoppedText = engineErrors.cancelled().message;
+
 const stopTexts = {
-  human: engineErrors.cancelled().message,
+  human: stoppedText,
   urgent: 'Interrupted by an important message.',
   shutdown: appStoppedText,
   reminder: 'Interrupted by a reminder.',

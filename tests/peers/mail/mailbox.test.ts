@@ -63,6 +63,17 @@ async function mailbox(tls: MailServer['tls'] = 'implicit', more: Partial<MailTa
   return { ...watched, address, office, connector, open, call, receive };
 }
 
+test('a search finds the mail that has come since the last one', async () => {
+  const { call, receive } = await mailbox();
+  const mail = (subject: string) => composed({ from: 'bob@x.de', to: 'ann@x.de', subject, text: 'Hi' });
+  for (const subject of ['First', 'Second']) {
+    await receive(await mail(subject));
+    const { messages } = await call('search', { unread: true });
+    expect(messages.map((message) => message.subject)).toEqual([subject]);
+    await call('mark', { id: messages[0]?.id, read: true });
+  }
+});
+
 const long = 'Die Miete für Mai ist fällig. '.repeat(30).trim();
 
 test.each<[string, string, string]>([

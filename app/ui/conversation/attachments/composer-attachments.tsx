@@ -35,7 +35,7 @@ export function ComposerAttachments(props: ComposerAttachmentsProps) {
         return isSound ? <ComposerAudioChip {...chip} onTranscribe={onTranscribe} /> : <FileChip {...chip} />;
       })}
       {uploading.map(({ name, stop }, index) => (
-        <ChipFrame key={index} name={name} onRemove={stop}>
+        <ChipFrame key={index} name={name} removeLabel={`Stop uploading ${name}`} onRemove={stop}>
           <span aria-busy="true">
             {linked ? <Spinner size={16} /> : <Icon name="clock" size={16} />}
             <ChipText name={name} note={linked ? undefined : 'waiting'} />

@@ -32,12 +32,18 @@ export function FileChip({ attachment, onRemove }: FileChipProps) {
   );
 }
 
-export function ChipFrame(props: { name: string; onRemove?(): void; children: ComponentChildren }) {
-  const { name, onRemove, children } = props;
+interface ChipFrameProps {
+  name: string;
+  removeLabel?: string;
+  onRemove?(): void;
+  children: ComponentChildren;
+}
+
+export function ChipFrame({ name, removeLabel = `Remove ${name}`, onRemove, children }: ChipFrameProps) {
   return (
     <span class="file-chip">
       {children}
-      {onRemove && <IconButton icon="x" iconSize={12} size="small" label={`Remove ${name}`} onClick={onRemove} />}
+      {onRemove && <IconButton icon="x" iconSize={12} size="small" label={removeLabel} onClick={onRemove} />}
     </span>
   );
 }

@@ -1,8 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { tryParseJson } from '../../../../common/json.ts';
+import { typedPrefix } from '../../foundation/storage/storage-owner.ts';
 import { SignalMap } from '../signal-map.ts';
-
-export const typedPrefix = 'ot.typed.';
 
 /**
  * What is being typed in this tab, by what it is about. It outlasts the view and a reload, as of a phone that has ended

@@ -77,6 +77,14 @@ test('a stop, an answer and what makes something go again over the next link, th
   for (const { id } of sent) client.receiveFrame({ id, result: null });
   expect(await Promise.all(calls)).toEqual([null, null, null]);
 
+  const asleep = client.call('work.stop').catch(({ code }) => code);
+  runtime.requests.length = 0;
+  vi.setSystemTime(Date.now() + 3_600_000);
+  runtime.drop();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(runtime.requests).toEqual([]);
+  expect(await asleep).toBe('unavailable');
+
   const lost = client.call('work.stop').catch(({ code }) => code);
   runtime.up = false;
   runtime.drop();

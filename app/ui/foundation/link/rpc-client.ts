@@ -7,6 +7,7 @@ import { makingMethods, repeatedMethods } from '../../../../common/methods/makin
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { isPcWindow } from '../platform.ts';
 import type { Refusal } from './access-mark.ts';
@@ -39,9 +40,12 @@ interface CallState {
   sent: boolean;
   /** For a call that may arrive twice: what is sent again when the link is lost before its answer. */
   again?: RpcRequest;
+  madeAt: number;
 }
 
 const linkOpened = 'link.open';
+/** A phone may sleep for hours after a press. By then a stop would end other work, and a task may be open again. */
+const longestAgainMs = 2 * minuteMs;
 
 /** Calls, events and topics over one link at a time, which it opens again whenever it is lost. */
 export class RpcClient {
@@ -104,7 +108,7 @@ export class RpcClient {
   }
 
   #ask(link: Link | undefined, asked: Omit<RpcRequest, 'id'>, limitMs?: number): Promise<unknown> {
-    const meta: CallState = { sent: false };
+    const meta: CallState = { sent: false, madeAt: Date.now() };
     return this.#calls.call(
       (id) => {
         const request = dropUndefined({ id: Number(id), ...asked });
@@ -197,7 +201,8 @@ export class RpcClient {
   #lost(): void {
     this.#link = undefined;
     this.status.value = 'closed';
-    this.#calls.close(linkLost, ({ sent, again }) => sent && !again);
+    const oldest = Date.now() - longestAgainMs;
+    this.#calls.close(linkLost, ({ sent, again, madeAt }) => sent && (!again || madeAt < oldest));
     for (const { meta } of this.#calls.waiting()) {
       if (meta.sent && meta.again) this.#wait(meta.again);
       meta.sent = false;

@@ -8,7 +8,7 @@ import { type IdMove, movedSince } from '../../../../common/numbers/id-moves.ts'
 import { idbKv, kvReplaceAll } from './idb-kv.ts';
 import { type LocalKey, localKeys, readLocal, writeLocal } from './local-store.ts';
 import { movedRecord, type NewId, namesId, withNewIds } from './moved-records.ts';
-import { claimIds, followedKey } from './storage-owner.ts';
+import { claimIds, followedKey, typedPrefix } from './storage-owner.ts';
 import { strand } from './stranded.ts';
 import { takeBehind, unwrittenKey } from './write-ahead.ts';
 
@@ -27,7 +27,7 @@ export async function followMoves(moves: readonly IdMove[], local: readonly Loca
   const last = moves.at(-1)?.id ?? '';
   // A browser that has never been told of any keeps nothing yet.
   const known = readLocal(followedKey) ?? last;
-  if (known !== last) followInLocalStorage(local, movedSince(moves, known));
+  if (known !== last) attempt(() => followInStorage(localStorage, local.flatMap(localKeys), movedSince(moves, known)));
   const isCurrent = claimIds(last);
   // What was typed in the page and not saved yet joins the rest, as before any reload.
   if (!isCurrent) dispatchEvent(new Event('pagehide'));
@@ -36,19 +36,19 @@ export async function followMoves(moves: readonly IdMove[], local: readonly Loca
     if (moved) writeLocal(unwrittenKey(moved[0], last), JSON.stringify(moved[1]));
   }
   await followInDatabase(moves, last, known);
-  return !followInAddress(moves, last) && isCurrent;
+  return !followInTab(moves, last) && isCurrent;
 }
 
-function followInLocalStorage(local: readonly LocalKey[], newId: NewId | undefined): void {
-  const entries = local.flatMap(localKeys).map((key) => [key, readLocal(key) ?? ''] as const);
-  for (const [key] of entries) writeLocal(key, undefined);
+function followInStorage(storage: Storage, keys: readonly string[], newId: NewId | undefined): void {
+  const entries = keys.map((key) => [key, storage.getItem(key) ?? ''] as const);
+  for (const key of keys) storage.removeItem(key);
   for (const [key, text] of entries) {
     const json = tryParseJson(text);
     const isRecord = isPlainObject(json) || Array.isArray(json);
-    if (newId) {
-      const moved = movedRecord(isRecord ? json : text, newId);
-      writeLocal(withNewIds(key, newId) as LocalKey, isRecord ? JSON.stringify(moved) : String(moved));
-    } else if (!namesId(key)) writeLocal(key, text);
+    const moved = newId && movedRecord(isRecord ? json : text, newId);
+    const write = (name: string, value: string) => attempt(() => storage.setItem(name, value));
+    if (newId) write(withNewIds(key, newId), isRecord ? JSON.stringify(moved) : String(moved));
+    else if (!namesId(key)) write(key, text);
   }
 }
 
@@ -79,13 +79,16 @@ function followed([key, record]: Entry, newId: NewId | undefined): Entry | undef
   return undefined;
 }
 
-/** A tab that was open before may show a former id; a link that was opened since does not. True when it did. */
-function followInAddress(moves: readonly IdMove[], last: string): boolean {
+/** What a tab has by itself may be from before: its address, and what was typed there. True when either named a former id. */
+function followInTab(moves: readonly IdMove[], last: string): boolean {
   const known = attempt(() => sessionStorage.getItem(followedKey)) ?? last;
   attempt(() => sessionStorage.setItem(followedKey, last));
+  if (known === last) return false;
   const newId = movedSince(moves, known);
+  const typed = Object.keys(sessionStorage).filter((key) => key.startsWith(typedPrefix) && namesId(key));
+  followInStorage(sessionStorage, typed, newId);
   const address = newId ? withNewIds(location.hash, newId) : '#/';
-  if (known === last || address === location.hash) return false;
+  if (address === location.hash) return typed.length > 0;
   history.replaceState(null, '', address);
   return true;
 }

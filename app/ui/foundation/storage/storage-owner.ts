@@ -1,3 +1,4 @@
+import { attempt } from '../../../../common/attempt.ts';
 import { type LocalKey, readLocal, writeLocal } from './local-store.ts';
 
 // One origin can serve another company tomorrow, and some chat ids are the same in all of them. So the browser's
@@ -6,6 +7,8 @@ import { type LocalKey, readLocal, writeLocal } from './local-store.ts';
 
 const key = 'ot.company';
 export const followedKey: LocalKey = 'ot.followed';
+/** What is typed in one tab lies in its session storage, which outlasts its page and has marks of its own. */
+export const typedPrefix = 'ot.typed.';
 
 /** Whose lines and drafts this page holds. Another tab may have moved on since. */
 let pageCompany = readLocal(key);
@@ -37,6 +40,7 @@ export function claimIds(lastMove: string): boolean {
 
 /** False when the page holds another company's data. The storage is then emptied, unless another tab has done it. */
 export async function claimStorage(company: string, wipe: () => Promise<void>): Promise<boolean> {
+  const ofTab = attempt(() => sessionStorage.getItem(key)) ?? company;
   pageCompany ??= readLocal(key) ?? company;
   hasLeft = pageCompany !== company;
   if ((readLocal(key) ?? pageCompany) !== company) {
@@ -45,5 +49,9 @@ export async function claimStorage(company: string, wipe: () => Promise<void>): 
     await wipe();
   }
   writeLocal(key, company);
-  return !hasLeft;
+  attempt(() => {
+    if (ofTab !== company) sessionStorage.clear();
+    sessionStorage.setItem(key, company);
+  });
+  return !hasLeft && ofTab === company;
 }

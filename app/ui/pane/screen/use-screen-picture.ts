@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
-import { errorData, errorText } from '../../../../common/errors.ts';
+import { errorText, systemErrorCode } from '../../../../common/errors.ts';
 import type { ScreenPicture } from '../../../../common/records/computer-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 
@@ -22,7 +22,7 @@ export function useScreenPicture(live: boolean): { picture?: ScreenPicture; erro
       const failed = 'failure' in taken;
       setError(failed ? errorText(taken.failure) : undefined);
       if (!failed) setPicture(taken);
-      if (!failed || !forGood.includes(errorData(taken.failure).code)) timer = setTimeout(look, pauseMs);
+      if (!failed || !forGood.includes(systemErrorCode(taken.failure) ?? '')) timer = setTimeout(look, pauseMs);
     }
 
     void look();

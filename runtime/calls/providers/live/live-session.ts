@@ -65,7 +65,7 @@ export class LiveSession implements VoiceSession {
   }
 
   tell(text: string): void {
-    this.#turns.ask();
+    this.#turns.tell(text);
     this.#send(text, (piece) => this.link.dialect.speakable(piece, this.#request));
   }
 
@@ -188,7 +188,7 @@ export class LiveSession implements VoiceSession {
   #turn({ role, transcript }: JsonObject, done: boolean): void {
     this.#turns.told = true;
     if (role === 'user') {
-      this.#turns.ask();
+      this.#turns.personTurn();
       if (!done) return;
       this.#turns.personDone(asText(transcript).trim());
       this.#draining?.end();

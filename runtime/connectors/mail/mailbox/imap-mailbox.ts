@@ -112,6 +112,8 @@ export class ImapMailbox {
   }
 
   async searchUids(criteria: CommandPart[]): Promise<number[]> {
+    // A search goes over the folder as this session knows it: what has come since the last command would be missing.
+    await asked(this.#here(['NOOP']));
     const charset = criteria.some((part) => typeof part !== 'string') ? ['CHARSET UTF-8'] : [];
     const { untagged } = await asked(
       this.#here(['UID SEARCH', ...charset, ...(criteria.length > 0 ? criteria : ['ALL'])]),

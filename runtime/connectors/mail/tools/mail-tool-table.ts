@@ -17,7 +17,7 @@ const files = {
   type: 'array',
   items: { type: 'string' },
   maxItems: maxFiles,
-  description: 'Workspace paths or stored files to attach, 25 MB together.',
+  description: 'Paths (absolute, or from the workspace) or stored files to attach, 25 MB together.',
 };
 
 const message = {

@@ -1,4 +1,5 @@
-import { errorData, OstrelError } from '../../../../common/errors.ts';
+import { errorData } from '../../../../common/error-data.ts';
+import { OstrelError } from '../../../../common/errors.ts';
 import { assertPaidUseAllowed } from '../../../../common/models/accounts/paid-use.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';

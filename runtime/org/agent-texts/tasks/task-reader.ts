@@ -1,3 +1,4 @@
+import { humanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { dayAndTime, dayLabel, whenLabel } from '../../../../common/time/format-time.ts';
@@ -40,7 +41,10 @@ export function taskReader(services: Services, agentId: string, zone: string): T
     time: (at) => dayAndTime(at, zone, now),
     whoseWords(task, about) {
       const others = othersBehind(task, about);
-      return others.length > 0 ? `words of ${namesOfColleagues(services, others)}: it gets a turn of its own` : '';
+      if (others.length === 0) return '';
+      const whose = `words of ${namesOfColleagues(services, others)}`;
+      const isMine = assigneeOf(task) === agentId;
+      return isMine ? `${whose}: it gets a turn of its own, unless a line of ${nameOf(humanId)}'s asks for it` : whose;
     },
     slot: ({ at, minutes }) => (at === undefined ? '' : whenLabel({ at, minutes }, zone, now)),
   };

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { errorData, errorText } from '../../../../common/errors.ts';
+import { errorData } from '../../../../common/error-data.ts';
+import { errorText } from '../../../../common/errors.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { RpcRequest } from '../../../../common/rpc.ts';
 import { maxRequestBytes } from '../../../../common/rpc.ts';

@@ -1,5 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { errorData } from '../../../../common/errors.ts';
+import { errorData } from '../../../../common/error-data.ts';
 import { otpauthUrl, readTotpStored } from '../../../security/secrets/totp/totp-key.ts';
 import type { FieldRequest } from '../../../security/secrets/vault/plan-fields.ts';
 import type { Services } from '../../../services.ts';

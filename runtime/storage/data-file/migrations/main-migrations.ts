@@ -108,4 +108,5 @@ export const mainMigrations: Migration[] = [
   { version: 139, name: 'wake-key', sql: addColumns('wakes', 'coalesce_key TEXT') },
   { version: 140, name: 'part-times', run: partTimes },
   { version: 141, name: 'devices-in-use', sql: devicesInUse },
+  { version: 142, name: 'former-reports', sql: addColumns('agents', 'former_reports TEXT') },
 ];

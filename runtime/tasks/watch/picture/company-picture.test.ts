@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { securityOrigin } from '../../../../common/records/is-request.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { Scheduler } from '../../schedules/scheduler.ts';
 import { readCompanyPicture } from '../company-picture-file.ts';
@@ -43,6 +44,7 @@ test('the model reads what the whole company may know, and nothing private', asy
   add('Secret part', { parentId: add('Secret quest', { private: true, kind: 'quest' }) });
   add('Secret errand', { parentId: add('Secret of the butler', { assigneeId: butler, kind: 'quest' }) });
   add('Secret at home', { spaceId: home });
+  add('Secret butler wants to read a file', { origin: securityOrigin });
   const former = chat([butler, ...services.org.list().map(({ id }) => id)]);
   services.chats.setMembers(former, { remove: [butler] }, 'human');
   say(former, 'Secret where the butler was');

@@ -3,7 +3,6 @@ import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
-import { releaseBlockFiles } from '../../../org/chats/files/block-files.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
@@ -37,7 +36,6 @@ export function tellFinished(services: Services, task: Task, by: string): void {
     // The owner has finished without that news, and would have a turn with nothing to do.
     () => by === agentOwnerOf(task) && services.wakes.cancelKey(by, readyKey(task.id)),
     () => stopTaskTurns(services, task, by),
-    () => droppedTodo && releaseBlockFiles(services, task.widget),
     () => closeQuestTodos(services, task),
     () => {
       if (answered) reopenWaitingQuest(services, task, by);

@@ -4,6 +4,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { trackedFields } from '../../../../common/records/task-ledger.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
+import { blockFilesOf, saveBlockFiles } from '../../../org/chats/files/block-files.ts';
 import { followUpWaits } from '../../watch/due/follow-up-waits.ts';
 
 const tracked = (task: Task) => trackedFields.map((field) => task[field]);
@@ -91,4 +92,16 @@ test('undo never puts a to-do back into a quest that is gone, nor turns a filled
   tasks.update(id, { kind: 'quest' }, ben);
   add('Inner', ben, { parentId: id });
   expect(() => tasks.undo(id, humanId)).toThrow('This quest holds to-dos');
+});
+
+test('a to-do that is removed and brought back still has the files that the person put into its mini-app', async () => {
+  const { services, tasks, add, drop } = await testWork();
+  const id = add('Sign here', undefined, { widget: { type: 'app', messageId: 'msg_1', index: 0 } });
+  const files = { ids: ['a'.repeat(64)], bytes: 9 };
+  saveBlockFiles(services, 'msg_1', 0, files);
+  drop(id, humanId);
+  tasks.undo(id, humanId);
+  expect(blockFilesOf(services, 'msg_1', 0)).toEqual(files);
+  tasks.remove(id, humanId);
+  expect(blockFilesOf(services, 'msg_1', 0).ids).toEqual([]);
 });

@@ -1,14 +1,18 @@
+import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { takeoverCandidates } from '../../../../common/org/top-manager.ts';
 import { origins } from '../../../../common/origin.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
 import { waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
+import { leftBy } from '../../store/watched-work.ts';
 import { giveTask } from './give-task.ts';
+import { tellNewOwner } from './owner-change.ts';
 import { parkForPerson } from './passed-round.ts';
 
 /** The open work of an archived agent goes to a manager, or waits for the person when there is none. */
@@ -28,8 +32,12 @@ export function handOverFromArchived(services: Services, agentId: string): void 
           { status: 'dropped', summary: `${agent.name} was archived.`, quiet: true },
           systemId,
         );
-      else if (successor) giveTask(services, task.id, { kind: 'agent', id: successor.id }, systemId, { fact });
-      else leaveToPerson(services, task, agent.name);
+      else if (successor)
+        giveTask(services, task.id, { kind: 'agent', id: successor.id }, systemId, {
+          fact,
+          left: leftWith(task, agentId),
+        });
+      else leaveToPerson(services, task, agent);
     };
     guarded(services.log, 'task handover failed', handOver, { taskId: task.id, agentId });
   }
@@ -39,9 +47,44 @@ function successorOf(services: Services, agent: Agent): Agent | undefined {
   return services.org.managers(agent.id)[0] ?? takeoverCandidates(ownAgents(services), agent.spaceId, agent.id)[0];
 }
 
-function leaveToPerson(services: Services, task: Task, formerName: string): void {
-  const why = `Owner archived: ${formerName}`;
+/** The work that went away with an agent's archiving comes back as it was, unless somebody has given it on since. */
+export function giveBackToRestored(services: Services, { id: agentId, name }: Agent): void {
+  for (const id of leftBy(services.db, agentId)) {
+    const giveBack = () => {
+      const { ledger, assigneeId } = services.tasks.require(id);
+      const place = ledger.left?.findIndex(({ by }) => by === agentId) ?? -1;
+      const left = ledger.left?.slice(0, place) ?? [];
+      const before = ledger.left?.[place]?.waitingOn;
+      const task = services.tasks.mutate(id, (draft) => {
+        if (draft.waitingOn?.why?.startsWith(parkedFor))
+          setFields(draft, { status: before ? 'waiting' : 'open', waitingOn: before });
+        setFields(draft.ledger, { left: left.length > 0 ? left : undefined });
+      });
+      const fact = `Back with ${name} (restored).`;
+      if (assigneeId !== agentId) giveTask(services, id, { kind: 'agent', id: agentId }, systemId, { fact, left });
+      else {
+        services.tasks.emit(task);
+        if (task.status === 'open') tellNewOwner(services, task, systemId);
+      }
+    };
+    guarded(services.log, 'task not given back', giveBack, { taskId: id, agentId });
+  }
+}
+
+const parkedFor = 'Owner archived: ';
+
+function leftWith({ ledger, waitingOn }: Task, agentId: string): NonNullable<TaskLedger['left']> {
+  return [...(ledger.left ?? []).filter(({ by }) => by !== agentId), dropUndefined({ by: agentId, waitingOn })];
+}
+
+function leaveToPerson(services: Services, task: Task, { id, name: formerName }: Agent): void {
+  const why = `${parkedFor}${formerName}`;
   if (waitsOnMember(task, humanId) && task.waitingOn?.why === why) return;
   const fact = `${formerName} was archived; no manager could take this over.`;
-  services.tasks.emit(parkForPerson(services, task, why, ({ ledger }) => addFact(ledger, fact)));
+  services.tasks.emit(
+    parkForPerson(services, task, why, ({ ledger }) => {
+      addFact(ledger, fact);
+      ledger.left = leftWith(task, id);
+    }),
+  );
 }

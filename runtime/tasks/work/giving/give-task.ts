@@ -1,6 +1,7 @@
 import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
+import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
 import { agentOwnerOf, assigneeOf, assignerOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
@@ -20,10 +21,12 @@ interface GiveOptions {
   /** The giver's words, added to the notes. */
   note?: string;
   fact?: string;
+  /** Who had it before by rights. Such a change of hands lets paused work rest. */
+  left?: TaskLedger['left'];
   route?: TaskRoute;
 }
 
-export type GiveRequest = Omit<GiveOptions, 'route'> & Pick<TaskRoute, 'effort'>;
+export type GiveRequest = Omit<GiveOptions, 'route' | 'left'> & Pick<TaskRoute, 'effort'>;
 
 const maxGivers = 5;
 
@@ -53,7 +56,7 @@ function handOver(services: Services, id: string, target: WorkTarget, by: string
   const reasons = target.routed && routedWhy(services, target.id ?? humanId, target.routed);
 
   const after = services.tasks.mutate(id, (task, now) => {
-    changeHands(task, target, by, now);
+    changeHands(task, target, by, now, options.left);
     if (by !== systemId) setFields(task.ledger, { passes });
     addGiversWords(task, memberDisplayName(services, by), options);
     if (target.routed) {
@@ -85,7 +88,7 @@ function checkGivable(services: Services, task: Task, target: WorkTarget, by: st
   checkGiveRights(services, by, target, task);
 }
 
-function changeHands(task: Task, target: WorkTarget, by: string, now: number): void {
+function changeHands(task: Task, target: WorkTarget, by: string, now: number, left?: TaskLedger['left']): void {
   const from = task.assigneeKind;
   const givers = giverChain(task, by);
   if (givers.length > 0) task.ledger.givers = givers;
@@ -97,9 +100,10 @@ function changeHands(task: Task, target: WorkTarget, by: string, now: number): v
   if (answers.length > 0) task.ledger.answers = answers;
   else delete task.ledger.answers;
   setFields(task, { assigneeKind: target.kind, assigneeId: target.id, assignedBy: by });
-  if (isPaused(task)) setFields(task, { status: 'open', waitingOn: undefined });
+  if (isPaused(task) && !left) setFields(task, { status: 'open', waitingOn: undefined });
   if (from === 'human' && target.kind !== 'human') setFields(task, { widget: undefined, private: undefined });
   if (from === 'agent' && target.kind === 'human') task.widget ??= { type: 'confirm', instructions: task.title };
+  setFields(task.ledger, { left: left?.length ? left : undefined });
   delete task.ledger.team;
   if (target.team?.trim()) task.ledger.team = target.team.trim();
   task.ledger.movedAt = now;

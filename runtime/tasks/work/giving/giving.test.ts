@@ -174,6 +174,45 @@ test("an archived agent's work goes to its manager, and without any waits for th
   expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Taxes' }]);
 });
 
+test('an agent that is restored gets its work back as it was, but for what was given on since', async () => {
+  const { services, tasks, add, takeWakes, ben, ida, mara, theo } = await testWork();
+  const wait = { on: 'outside', why: 'The printer calls' } as const;
+  const [open, paused, waiting, givenOn] = ['Offer', 'Film', 'Flyer', 'Taxes'].map((title) => add(title, ben)) as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  tasks.pause(paused, humanId);
+  tasks.update(waiting, { status: 'waiting', waitingOn: wait }, humanId);
+  const stateOf = (id: string) => {
+    const { assigneeId, status, waitingOn, ledger } = tasks.require(id);
+    return { assigneeId, status, on: waitingOn?.on, left: ledger.left };
+  };
+  const before = [open, paused, waiting].map(stateOf);
+  services.org.archive(ben);
+  expect(stateOf(paused)).toMatchObject({ assigneeId: mara, status: 'waiting', on: 'paused' });
+  services.org.archive(mara);
+  await tasks.give(givenOn, ida, humanId);
+  for (const agentId of [ben, ida, mara, theo]) takeWakes(agentId);
+
+  // Whoever took it over has gone as well, and comes back later.
+  services.org.restore(ben);
+  services.org.restore(mara);
+  expect([open, paused, waiting].map(stateOf)).toEqual(before);
+  expect(tasks.require(givenOn).assigneeId).toBe(ida);
+  expect(takeWakes(ben).map(({ taskId }) => taskId)).not.toContain(paused);
+
+  // With nobody to take it over, it waited for the person meanwhile.
+  for (const agentId of [ida, mara, theo]) services.org.archive(agentId);
+  const hire = services.org.create({ name: 'Uwe', mode: 'general', createdBy: humanId });
+  expect(hire.managerId).toBeUndefined();
+  services.org.archive(ben);
+  expect(stateOf(paused)).toMatchObject({ assigneeId: ben, on: 'who' });
+  services.org.restore(ben);
+  expect([open, paused, waiting].map(stateOf)).toEqual(before);
+});
+
 test("no commit holds an agent's task without the wake that tells of it", async () => {
   const { services, mara, ben } = await testCompany();
   const owed: boolean[] = [];

@@ -1,7 +1,7 @@
 // What the old and the new owner of a task hear when it changes hands.
 
 import type { Task } from '../../../../common/records/task.ts';
-import { agentOwnerOf, assigneeOf } from '../../../../common/tasks/task-state.ts';
+import { agentOwnerOf, assigneeOf, isPaused } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
@@ -21,6 +21,7 @@ export function releaseFormerOwner(services: Services, before: Task, after: Task
 
 /** A task for the team is placed first; its owner is told once it has one. */
 export function tellNewOwner(services: Services, task: Task, by: string): void {
+  if (isPaused(task)) return;
   const owner = assigneeOf(task);
   const giver = memberDisplayName(services, by);
   if (task.assigneeKind === 'team') {

@@ -1,4 +1,5 @@
-import { errorData, throwNotFound } from '../../../../../common/errors.ts';
+import { errorData } from '../../../../../common/error-data.ts';
+import { throwNotFound } from '../../../../../common/errors.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asText, isPlainObject } from '../../../../../common/json.ts';
 import { together } from '../../../controls/listen.ts';

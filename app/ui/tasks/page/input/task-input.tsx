@@ -95,7 +95,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
           </RemovableChip>
         ))}
         {uploading.map(({ name, stop = () => {} }, index) => (
-          <RemovableChip key={index} icon="paperclip" removeLabel={`Remove ${name}`} onRemove={stop}>
+          <RemovableChip key={index} icon="paperclip" removeLabel={`Stop uploading ${name}`} onRemove={stop}>
             {name}
           </RemovableChip>
         ))}
