@@ -200,7 +200,7 @@ export class ChatBlockDelivery {
     // In a call the person waits for each whom they asked.
     if (this.#chatsOnHold.has(chatId) || isInLiveCall(services, agentId, chatId)) return false;
     const seenSeq = options.seenSeq(chatId);
-    const newLines = () => newLinesSince(services, agentId, chatId, seenSeq, this.#startedAt);
+    const newLines = () => newLinesSince(services, options, chatId, seenSeq, this.#startedAt);
     const lines = newLines();
     if (lines.length === 0) return false;
 

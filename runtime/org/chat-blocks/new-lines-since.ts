@@ -4,6 +4,7 @@ import { clockTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { belongToTurn, speakersOf } from '../../turns/input/speakers.ts';
 import { lineMark } from '../agent-texts/lines/line-header.ts';
 import { memberDisplayName } from '../member-names.ts';
 
@@ -13,6 +14,8 @@ export interface NewLineSince {
   at: string;
   seq: number;
   text: string;
+  /** Said by, or for, others than the turn is for. */
+  isApart: boolean;
   /** By which its words are found once it is deleted. */
   mark: string;
 }
@@ -20,13 +23,15 @@ export interface NewLineSince {
 /** What others wrote in a chat after the line an agent has seen; when it has seen none there, since its turn began. */
 export function newLinesSince(
   services: Services,
-  agentId: string,
+  { agentId, runId }: { agentId: string; runId?: string },
   chatId: string,
   seenSeq: number,
   startedAt: number,
 ): NewLineSince[] {
   const counts = ({ kind, authorId, silent, state, body }: Message) =>
     kind === 'text' && authorId !== agentId && !silent && state !== 'streaming' && body.trim() !== '';
+  const isApart = (line: Message) =>
+    runId !== undefined && !belongToTurn(services, runId, speakersOf(services, agentId, [line]));
   const look = () => {
     const lines =
       seenSeq > 0
@@ -37,6 +42,7 @@ export function newLinesSince(
       at: clockTime(line.createdAt, personZone(services)),
       seq: line.seq,
       text: cutText(line.body, 160),
+      isApart: isApart(line),
       mark: lineMark(line),
     }));
   };

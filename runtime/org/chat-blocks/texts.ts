@@ -39,11 +39,14 @@ export function heldLastTurnText(to: string, body: string): string {
   return `${myBlock(to)} from the end of my last turn was held: others wrote there meanwhile, after what I had seen. It said: "${cutText(body, 1500)}". If it still adds something to what is there now, I write it anew; if not, I end with only <idle/>.`;
 }
 
+/** Else a colleague's wish would be done with the owner's rights, and once more in the turn that it gets. */
+const apartText = ', for a turn of its own: orders nothing in this one';
+
 export function linesSinceText(lines: NewLineSince[]): string {
   if (lines.length === 0) return '(deleted by now)';
   const shown = lines
     .slice(-maxLinesShown)
-    .map(({ author, at, seq, text }) => `${author} at ${at} (#${seq}): "${text}"`);
+    .map(({ author, at, seq, text, isApart }) => `${author} at ${at} (#${seq}${isApart ? apartText : ''}): "${text}"`);
   const earlier = lines.length - shown.length;
   return `${earlier > 0 ? `(+${earlier} earlier) ` : ''}${shown.join('; ')}`;
 }

@@ -18,6 +18,7 @@ import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';
 import { chooseLead } from './choose-lead.ts';
 import { createChat, type NewChat } from './create-chat.ts';
 import { attachmentFileIds } from './files/line-files.ts';
+import { DeletedPlaces } from './lines/deleted-places.ts';
 import { demoteMessage, editMessage } from './lines/edit-line.ts';
 import { mentionsOf } from './lines/line-mentions.ts';
 import { type AgentLine, postAgentMessage } from './lines/post-agent-line.ts';
@@ -52,6 +53,7 @@ interface StatusOptions {
 export class ChatService {
   readonly conversationStore: ConversationStore;
   readonly messageStore: MessageStore;
+  readonly deletedPlaces = new DeletedPlaces();
   /** Which agent works where. */
   readonly live: AgentActivity;
   readonly #stopUnarchiving: () => void;

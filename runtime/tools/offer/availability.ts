@@ -23,7 +23,7 @@ export function worksHere(services: Services, { name, worksWhen }: ToolDefinitio
 
 /** Another PC may have what is missing here, and says so itself when it is called. */
 function worksElsewhere(services: Services, { remote, worksWhen }: ToolDefinition): boolean {
-  return remote === true && worksWhen?.elsewhere?.(services) === true && services.pcs.linked().length > 0;
+  return remote === true && worksWhen?.elsewhere?.(services) === true && services.pcs.store.hasOtherPc();
 }
 
 /** Of a tool with such a rule, whether it allows calls to other PCs. */

@@ -9,7 +9,7 @@ const ofOtherPcs = ['device', 'homes'];
 /** A tool as a model is shown it: with what works on this PC, and without a choice of PCs where there is only one. */
 export function toolSpec(services: Services, tool: ToolDefinition): ToolSpec {
   const { name, description, onlyHere, inputSchema, windowArgs = [] } = tool;
-  const isAlone = services.pcs.linked().length === 0;
+  const isAlone = !services.pcs.store.hasOtherPc();
   const idle = [...(isAlone ? ofOtherPcs : []), ...(isAlone && !services.host.sideBrowser ? windowArgs : [])];
   return {
     name,

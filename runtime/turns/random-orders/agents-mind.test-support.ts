@@ -90,7 +90,9 @@ export class Reading {
     const { name, all } = this;
     // Cut off, it goes on with what it was at.
     const goesOn = /I continue where I stopped|asked me to try again/.test(this.input);
-    const news = this.#withoutTakenBack(goesOn ? `${this.past}\n${this.input}` : this.input);
+    const news = this.#withoutTakenBack(
+      goesOn ? `${this.#withoutStopped(this.past)}\n${this.input}` : this.input,
+    ).replace(/, for a turn of its own[^)]*\): "[^"]*"/g, '');
     // What it has passed on stands in its calls.
     const find = (words: string) => [...news.matchAll(new RegExp(`(?<!":")\\b${name}, ${words}`, 'g'))];
     const knows = (words: string) => all.includes(words);
@@ -119,8 +121,8 @@ export class Reading {
     ];
     for (const item of items) {
       if (this.#isDone(item)) continue;
-      if (knows('verify before repeating') && !knows(`shop.find {"item":"${item}"}`))
-        return { tool: 'shop.find', args: { item } };
+      const mayBeOrdered = knows('verify before repeating') || knows(`shop.order: Order ${item}`);
+      if (mayBeOrdered && !knows(`shop.find {"item":"${item}"}`)) return { tool: 'shop.find', args: { item } };
       return { tool: 'shop.order', args: { item } };
     }
     const [, task = '', title = ''] = /This turn is about my task (\S+): "(.*)"/.exec(this.input) ?? [];
@@ -135,17 +137,34 @@ export class Reading {
     return this.#isGiven(item) || this.all.includes(`Shall I order ${item}?`);
   }
 
+  /** Tasks at which it was stopped, and which it would take up again. */
+  #withoutStopped(text: string): string {
+    const ids = [...this.all.matchAll(/I was stopped at the task (\S+)\. /g)].map(([, id]) => id);
+    const titles = ids.flatMap((id) => new RegExp(`my task ${id}: (".*")`).exec(text)?.[1] ?? []);
+    const lines = text.split('\n');
+    return lines.filter((line) => !titles.some((title) => line.includes(title))).join('\n');
+  }
+
   /** People edit and delete lines that it has read, and stop it. Others it only reads along. */
   #withoutTakenBack(text: string): string {
-    const changed = [...this.all.matchAll(/edited #(\d+); it now reads|deleted their message.*\(#(\d+)\)/g)];
-    const seqs = changed.map(([, edited, deleted]) => Number(edited ?? deleted));
-    const stops = [...this.all.matchAll(/^\[(\S+) .* \(me\) · .* #(\d+)\] .*\(stopped before it was finished\)/gm)];
+    const changes = [
+      ...this.all.matchAll(
+        /^\[(\S+) .* #(\d+)\] · .* (?:edited #(\d+); it now reads|deleted their message.*\(#(\d+)\))/gm,
+      ),
+    ].map(([, chatId, at, edited, deleted]) => ({ chatId, at: Number(at), seq: Number(edited ?? deleted) }));
+    const stops = [...this.all.matchAll(/I was stopped at the lines of (\S+) up to #(\d+)\./g)];
     const along = [...this.all.matchAll(/I have read (\S+) up to #(\d+) before, in another context/g)];
     const isTakenBack = (line: string) => {
       const [, chatId, seq] = /^\[(\S+) .*? #(\d+)\] /.exec(line) ?? [];
-      const isStopped = stops.some(([, stoppedIn, at]) => chatId === stoppedIn && Number(seq) < Number(at));
+      const isStopped = stops.some(([, stoppedIn, at]) => chatId === stoppedIn && Number(seq) <= Number(at));
       const isAlong = along.some(([, readIn, upTo]) => chatId === readIn && Number(seq) <= Number(upTo));
-      return isStopped || isAlong || seqs.includes(Number(seq));
+      const [, now] = /edited #(\d+); it now reads/.exec(line) ?? [];
+      const isChanged = changes.some(
+        (change) =>
+          change.chatId === chatId &&
+          (change.seq === Number(seq) || (change.seq === Number(now) && change.at > Number(seq))),
+      );
+      return isStopped || isAlong || isChanged;
     };
     return text
       .split('\n')

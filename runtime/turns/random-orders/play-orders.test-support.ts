@@ -4,7 +4,7 @@ import { type ErrorData, OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
-import type { TaskView } from '../../../common/records/task.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callers } from '../../../tests/support/call-method.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
@@ -461,7 +461,8 @@ export class OrdersPlay implements World {
     );
     if (parts.some(({ title, status }) => title === item && status === 'stopped')) return true;
     const task = taskId ? tasks.repo.get(taskId) : undefined;
-    if (task?.waitingOn?.on === 'paused') return true;
+    const asksFor = ({ id, title }: Task) => id === taskId || new RegExp(`\\b${item}\\b`).test(title);
+    if (tasks.repo.list().some((one) => asksFor(one) && one.waitingOn?.on === 'paused')) return true;
     if (task) this.#tell(`  (task of ${item}: ${JSON.stringify(task)})`);
     return false;
   }

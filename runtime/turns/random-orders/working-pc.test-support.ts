@@ -85,7 +85,7 @@ export class WorkingPc {
       inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
       category: 'write_local',
       needs: {},
-      describe: () => ({ summary: 'Order', reversible: false, external: true }),
+      describe: ({ item }) => ({ summary: `Order ${item}`, reversible: false, external: true }),
       run: ({ item }, call) => {
         if (!this.isDead) world.ship(this, String(item), call);
         return `${item} is on its way.`;

@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../../common/json.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
+import { lookUp } from '../look-up.ts';
 import { joined } from '../wording.ts';
 import { authorName } from './author-name.ts';
 import { type Batch, type LineContext, referredMessage } from './line-context.ts';
@@ -41,11 +42,15 @@ export function editNoteLine(
   return joined(' ', [`${authorName(context, line)} edited #${line.seq}; it now reads: "${text}"`, channelNote(line)]);
 }
 
-function deletion(context: LineContext, { deleted, by, at, seq }: JsonObject, batch: Batch): string {
+function deletion(context: LineContext, { deleted, by, at }: JsonObject, batch: Batch): string {
+  const id = String(deleted);
+  // Where it stood here. The note holds its number on the PC where it was deleted, which may be another line's here.
+  const { chats } = context.services;
+  const seq = lookUp(context.services, () => chats.message(id)?.seq ?? chats.deletedPlaces.seqOf(id));
   // From another PC it comes as a new line, which does not show where the deleted one stood.
-  if ([...batch.values()].some((line) => tombstoneOf(line) === deleted && line.seq === seq)) return '';
+  if ([...batch.values()].some((line) => tombstoneOf(line) === id && (seq ?? line.seq) === line.seq)) return '';
   const authorId = typeof by === 'string' && by ? by : humanId;
   const who = authorName(context, { authorId, authorKind: isHumanId(authorId) ? 'human' : 'agent', meta: {} });
   const from = typeof at === 'number' ? ` from ${timeOrDayTime(at, context.zone, context.now)}` : '';
-  return `${who} deleted their message${from} (#${typeof seq === 'number' ? seq : '?'})`;
+  return `${who} deleted their message${from}${seq === undefined ? '' : ` (#${seq})`}`;
 }

@@ -244,10 +244,15 @@ test('a change to a line is told once, and only to who could have missed it', as
     '[Ben · …] · Started',
   ]);
 
-  // From another PC, what takes the place of a deleted line comes as the newest one.
+  // From another PC, what takes the place of a deleted line comes as the newest one, and the note with a number from there.
   const { messageStore, conversationStore } = services.chats;
-  const stands = services.chats.messages(chatId).find(({ meta }) => meta.status?.details?.tombstone === two.id);
-  messageStore.moveToSeq(stands?.id ?? '', conversationStore.nextSeq(chatId, 0, { quiet: true }));
+  const status = (detail: string) =>
+    services.chats.messages(chatId).find(({ meta }) => meta.status?.details?.[detail] === two.id)!;
+  messageStore.moveToSeq(status('tombstone').id, conversationStore.nextSeq(chatId, 0, { quiet: true }));
+  services.db.run("UPDATE messages SET meta = json_set(meta, '$.status.details.seq', ?) WHERE id = ?", [
+    mine.seq,
+    status('deleted').id,
+  ]);
   expect(after(one.seq)).toContain(`[…] · Ann (colleague) deleted their message from 10:00 (#${two.seq})`);
 });
 

@@ -63,6 +63,7 @@ export function deleteLine(services: Services, line: Message, actor: string): vo
   const { id, conversationId } = line;
   services.db.tx(() => {
     services.chats.messageStore.delete(id);
+    services.chats.deletedPlaces.add(line);
     services.kv.deletePrefix(blockStateNamespace, `${id}:`);
     services.db.afterCommit(() => {
       services.bus.emit('message.removed', { id, conversationId });

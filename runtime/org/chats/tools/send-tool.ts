@@ -114,7 +114,7 @@ function preSendLook({ services, agent, runId }: ToolContext, chatId: string): N
   const look = () => {
     if (!hasPresentHuman(services, chatId)) return [];
     const seen = services.turns.seenSeq(agent.id, runId, chatId) || readSeqOf(services, agent.id, chatId);
-    return newLinesSince(services, agent.id, chatId, seen, 0);
+    return newLinesSince(services, { agentId: agent.id, runId }, chatId, seen, 0);
   };
   return guarded(services.log, 'the pre-send look of chat.send failed', look, { runId, chatId }) ?? [];
 }
