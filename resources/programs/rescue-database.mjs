@@ -44,7 +44,8 @@ function rescue(source, rescued) {
 /** Its index may be whole where a table is not. */
 function missingRows(source, table, rows) {
   try {
-    return source.prepare(`SELECT count(*) FROM ${quoted(table)}`).pluck().get() - rows || null;
+    const missing = source.prepare(`SELECT count(*) FROM ${quoted(table)}`).pluck().get() - rows;
+    return missing > 0 ? missing : null;
   } catch {
     return null;
   }

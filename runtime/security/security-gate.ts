@@ -26,6 +26,7 @@ import {
   answerOption,
   answerRequest,
   endQuestionsFor,
+  endQuestionsOfGone,
   refuseOwnQuestion,
   releaseOpened,
 } from './requests/answer-request.ts';
@@ -177,6 +178,7 @@ export class SecurityGate {
       bus.on('person.upserted', ({ id, status }) => {
         if (status === 'revoked') endQuestionsFor(this.services, this.#pending, id);
       }),
+      bus.on('agent.upserted', ({ id }) => endQuestionsOfGone(this.services, this.#pending, id)),
     ];
     return () => {
       for (const off of offs) off();

@@ -4,6 +4,16 @@ import { newProfile, pressKeys, signInAddress } from './browser.ts';
 import { ChatPage, launchSetUpRuntime, storedBodies } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 
+/** In the page. */
+async function readKeptKeys(): Promise<string[]> {
+  const done = <T>(request: IDBRequest<T>) =>
+    new Promise<T>((resolve) => (request.onsuccess = () => resolve(request.result)));
+  const database = await done(indexedDB.open('ostrel-pwa'));
+  const keys = await done(database.transaction('kv').objectStore('kv').getAllKeys());
+  database.close();
+  return [...keys.map(String), ...Object.keys(localStorage).filter((key) => /draft|unwritten/.test(key))];
+}
+
 /** Max, a member, has the chat "Us" open. */
 async function openAsMember() {
   const runtime = await launchSetUpRuntime();
@@ -67,12 +77,18 @@ test('a member who comes into a chat during its call sees the call, and holds wh
   await call.getByRole('button', { name: 'Stop' }).waitFor();
 });
 
-test('a member who was removed is told whom to ask, and nothing of theirs stays on screen', async () => {
-  const { runtime, personId, page } = await openAsMember();
+test('a member who was removed is told whom to ask, and nothing of theirs stays on screen or in the browser', async () => {
+  const { runtime, personId, link, page, chat } = await openAsMember();
+  const keptKeys = () => page.evaluate(readKeptKeys);
+  await chat.field.fill('half a thought');
+  link.answer = ({ method }) => (/^files.upload/.test(method) ? new Promise(() => {}) : undefined);
+  await page.locator('.composer input[type=file]').setInputFiles('runtime/media/samples/picture.png');
+  await expect.poll(keptKeys).toContainEqual(expect.stringMatching(/^upload:/));
   await runtime.call('people.revoke', { id: personId });
   for (const _ of [1, 2]) {
     await page.getByText('Your access to this organisation was removed.').waitFor();
     expect(await page.getByRole('log').count()).toBe(0);
+    await expect.poll(keptKeys).toEqual([]);
     await page.reload();
   }
 });

@@ -22,6 +22,8 @@ export interface RuntimeOptions {
   peer?: 'lan' | 'off';
   /** Further words of the command line. */
   more?: string[];
+  /** Kills it without warning. */
+  signal?: AbortSignal;
   /** Another host to run on: the words before the command, and how its ports are reached from here. */
   on?: { command: string[]; reach(port: number): Promise<number> };
 }
@@ -39,6 +41,7 @@ export class RuntimeProcess {
     env,
     peer = 'off',
     more = [],
+    signal,
     on,
   }: RuntimeOptions): Promise<RuntimeProcess> {
     const args = [
@@ -56,7 +59,11 @@ export class RuntimeProcess {
     const [program = '', ...before] = [...(on?.command ?? []), process.execPath];
     const child = spawn(program, [...before, runtimeCli, ...args, ...(fake ? ['--fake'] : [])], {
       env: emptyEnvironment(join(data, '.home'), env),
+      signal,
+      killSignal: 'SIGKILL',
     });
+    // What the signal ends is told here too.
+    child.once('error', () => {});
     let errors = '';
     child.stderr.on('data', (text) => (errors += text));
     const exited = new Promise<number | null>((resolve) => child.once('close', resolve));

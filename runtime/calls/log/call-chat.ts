@@ -3,7 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { isOfCompany } from '../../sync/members/companys-part.ts';
+import { isClosedHere } from '../../sync/members/companys-part.ts';
 
 /** Where earlier versions kept the id of the calls chat, which other PCs then did not know for one. */
 const earlierKey = ['calls', 'chat'] as const;
@@ -41,8 +41,7 @@ export function ensureCallsChat(services: Services, leadId: string): string {
 
 /** Lets the person into the call's chat where it is open to all, and refuses where they may not be. */
 export function requireCallChat(services: Services, chatId: string): void {
-  const { workStop } = services;
-  if (workStop.isClosed || (workStop.isRemoved && isOfCompany(services, chatId)))
+  if (isClosedHere(services, chatId))
     throw new OstrelError('conflict', 'This PC was removed from the company. Its calls are on the other PCs.');
   const reason = whyNotPerson(services, chatId);
   if (reason === undefined) return;

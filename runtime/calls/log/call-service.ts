@@ -11,6 +11,7 @@ import { type CallRow, CallRows } from './call-rows.ts';
 import { followCallLines } from './follow-call-lines.ts';
 import { sendJoinNote } from './join-note.ts';
 import { LeftOpenCalls } from './left-open-calls.ts';
+import { LostPcs } from './lost-pcs.ts';
 import { type EndListener, type OpenCall, OpenCalls, type StartListener } from './open-calls.ts';
 import { participantOf } from './participant.ts';
 import { withLeft, withShare, withSummary } from './record-changes.ts';
@@ -46,6 +47,7 @@ export class CallService {
   readonly rows: CallRows;
   /** The call that rings or runs in a chat now, on whichever PC. */
   current?: (chatId: string) => { callId: string; state: 'ringing' | 'running' } | undefined;
+  readonly lostPcs: LostPcs;
   readonly #open: OpenCalls;
   readonly #stops: (() => void)[];
 
@@ -55,10 +57,12 @@ export class CallService {
   ) {
     this.rows = new CallRows(services);
     this.#open = new OpenCalls(services, this.rows, timers, (call, key) => this.#leave(call, key, true));
+    this.lostPcs = new LostPcs(services, timers);
     this.#stops = [
       followCallLines(services, this.rows, this.#open),
       // Timers stood still while the PC slept, and its connections look alive.
       services.host.onPower((event) => {
+        if (event === 'suspend') this.lostPcs.loseAll();
         if (event === 'suspend' || event === 'resume') this.leaveAll();
       }),
     ];
@@ -281,11 +285,8 @@ export class CallService {
   /** At start-up: closes what a killed runtime left open, and counts it. */
   endLeftOpen(): number {
     const left = new LeftOpenCalls(this.services, this.rows, this.#open, this.timers);
-    const steady = ({ id }: { id: string }) => {
-      left.told(id);
-      this.#open.leaveAgain();
-    };
-    this.#stops.push(this.services.sync.links.join({ steady }), () => left.stop());
+    const part = { steady: () => this.#open.leaveAgain(), told: (pcId: string) => left.told(pcId) };
+    this.#stops.push(this.services.sync.links.join(part), this.lostPcs.follow(), () => left.stop());
     return left.close();
   }
 

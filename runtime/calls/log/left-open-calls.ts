@@ -1,14 +1,12 @@
-import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { keepUnheard } from '../talker/keep-heard.ts';
 import type { CallRow, CallRows } from './call-rows.ts';
 import { sendJoinNote } from './join-note.ts';
+import { returnMs } from './lost-pcs.ts';
 import type { OpenCalls } from './open-calls.ts';
 
 const linesRead = 500;
-/** So long the person's other PCs may take to be there and to tell what they know. */
-const returnMs = 20 * secondMs;
 
 /**
  * The calls in which this PC was when it was killed. Whoever ends one sees to what was asked in it, and another PC of the

@@ -58,6 +58,14 @@ export class CallEnds {
     const talker = needs.takeTalker(call.id);
     const ask = async () => {
       if (!said || agents.length === 0) return;
+      const { log } = services.calls;
+      const others = log.lostPcs.heard(call.record.startedAt);
+      if (others) await others;
+      // The person went on with it at another PC, which sees to what was asked for.
+      if (others && !services.pcs.isThisPc(log.record(conversationId, call.id)?.pc)) {
+        log.leaveToHolder(conversationId, call.id, talker?.unanswered ?? []);
+        return;
+      }
       if (talker) await this.#askTalker(talker, asked, said);
       else if (call.lines.some(isHeard)) {
         const present = agents.filter(({ isIn }) => isIn);

@@ -3,7 +3,9 @@ import { callCostUsd } from '../../../common/calls/call-cost.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { settled } from '../../../tests/support/test-turns.ts';
 import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
+import { SyncLinks } from '../../sync/links/sync-links.ts';
 import { Calls } from '../calls.ts';
 import { CallPeers } from '../log/call-peers.ts';
 import { killCalls } from '../log/calls.test-support.ts';
@@ -51,9 +53,28 @@ test('a PC that was killed leaves what was asked for to the one that went on wit
   await say(atHome, 'Book the room for Friday once we are done.');
   killCalls(home);
   const timers = new ManualTimers(home.clock);
+  const join = vi.spyOn(home.sync.links, 'join');
   new Calls(home, timers).reconcile();
+  // The laptop has taken in what this PC knew, and has yet to tell what it knows.
+  const peer = home.sync.records.peer(laptop.pcs.self()?.id ?? '');
+  for (const [part] of join.mock.calls) if (peer) await part.steady?.(peer, { isFresh: false });
   await moveTo(onLaptop);
   await timers.pass(minuteMs);
+  await onLaptop('calls.end', { callId });
+  await vi.waitFor(() => expect(asks).toHaveLength(1));
+  expect([home, laptop].flatMap(({ wakes }) => wakes.list(mara))).toHaveLength(1);
+});
+
+test('a PC that went to sleep leaves what was asked for to the one that went on with the call', async () => {
+  const join = vi.spyOn(SyncLinks.prototype, 'join');
+  const asks: string[] = [];
+  const { atHome, onLaptop, say, moveTo, callId, home, laptop, mara } = await movingCall(verdictOf(asks));
+  await say(atHome, 'Book the room for Friday once we are done.');
+  home.host.emitPower('suspend');
+  await settled();
+  expect(asks).toEqual([]);
+  await moveTo(onLaptop);
+  for (const [part] of join.mock.calls) part.told?.(laptop.pcs.self()?.id ?? '');
   await onLaptop('calls.end', { callId });
   await vi.waitFor(() => expect(asks).toHaveLength(1));
   expect([home, laptop].flatMap(({ wakes }) => wakes.list(mara))).toHaveLength(1);

@@ -25,6 +25,7 @@ export async function movingCall(answer: (text: string) => string | Promise<stri
     await pc.catalog.refresh();
     vi.spyOn(pc.devices, 'isOnline').mockReturnValue(true);
     callsOn(pc);
+    pc.calls.reconcile();
   }
   const mara = home.org.create({ name: 'Mara', createdBy: humanId }).id;
   const chatId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;

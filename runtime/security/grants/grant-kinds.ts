@@ -77,6 +77,28 @@ function crowdFacts({ kv, org, people }: GrantServices, crowd: Crowd): unknown[]
   return [crowd.agentId, org.get(crowd.agentId)?.createdAt, ...facts];
 }
 
+/** For whom it was given, unless that is the owner. */
+export function crowdOf(given: Granted[GrantKind]): Crowd | undefined {
+  return 'people' in given ? given : 'crowd' in given ? given.crowd : undefined;
+}
+
+/** Since when each of those for whom it was given had had their role. */
+export type Places = readonly (number | null)[];
+
+export function placesOf({ people }: GrantServices, given: Granted[GrantKind]): Places {
+  return (crowdOf(given)?.people ?? []).map((id) => {
+    const person = people.repo.get(id);
+    return person ? (person.roleSince ?? person.createdAt) : null;
+  });
+}
+
+/** What the owner allowed a CEO is no yes for the member that they are later. */
+export function isFromLeading(services: GrantServices, given: Granted[GrantKind], places: Places): boolean {
+  const now = placesOf(services, given);
+  const isMember = (id: string) => services.people.repo.get(id)?.role === 'member';
+  return (crowdOf(given)?.people ?? []).some((id, at) => isMember(id) && now[at] !== places[at]);
+}
+
 function askerName(services: Services, crowd: Crowd | undefined): string {
   if (!crowd) return 'Any agent';
   const nameOf = (id: string) => {

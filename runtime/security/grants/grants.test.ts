@@ -94,6 +94,19 @@ test('it ends with the login and the person that it was given for', async () => 
   expect(await listed()).toEqual([]);
 });
 
+test('what was allowed for somebody who led is asked about again once they are a member', async () => {
+  const { services, ann, letter, always } = await company();
+  await always(letter());
+  for (const role of ['ceo', 'member']) {
+    services.clock.advance(1);
+    services.people.save({ id: ann, role });
+    expect(await letter()).toMatchObject({ ok: role === 'ceo' });
+  }
+  services.clock.advance(1);
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'setting');
+  expect(await letter()).toMatchObject({ ok: true });
+});
+
 test('it follows its agent when ids move, and is not for the one that gets the old id', async () => {
   const { services, mara, letter, always } = await company();
   services.db.run("INSERT INTO kv (ns, key, value, updated_at) VALUES ('security.colleagues', ?, ?, 1)", [

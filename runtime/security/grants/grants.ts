@@ -2,7 +2,15 @@
 import type { GrantKind, LastingGrant } from '../../../common/records/lasting-grant.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import { type Granted, type GrantServices, kinds } from './grant-kinds.ts';
+import {
+  crowdOf,
+  type Granted,
+  type GrantServices,
+  isFromLeading,
+  kinds,
+  type Places,
+  placesOf,
+} from './grant-kinds.ts';
 
 const ns = 'security.grants';
 /** How long a yes holds that was not given for good. */
@@ -11,6 +19,7 @@ const passingMs = dayMs;
 interface Kept<Kind extends GrantKind> {
   kind: Kind;
   given: Granted[Kind];
+  places: Places;
   /** Absent for one that lasts. */
   until?: number;
 }
@@ -42,16 +51,17 @@ export function keepGrant<Kind extends GrantKind>(
 ): void {
   const key = keyOf(services, kind, given);
   const known = services.kv.get<AnyKept>(ns, key);
-  if (passing && known && known.until === undefined) return;
+  if (passing && known && known.until === undefined && isNow(services, known)) return;
   const now = services.clock.now();
   const until = passing ? now + passingMs : undefined;
-  services.kv.set(ns, key, { kind, given, until } satisfies Kept<Kind>, now);
+  const places = placesOf(services, given);
+  services.kv.set(ns, key, { kind, given, places, until } satisfies Kept<Kind>, now);
 }
 
 /** The newest first. */
 export function lastingGrants(services: Services): LastingGrant[] {
   return keptGrants(services)
-    .filter(({ key, value }) => value.until === undefined && isAsGiven(services, key, value))
+    .filter(({ key, value }) => value.until === undefined && isNow(services, value) && isAsGiven(services, key, value))
     .flatMap(({ key, value, updatedAt }) => {
       const about = told(services, value);
       return about ? { id: key, ...about, at: updatedAt } : [];
@@ -69,14 +79,20 @@ export function forgetGrants(services: Pick<Services, 'kv'>, kind: 'login' | 'ap
     if (value.kind === kind && value.given.id === id) takeBackGrant(services, key);
 }
 
+/** Whatever was allowed others with this agent. */
+export function forgetGrantsWith(services: Pick<Services, 'kv'>, agentId: string): void {
+  for (const { key, value } of keptGrants(services))
+    if (crowdOf(value.given)?.agentId === agentId) takeBackGrant(services, key);
+}
+
 function keptGrants({ kv }: Pick<Services, 'kv'>) {
   return kv.list<AnyKept>(ns).flatMap(({ value, ...entry }) => (value ? { ...entry, value } : []));
 }
 
 /** One that ends later than any can was given by a clock that was ahead. */
-function isNow({ clock }: GrantServices, { until }: { until?: number }): boolean {
-  const left = until === undefined ? 0 : until - clock.now();
-  return left >= 0 && left <= passingMs + hourMs;
+function isNow(services: GrantServices, { given, places, until }: Kept<GrantKind>): boolean {
+  const left = until === undefined ? 0 : until - services.clock.now();
+  return left >= 0 && left <= passingMs + hourMs && !isFromLeading(services, given, places);
 }
 
 /** Those for whom or for what it was given are still the same. */

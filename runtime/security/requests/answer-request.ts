@@ -61,9 +61,24 @@ export function answerRequest(
 /** Nobody is asked any more what an agent may do for somebody who has left. */
 export function endQuestionsFor(services: Services, pending: PendingRequests, personId: string): void {
   const theirs = pending.list().filter((request) => crowdOf(services, request)?.people.includes(personId));
-  const reason = `${services.people.nameOf(personId)} has no access any more`;
-  for (const { id } of theirs)
-    guarded(services.log, 'a question for a removed person stays', () =>
+  endQuestions(services, pending, theirs, `${services.people.nameOf(personId)} has no access any more`);
+}
+
+/** On a member's PC: what an agent of the company wanted to do there, once it works elsewhere. */
+export function endQuestionsOfGone(services: Services, pending: PendingRequests, agentId: string): void {
+  if (!services.org.get(agentId)?.ofCompany || !services.pcs.agentElsewhere(agentId)) return;
+  const asked = pending.list().filter((request) => request.agentId === agentId);
+  endQuestions(services, pending, asked, 'it no longer works on this PC');
+}
+
+function endQuestions(
+  services: Services,
+  pending: PendingRequests,
+  requests: readonly SecurityRequest[],
+  reason: string,
+): void {
+  for (const { id } of requests)
+    guarded(services.log, 'a question that has ended stays', () =>
       answerRequest(services, pending, id, 'decline', reason),
     );
 }

@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
 import type { Method } from '../../../common/methods/methods.ts';
 import type { Services } from '../../services.ts';
-import { isOfCompany } from '../../sync/members/companys-part.ts';
+import { isClosedHere } from '../../sync/members/companys-part.ts';
 
 /** What people write for others: agents, colleagues, or themselves on their other devices. */
 const written: ReadonlySet<string> = new Set<Method>([
@@ -44,7 +44,7 @@ export function refuseInClosedCompany(services: Services, method: string, params
   const { workStop } = services;
   if (!written.has(method) || !workStop.isRemoved) return;
   const named = naming.flatMap((name) => asObject(params)[name]);
-  if (!workStop.isClosed && !named.some((id) => typeof id === 'string' && isOfCompany(services, id))) return;
+  if (!workStop.isClosed && !named.some((id) => typeof id === 'string' && isClosedHere(services, id))) return;
   const text =
     'This PC was removed from the company, so nobody would get what you write here. You can still read and export everything.';
   throw new OstrelError('conflict', text, { details: { method } });

@@ -40,10 +40,12 @@ type Needs = Pick<
 /** What an area does as devices come and go. A failure is logged, and ends nothing. */
 export interface LinkPart {
   /**
-   * After each complete link-up: both sides have all that the other had. The parts that joined later wait. `isFresh`: the
-   * device had nothing before.
+   * After each complete link-up: the device has all that this one had. The parts that joined later wait. `isFresh`: it had
+   * nothing before.
    */
   steady?(peer: SyncPeer, about: { isFresh: boolean }): void | Promise<void>;
+  /** This one has all that the device had. */
+  told?(deviceId: string): void;
   /** A PC or phone can be reached, before anything is exchanged. */
   online?(deviceId: string): void;
   offline?(deviceId: string): void;
@@ -95,10 +97,7 @@ export class SyncLinks {
   }
 
   tellPresence(deviceId: string, isOnline: boolean): void {
-    for (const part of [...this.#parts]) {
-      const tell = () => (isOnline ? part.online?.(deviceId) : part.offline?.(deviceId));
-      guarded(this.services.log, 'a part of sync did not follow a device', tell, { deviceId });
-    }
+    this.#tellParts(deviceId, isOnline ? 'online' : 'offline');
   }
 
   /** From now on what changes here goes out. Gives what ends that. */
@@ -106,6 +105,7 @@ export class SyncLinks {
     const { records } = this.services.sync;
     records.onVersion = (unit, from) => this.push(unit, from);
     records.onRenumbered = () => this.#dropOutdated();
+    records.onClaim = ({ id }) => this.services.db.afterCommit(() => this.#tellParts(id, 'told'));
     let isAttached = true;
     const look = () => {
       if (isAttached) this.#lookTimer = this.timers.set(() => void this.#look().finally(look), lookMs);
@@ -116,6 +116,7 @@ export class SyncLinks {
       this.timers.clear(this.#lookTimer);
       records.onVersion = () => {};
       records.onRenumbered = () => {};
+      records.onClaim = () => {};
       for (const id of [...this.#links.keys()]) this.offline(id);
     };
   }
@@ -346,6 +347,13 @@ export class SyncLinks {
     const { sync } = this.services;
     sync.records.settle();
     return records.flatMap(({ kind, key }) => sync.records.units.get(kind, key) ?? []);
+  }
+
+  #tellParts(deviceId: string, what: 'online' | 'offline' | 'told'): void {
+    for (const part of [...this.#parts]) {
+      const tell = () => part[what]?.(deviceId);
+      guarded(this.services.log, 'a part of sync did not follow a device', tell, { deviceId });
+    }
   }
 
   #tell(method: PeerMethod, params: unknown): void {

@@ -2,6 +2,9 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { lastingGrants } from '../../security/grants/grants.ts';
+import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
+import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import { awaitCompanysPart, isOfCompany, leaveCompanysPart } from './companys-part.ts';
 
 test('a member who is out keeps what is theirs: the company’s agents go home, and its accounts are given up', async () => {
@@ -13,8 +16,17 @@ test('a member who is out keeps what is theirs: the company’s agents go home, 
   insertRows(db, 'sync_units', { kind: 'accounts', key: 'plan', v: '1.1.4', src: '1.1', c: 4 });
   for (const key of [`agents/${mara}`, `conversations/${shared}`, 'accounts/plan'])
     kv.set('sync.origin', key, 'dev_company', clock.now());
+  for (const agentId of [mara, ben]) {
+    const { id: runId } = services.runs.start({ agentId, trigger: 'message' });
+    noteColleagues(services, runId, ['owner']);
+    allowFor(services, { agentId, people: ['owner'] }, { message: 'yes' });
+    const about = { summary: 'Run a command', fingerprint: agentId, signal: AbortSignal.abort() };
+    await services.security.gate({ agentId, runId, capability: 'commands', ...about });
+  }
 
   leaveCompanysPart(services);
+  expect(services.security.requests().map(({ agentId }) => agentId)).toEqual([ben]);
+  expect(lastingGrants(services).map(({ title }) => title)).toEqual([expect.stringContaining('Ben')]);
   await vi.waitFor(() => expect(accounts.list().map(({ id }) => id)).not.toContain('plan'));
   expect(accounts.list().map(({ id }) => id)).toContain('mine');
   expect([mara, ben].map((id) => org.get(id)?.deviceId)).toEqual(['dev_company', undefined]);

@@ -1,6 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
-import { guarded } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { ownNumbers } from '../../numbers/stores/device-numbers.ts';
+import { forgetGrantsWith } from '../../security/grants/grants.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { removeSyncedAccount } from '../kinds/tables/remove-synced-account.ts';
@@ -9,6 +10,7 @@ import { keepsCompany } from './seat.ts';
 import { isWithCompany } from './to-company.ts';
 
 const kinds = ['conversations', 'tasks', 'agents'];
+const left = 'This PC was removed from the company.';
 
 /** Whether this PC joined a company as a member's: then only what came from the company is the company's here. */
 export function isMembersPc(db: Database): boolean {
@@ -26,13 +28,23 @@ export function isOfCompany(services: Services, id: string): boolean {
   return id !== humanId && numbers.userOf(id)?.kind === 'human' && !people.repo.get(id);
 }
 
+/** Whether nobody would get what is written there: this PC was removed from the company. On a member's, the rest goes on. */
+export function isClosedHere(services: Services, id: string): boolean {
+  const { workStop } = services;
+  return workStop.isClosed || (workStop.isRemoved && isOfCompany(services, id));
+}
+
 /** For a member's PC that was removed: the company's agents go on there, and its accounts are no longer used here. */
 export function leaveCompanysPart(services: Services): void {
-  const { kv, org, pcs, log } = services;
+  const { kv, org, pcs, log, turns } = services;
   for (const { key, value } of kv.list<string>('sync.origin', 'agents/')) {
     const id = key.slice('agents/'.length);
+    for (const { agentId, runId } of turns.activity())
+      if (agentId === id) void guardedAsync(log, "the company's agent works on", () => turns.cancelRun(runId, left));
     const leave = () => void (org.get(id) && !pcs.agentElsewhere(id) && org.update(id, { deviceId: value }));
     guarded(log, "the company's agent not left", leave, { agentId: id });
+    // Let in again, its person is asked anew.
+    guarded(log, "grants of the company's agent not forgotten", () => forgetGrantsWith(services, id));
   }
   for (const { key } of kv.list('sync.origin', 'accounts/'))
     void removeSyncedAccount(services, key.slice('accounts/'.length));

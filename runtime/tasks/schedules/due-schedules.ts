@@ -1,10 +1,11 @@
-import { errorText } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import { randomSymbols } from '../../../common/ids.ts';
 import type { Schedule, ScheduleRun } from '../../../common/records/schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isInGap } from '../../backup/restore/gap-in-records.ts';
 import type { Services } from '../../services.ts';
+import { isClosedHere } from '../../sync/members/companys-part.ts';
 import { fireSchedule, ScheduleGone, tellUnsaid } from './fire-schedule.ts';
 import { type CatchUpLimits, type PassPlan, planPass } from './plan-pass.ts';
 import type { ScheduleGroup, ScheduleStore } from './schedule-store.ts';
@@ -98,7 +99,7 @@ export class DueSchedules {
   #execute(schedule: Schedule, plannedAt: number, now: number): Outcome {
     if (this.#posted(schedule, plannedAt, now)) return { status: 'skipped', reason: 'Already sent on another PC' };
     const isReminder = schedule.kind === 'reminder';
-    const reason = this.#whySilent(schedule.ownerId, isReminder, plannedAt);
+    const reason = this.#whySilent(schedule, isReminder, plannedAt);
     if (reason) {
       if (!isReminder && isOnceSpec(schedule.spec)) tellUnsaid(this.services, schedule, plannedAt, reason);
       return { status: 'skipped', reason };
@@ -109,13 +110,18 @@ export class DueSchedules {
     } catch (error) {
       if (error instanceof ScheduleGone) return this.#deactivate(schedule, error.message);
       this.#logFailure(schedule, error);
-      return { status: 'failed', reason: isReminder ? 'Could not queue the wake' : 'Could not send the message' };
+      if (isReminder) return { status: 'failed', reason: 'Could not queue the wake' };
+      const failed = 'Could not send the message';
+      const why = error instanceof OstrelError ? error.message.replace(/\.$/, '') : failed;
+      if (isOnceSpec(schedule.spec)) tellUnsaid(this.services, schedule, plannedAt, why);
+      return { status: 'failed', reason: failed };
     }
   }
 
   /** The agent may work again later, and then its schedules go on. A reminder waits for that, but a line would be said. */
-  #whySilent(ownerId: string, isReminder: boolean, plannedAt: number): string | undefined {
+  #whySilent({ ownerId, conversationId }: Schedule, isReminder: boolean, plannedAt: number): string | undefined {
     const owner = this.services.org.get(ownerId);
+    if (conversationId && isClosedHere(this.services, conversationId)) return 'This PC was removed from the company';
     if (owner?.archivedAt !== undefined) return 'Its agent is archived';
     if (!isReminder && isInGap(this.services, plannedAt)) return 'It may have been sent before a backup was restored';
     if (!owner || isReminder) return undefined;

@@ -140,6 +140,26 @@ test('a message that may have gone out before a backup was restored is not sent 
   expect(woken.map(({ note }) => note)).toContainEqual(expect.stringMatching(/may have been sent.*We meet at ten/));
 });
 
+test('a person hears of a planned line that a chat no longer takes from them', async () => {
+  const { services, clock, timers, post, posted, chats, chatId } = await testScheduler();
+  const notices: string[] = [];
+  services.bus.on('notify', ({ body = '' }) => notices.push(body));
+  const plan = () => post({ at: clock.now() + hourMs }, { ownerId: 'human', payload: { body: 'We meet at ten' } });
+  plan();
+  chats.setMembers(chatId, { remove: ['human'] }, 'system');
+  // A chat of the company that they work for.
+  services.kv.set('sync.origin', `conversations/${chatId}`, 'dev_company', clock.now());
+  await timers.pass(2 * hourMs);
+  plan();
+  await services.workStop.remove();
+  await timers.pass(2 * hourMs);
+  expect(posted()).toEqual([]);
+  expect(notices).toEqual([
+    'Only members can post in this chat. We meet at ten',
+    'This PC was removed from the company. We meet at ten',
+  ]);
+});
+
 test('replays at most fifty times and remembers the last thirty', async () => {
   const { scheduler, clock, db, remind } = await testScheduler();
   const { id, nextAt } = remind({ ...hourly, catchUp: 'all' });

@@ -20,6 +20,7 @@ export async function uploadInTurn(
   const kept = uploads.map(async ({ file, signal }) => {
     if (conversationId === undefined) return undefined;
     const forget = await keepUpload(conversationId, file);
+    if (signal.aborted) await forget();
     signal.addEventListener('abort', forget);
     return forget;
   });

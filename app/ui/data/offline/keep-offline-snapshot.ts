@@ -1,5 +1,6 @@
 import { effect, untracked } from '@preact/signals';
 import { pageVisible } from '../../foundation/layout.ts';
+import { emptyStorage } from '../../foundation/link/company.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { pageSize } from '../lines/chat-lines.ts';
 import { isSettled } from '../lines/line.ts';
@@ -46,7 +47,8 @@ export function keepOfflineSnapshot(keepsLines = true): void {
     changedChats.add(chatId);
     timer ??= setTimeout(() => write(false), linesWriteDelayMs);
   });
-  rpc.refused.subscribe(() => isRevoked() && offlineStore.forget().catch(() => {}));
+  // The next person at this browser may join the same company, and would find what the last one has not sent.
+  rpc.refused.subscribe(() => void (isRevoked() && emptyStorage()));
   pageVisible.subscribe((visible) => visible || writeAll());
   addEventListener('pagehide', writeAll);
 }

@@ -1,6 +1,5 @@
 import { asNumber, asObject } from '../../../../common/json.ts';
-import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
-import { draftOutbox } from '../drafts/draft-outbox.ts';
+import { idbKv, kvEntries, kvSetAll } from '../../foundation/storage/idb-kv.ts';
 import type { Line } from '../lines/line.ts';
 import type { OfflineSnapshot } from './offline-snapshot.ts';
 import { offlineVersion, parseOfflineSnapshot } from './offline-snapshot.ts';
@@ -21,11 +20,6 @@ export const offlineStore = {
   /** A chat without lines loses its record. */
   write: (chats: readonly CachedLines[], snapshot?: OfflineSnapshot) =>
     kvSetAll([...(snapshot ? [[appKey, snapshot] as const] : []), ...chats.map(chatRecord)]),
-  forget: () =>
-    Promise.all([
-      kvSetAll([appKey, keptDevicesKey].map((key) => [key, undefined])),
-      ...[chatPrefix, draftOutbox.kind.prefix].map((prefix) => kvRemoveAll(prefix)),
-    ]),
 
   /** The one written last stands first. A record that does not read back has no lines. */
   async readChats(): Promise<CachedLines[]> {

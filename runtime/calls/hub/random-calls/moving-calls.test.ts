@@ -180,9 +180,6 @@ async function play(seed: number): Promise<string[]> {
       await meet();
     },
     'a PC is killed': () => isKilled(pick(pcs)),
-  };
-
-  const troubles: typeof moves = {
     'an agent fails': () => {
       const turn = pcs.flatMap(({ turns }) => [...turns])[0];
       turn?.fail();
@@ -196,7 +193,6 @@ async function play(seed: number): Promise<string[]> {
     'all work is stopped': (pc) => pc.ask('work.stop', {}).then(() => {}),
     'all work goes on': (pc) => pc.ask('work.resume', {}).then(() => {}),
   };
-  if (MOVING_TROUBLES) Object.assign(moves, troubles);
 
   if (upTo(2) === 0) await enter(anns, { join: true });
   await company.settle(300);
@@ -248,8 +244,7 @@ async function play(seed: number): Promise<string[]> {
 }
 
 // A long run: `MOVING_CALLS=1000 FIRST_CALL=4001 MOVING_LOG=/tmp/4001.log`. Several may run side by side, each from its own call on.
-// With `MOVING_TROUBLES=1` models fail, agents move and all work is stopped; of a hundred such calls one still breaks a rule.
-const { MOVING_CALLS = '8', FIRST_CALL = '1', MOVING_LOG, MOVING_TROUBLES } = process.env;
+const { MOVING_CALLS = '8', FIRST_CALL = '1', MOVING_LOG } = process.env;
 const [runs, firstRun] = [Number(MOVING_CALLS), Number(FIRST_CALL)];
 const tell = (text: string) => MOVING_LOG && appendFileSync(MOVING_LOG, `${new Date().toISOString()} ${text}\n`);
 const seeds = Array.from({ length: runs }, (_, at) => firstRun + at);

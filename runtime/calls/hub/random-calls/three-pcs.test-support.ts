@@ -45,7 +45,7 @@ export class CallingPc {
   readonly turns = new Set<RunningTurn>();
   /** The runs that a kill ended. Some were still on their way to their model. */
   readonly #killed = new Set<string>();
-  /** The runs that reached their model: one may be stopped before. */
+  /** The runs that reached their model. One that is stopped before stands in its agent's context all the same. */
   readonly #begun = new Set<string>();
   /** Of its window to its runtime. */
   #link = new AbortController();
@@ -128,9 +128,10 @@ export class CallingPc {
     services.ownership.recover({ interruptedRuns: runIds });
     services.turns = new RunningTurns(services, { ramGate: { acquire: async () => () => {} } });
     services.turns.runner.onEnd(({ runId, stopKind, work }) => {
-      if (stopKind !== 'human' || this.#begun.has(runId) || !services.workStop.stopped) return;
+      if (stopKind !== 'human' || this.#begun.has(runId)) return;
       const given = work.wakes.map(({ note = '' }) => note);
-      this.minds.turnEnded({ agentId: work.agent.id, runId, prompt: '', given, isGivenUp: true }, false);
+      const isGivenUp = services.workStop.stopped;
+      this.minds.turnEnded({ agentId: work.agent.id, runId, prompt: '', given, isGivenUp }, false);
     });
     services.dispatcher = new Dispatcher(services);
     services.scheduler.start();

@@ -3,8 +3,11 @@ import { MemoryDisk } from '../mirror/memory-disk.test-support.ts';
 import { PlayedMesh } from './played-mesh.test-support.ts';
 import { PlayedPc, root, type Saved } from './played-pc.test-support.ts';
 
-/** A file and a folder of one name, and two that are one where case doesn't count. */
-const paths = ['a', 'A', 'd', 'd/x', 'b'];
+/** Two names that are one on some disks, as their case or the form of their letters doesn't count there. */
+const twins = [
+  ['a', 'A'],
+  ['\u00e9', 'e\u0301'],
+];
 const likelihoods =
   `edit edit edit edit edit half delete delete rename link unlink kill die cut up up backup restore tick
   watch watch watch flush flush run run run run run run run run run run run run`.split(/\s+/);
@@ -42,6 +45,8 @@ export function randomScript(seed: number): Script {
   const random = randomFrom(seed);
   for (let warm = 0; warm < 5; warm++) random(9);
   const pcs = 2 + random(2);
+  // And a file and a folder of one name.
+  const paths = [...(twins[seed % 2] ?? []), 'd', 'd/x', 'b'];
   const used = 1 + random(paths.length);
   const steps = Array.from({ length: 15 + random(70) }, () => {
     const [what, pc] = [likelihoods[random(likelihoods.length)] as string, random(pcs)];
@@ -162,7 +167,9 @@ class People {
       this.#saves.some(
         (save) =>
           save.pc === pc &&
-          [save.path, place].map((each) => each[0]?.toLowerCase()).every((first, _, [other]) => first === other),
+          [save.path, place]
+            .map((each) => each.normalize()[0]?.toLowerCase())
+            .every((first, _, [other]) => first === other),
       );
     switch (what) {
       case 'edit':
@@ -179,7 +186,8 @@ class People {
       }
       case 'rename': {
         const [text, there] = [disk.read(full), disk.at(`${root}/${target}`)];
-        const isSame = disk.isCaseless && path !== target && path.toLowerCase() === target.toLowerCase();
+        const isSame =
+          disk.isCaseless && path !== target && path.toLowerCase().normalize() === target.toLowerCase().normalize();
         const blocked = target.includes('/') && disk.at(`${root}/d`) && disk.at(`${root}/d`)?.kind !== 'folder';
         if (text === undefined || path === target || (there && !isSame) || blocked || isBeingSaved(path)) break;
         if (target.startsWith(`${path}/`)) break;
@@ -251,7 +259,9 @@ class People {
     const isCaseless = pcs.some((pc) => pc.disk.isCaseless);
     const views = pcs.map((pc) => {
       const files = Object.entries(pc.disk.files(root)).filter(([path]) => !(hasLink && /^d(\/| |$)/i.test(path)));
-      return JSON.stringify(files.map(([path, text]) => [isCaseless ? path.toLowerCase() : path, text]).sort());
+      return JSON.stringify(
+        files.map(([path, text]) => [isCaseless ? path.toLowerCase().normalize() : path, text]).sort(),
+      );
     });
     if (new Set(views).size > 1) return 'apart';
     for (const word of pcs.flatMap((pc) => [...pc.unnoted])) this.#excused.add(word);

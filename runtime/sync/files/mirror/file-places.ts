@@ -24,7 +24,7 @@ export class FilePlaces {
     const entry = disk.at(this.files.full(path));
     if (entry?.kind === 'folder') return this.#removeFolder(path);
     const spelled = path.slice(0, path.lastIndexOf('/') + 1) + (entry?.name ?? '');
-    if (!entry || spelled.normalize() === path.normalize()) return true;
+    if (!entry || this.files.isAt(path, entry)) return true;
     this.moveAside(spelled, this.tree.entries.get(spelled)?.here?.by ?? this.host.self());
     this.host.later([spelled]);
     return true;

@@ -127,7 +127,7 @@ export class MemoryDisk implements Disk {
   }
 
   #key(path: string): string {
-    return this.isCaseless ? path.toLowerCase() : path;
+    return this.isCaseless ? path.toLowerCase().normalize() : path;
   }
 }
 

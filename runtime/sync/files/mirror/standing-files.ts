@@ -47,7 +47,20 @@ export class StandingFiles {
     const entry = way ? undefined : tree.disk.at(this.full(path));
     if (entry?.kind === 'other' || (entry?.kind === 'file' && entry.facts.size > tree.maxBytes)) return 'unclear';
     if (tree.isMeant?.(path) === false) return 'unclear';
-    return entry?.kind === 'file' && isSpelled(path, entry) ? entry.facts : 'gone';
+    return entry?.kind === 'file' && this.isAt(path, entry) ? entry.facts : 'gone';
+  }
+
+  /** Whether what stands there is that very file. Some disks write names in another form, and on some one name has several. */
+  isAt(path: string, { name }: Pick<Entry, 'name'>): boolean {
+    const there = path.slice(0, path.lastIndexOf('/') + 1) + name;
+    if (there === path) return true;
+    return there.normalize() === path.normalize() && !this.#isOfOwn(there);
+  }
+
+  /** A file is known by that path, or was about to be when the program ended. */
+  #isOfOwn(path: string): boolean {
+    const { here, waits } = this.tree.entries.get(path) ?? {};
+    return Boolean(here?.sha || waits?.sha);
   }
 
   /** The first on the way to the path that is no folder. */
@@ -126,7 +139,12 @@ export class StandingFiles {
     this.#isCaseless ??= disk.ignoresCase(this.tree.root(found[0] ?? ''));
     if (!this.#isCaseless) return found;
     const known = new Map(entries.paths().map((path) => [folded(path), path]));
-    return found.map((path) => known.get(folded(path)) ?? path);
+    const standing = new Set(found);
+    return found.map((path) => {
+      const other = known.get(folded(path));
+      // Where both stand, they are two files.
+      return other === undefined || standing.has(other) || this.#isOfOwn(path) ? path : other;
+    });
   }
 }
 
@@ -144,10 +162,6 @@ export function isSame(a: FileFacts, b: FileFacts | undefined): boolean {
 /** Shorter than it was, by nobody's hand: an edit changes the time. */
 function isCutOff(facts: FileFacts, known: FileFacts): boolean {
   return facts.size < known.size && facts.mtime === known.mtime;
-}
-
-function isSpelled(path: string, { name }: Entry): boolean {
-  return name.normalize() === path.slice(path.lastIndexOf('/') + 1).normalize();
 }
 
 function folded(path: string): string {

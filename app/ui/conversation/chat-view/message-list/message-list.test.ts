@@ -70,6 +70,6 @@ test.each([
 test('to a colleague, an owner without a name is not "You"', () => {
   const line = sampleLine(1, { kind: 'status', body: 'the person → Ava · knows bread' });
   onTestFinished(() => void (session.value = null));
-  session.value = { kind: 'person' } as SessionInfo;
+  session.value = { kind: 'person', allowedMethods: [] as string[] } as SessionInfo;
   expect(statusText(line)).toBe('the owner → Ava · knows bread');
 });
