@@ -220,6 +220,8 @@ export class OrdersPlay implements World {
   #noteStop(reading: Reading): void {
     const { name, request } = reading;
     const input = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
+    // A part is stopped, too, when its agent moves, which then takes the work up itself.
+    if (input.includes('My part #')) return;
     for (const order of this.#orders.values()) {
       const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input);
       if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item)) order.isStopped = true;
