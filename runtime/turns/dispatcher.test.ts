@@ -150,6 +150,22 @@ test('work that goes on where its line counts as read, as after a move, shows it
   expect(answers(room)).toMatchObject([{ state: 'stopped' }]);
 });
 
+test('an agent that goes on after a failure hears that a line it had read was edited, and else reads it as it is', async () => {
+  const { services, chat, say, next, pass, ben } = await testTurns({ engine: { caps: { dynamicTools: true } } });
+  const room = chat([ben]);
+  const edit = (id: string, body: string) => services.chats.edit(id, body, 'human');
+  const { id } = say(room, 'Book the train');
+  edit(id, 'Book the night train');
+  const failed = await next();
+  expect(failed.text).toContain('Book the night train');
+  expect(failed.text).not.toContain('it now reads');
+  await failed.callTool('files.list', {}, 'c1');
+  await failed.end({ stop: 'error', error: { code: 'internal', message: 'Failed.' } });
+  edit(id, 'Book the plane');
+  await pass(5 * minute);
+  expect((await next()).text).toContain('it now reads: "Book the plane"');
+});
+
 test('half an answer that an update cut off is no part of what the agent takes for said', async () => {
   const { chat, say, next, restart, answers, ben } = await testTurns({ engine: { caps: { dynamicTools: true } } });
   const room = chat([ben]);

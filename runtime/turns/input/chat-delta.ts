@@ -1,7 +1,7 @@
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
-import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
+import { type LineContext, lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
@@ -26,14 +26,19 @@ interface ChatDelta {
   answered: string[];
 }
 
-/** The lines of a chat after `afterSeq`; of very many, the newest. Those up to `readSeq` only help to understand the others. */
+interface DeltaOptions extends Pick<LineContext, 'knows'> {
+  showsImages?: boolean;
+  /** The lines up to this one only help to understand the others. */
+  readSeq?: number;
+}
+
+/** The lines of a chat after `afterSeq`; of very many, the newest. */
 export function chatDelta(
   services: Services,
   agentId: string,
   chatId: string,
   afterSeq: number,
-  showsImages = false,
-  readSeq = afterSeq,
+  { showsImages = false, readSeq = afterSeq, knows }: DeltaOptions = {},
 ): ChatDelta {
   const lines = linesAfter(services, agentId, chatId, afterSeq);
   const lastSeq = lines.at(-1)?.seq ?? afterSeq;
@@ -47,7 +52,7 @@ export function chatDelta(
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
   // The notice of a failed turn goes once the work is done, and the agent's session would have to go with it.
   const said = lines.filter(({ state, body }) => state !== 'failed' || body);
-  const { lines: rendered, images, pendingSeq } = messageLines(lineContext(services, agentId), said, options);
+  const { lines: rendered, images, pendingSeq } = messageLines({ ...lineContext(services, agentId), knows }, said, options);
   const isAlong = said.some(({ seq, authorId }) => seq <= readSeq && authorId !== agentId);
   const along = isAlong ? [readAlongText(chatId, readSeq)] : [];
   return {

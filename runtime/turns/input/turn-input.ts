@@ -123,7 +123,11 @@ async function readChat(services: Services, turn: Turn) {
   const { vision } = turn.route.entry.caps;
   noteColleagues(services, turn.runId, colleaguesOfTurn(services, turn.work, fromSeq));
   const knownSeq = conversationId ? lastKnownSeq(services, turn, conversationId, fromSeq) : 0;
-  const delta = conversationId ? chatDelta(services, agent.id, conversationId, knownSeq, vision, fromSeq) : undefined;
+  // A turn that failed, or one elsewhere, may have read a line before it was edited.
+  const record = services.ledger.store(agent.id, turn.thread);
+  const knows = (messageId: string) => record.withRef(`msg:${messageId}`).length > 0;
+  const options = { showsImages: vision, readSeq: fromSeq, knows };
+  const delta = conversationId ? chatDelta(services, agent.id, conversationId, knownSeq, options) : undefined;
   noteAnswered(services, turn.runId, delta?.answered ?? []);
   turn.steering.startReading(fromSeq, delta?.lastSeq ?? 0);
   return delta;

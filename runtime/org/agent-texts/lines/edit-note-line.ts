@@ -35,8 +35,8 @@ export function editNoteLine(
   if (typeof details.edited !== 'string') return deletion(context, details, batch);
 
   const superseded = (latestEdits.get(details.edited) ?? note.id) !== note.id;
-  const line =
-    superseded || batch.has(details.edited) ? undefined : referredMessage(context, note, details.edited, batch);
+  const showsItself = batch.has(details.edited) && !context.knows?.(details.edited);
+  const line = superseded || showsItself ? undefined : referredMessage(context, note, details.edited, batch);
   if (!line) return '';
   const text = cutText(messageText(context, line, batch), maxEditedChars).replaceAll('"', "'");
   return joined(' ', [`${authorName(context, line)} edited #${line.seq}; it now reads: "${text}"`, channelNote(line)]);

@@ -12,6 +12,8 @@ export interface LineContext {
   zone: string;
   now: number;
   chatTitles: Map<string, string>;
+  /** Whether the reader was shown that message before, and may know it in an older wording. */
+  knows?(messageId: string): boolean;
 }
 
 /** The messages that are read together, by id. */
