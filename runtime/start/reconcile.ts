@@ -7,23 +7,26 @@ import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import { takeOlderGrants } from '../security/grants/take-older-grants.ts';
 import type { Services } from '../services.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
+import { endStoppedRuns } from '../turns/end/end-stopped-runs.ts';
 import { signed } from '../turns/input/words-of.ts';
 import { bookCutRuns } from '../turns/pricing/book-attempt.ts';
 
 const checkInGapMs = 10 * secondMs;
 
 export interface LeftOpen {
-  /** The runs that the end of the earlier process cut off. */
+  /** The runs that the end of the earlier process cut off, and whose work goes on. */
   runIds: string[];
 }
 
 /** Closes what an earlier process left open, and queues again what it never answered. */
 export function reconcile(services: Services): LeftOpen {
   const streaming = services.chats.reconcileStreaming();
-  const { interrupted, unknownEffects, runIds } = services.runs.reconcile();
-  bookCutRuns(services, runIds);
+  const { interrupted, unknownEffects, runIds: cutRunIds } = services.runs.reconcile();
+  bookCutRuns(services, cutRunIds);
   guarded(services.log, 'old wakes not signed', () => services.wakes.signOld((wake) => signed(services, wake).wokenBy));
   guarded(services.log, 'older grants not taken over', () => takeOlderGrants(services));
+  const stopped = guarded(services.log, 'stopped turns not ended', () => endStoppedRuns(services, cutRunIds)) ?? [];
+  const runIds = cutRunIds.filter((id) => !stopped.includes(id));
   const wakes = services.wakes.reconcile();
   const calls = guarded(services.log, 'calls not reconciled', () => services.calls.reconcile()) ?? 0;
   guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds));

@@ -139,6 +139,27 @@ test('after a stop the agent hears that the work is over, and with Retry that it
   expect((await next()).text).toContain(`A person stopped my last turn, in ${room}.`);
 });
 
+test('Resume sets nothing to work that the Stop had reached, though the app ended before the turn did', async () => {
+  const { services, chat, say, next, crash, attempts, answers, ben, ida } = await testTurns({ deaf: true });
+  const room = chat([ben]);
+  say(room, 'Book the train');
+  const { id } = await callMethod(services, 'tasks.create', { title: 'Sort my receipts', to: ida });
+  await next();
+  await next();
+  void services.workStop.stop();
+  await settled();
+  await crash();
+  expect(answers(room)).toMatchObject([{ state: 'stopped' }]);
+  services.clock.advance(1);
+  say(room, 'Water the plants');
+  await services.workStop.resume();
+  const { text } = await next();
+  expect(text).toContain('A person stopped my last turn here.');
+  expect(text).toContain('Water the plants');
+  expect(text).not.toContain('Book the train');
+  expect([attempts, services.tasks.repo.get(id)?.waitingOn?.on]).toEqual([[], 'paused']);
+});
+
 test('work that goes on where its line counts as read, as after a move, shows its stop', async () => {
   const { services, chat, say, next, restart, answers, ben } = await testTurns();
   const room = chat([ben]);
