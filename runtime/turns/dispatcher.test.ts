@@ -132,7 +132,22 @@ test('after a stop the agent hears that the work is over, and with Retry that it
   expect(other.text).not.toContain('I answer now, whole');
   await other.end('Booked.');
   say(room, 'And the train');
-  expect((await next()).text).not.toContain(stopped);
+  const train = await next();
+  expect(train.text).not.toContain(stopped);
+  await services.turns.cancelRun(train.runId);
+  say(chat([ben]), 'Water the plants');
+  expect((await next()).text).toContain(`A person stopped my last turn, in ${room}.`);
+});
+
+test('work that goes on where its line counts as read, as after a move, shows its stop', async () => {
+  const { services, chat, say, next, restart, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  const { seq } = say(room, 'Sort my receipts');
+  await next();
+  services.chats.markRead(room, ben, seq);
+  await restart();
+  await services.turns.cancelRun((await next()).runId);
+  expect(answers(room)).toMatchObject([{ state: 'stopped' }]);
 });
 
 test('half an answer that an update cut off is no part of what the agent takes for said', async () => {

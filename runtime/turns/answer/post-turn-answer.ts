@@ -87,11 +87,18 @@ export function postNoAnswer(
   meta: MessageMeta = {},
   { keepsWords = state === 'stopped' } = {},
 ): void {
-  const chatId = awaitingChat(services, turn);
+  const chatId = awaitingChat(services, turn) ?? (state === 'stopped' ? resumedChat(services, turn) : undefined);
   const body = keepsWords ? turn.draft.shown : '';
   if (chatId) turn.draft.finish(chatId, { body, state, meta });
   else turn.draft.withdraw();
   if (chatId) removeEarlierFailures(services, turn);
+}
+
+/** After a move, the line that the cut-off turn was about counts as read: its stop would show nowhere. */
+function resumedChat({ chats }: Services, { work }: Turn): string | undefined {
+  const { conversationId, agent, split } = work;
+  const isMembers = conversationId !== undefined && !split && chats.isMember(conversationId, agent.id);
+  return isMembers && isResumed(work) ? conversationId : undefined;
 }
 
 /** Only a turn that takes the failed work up again speaks for it: else the failure stays, to be retried from. */

@@ -8,7 +8,7 @@ import type { TurnWork } from '../dispatch/claim-work.ts';
 import { isRetryNote } from '../retry-note.ts';
 import type { Turn } from '../run/turn.ts';
 
-const runsLookedAt = 30;
+export const runsLookedAt = 30;
 
 /** The agent's runs in the same chat and task since the last one there that finished, newest first; or the part's. */
 export function earlierAttempts(services: Services, { agent, conversationId, taskId, split }: TurnWork): Run[] {

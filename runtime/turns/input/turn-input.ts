@@ -1,5 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
+import type { Run } from '../../../common/records/run.ts';
 import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { threadOf } from '../../../common/threads.ts';
@@ -11,7 +12,7 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
-import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { leftUnanswered } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
@@ -19,7 +20,7 @@ import type { TurnWork } from '../dispatch/claim-work.ts';
 import { stoppedText, type Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
-import { effectsApartText, isAskedAgain, isResumed, unknownEffectsText } from './earlier-attempts.ts';
+import { effectsApartText, isAskedAgain, isResumed, runsLookedAt, unknownEffectsText } from './earlier-attempts.ts';
 import { lastKnownSeq } from './missed-lines.ts';
 import { colleaguesOfTurn } from './speakers.ts';
 import { wakeNotes } from './wake-notes.ts';
@@ -38,6 +39,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     effectsApartText(services, turn),
     ...turn.repairNotes.map((note) => said(note)),
     splitResults(services, turn),
+    stoppedElsewhereText(services, turn),
     lostAnswerText(services, turn),
     chat?.text,
   ].filter(Boolean);
@@ -48,13 +50,32 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }, ...images];
 }
 
+const isOver = 'What it was about is over, unless they now ask me to go on with it.';
+
+/**
+ * The agent's record shows what a stopped turn was asked for. Without a word of the stop, a turn elsewhere that fails and then
+ * goes on would take that up, too.
+ */
+function stoppedElsewhereText(services: Services, { runId, thread, work }: Turn): string {
+  const isInRecord = ({ id }: Run) => id !== runId && threadOfTurn(services, { runId: id }) === thread;
+  const last = work.split ? undefined : services.runs.listTopLevel(work.agent.id, runsLookedAt).find(isInRecord);
+  if (!last || !wasStopped(last)) return '';
+  const { taskId, conversationId } = last;
+  if (taskId === work.taskId && conversationId === work.conversationId) return '';
+  const place = taskId ? `about the task ${taskId}` : `in ${conversationId}`;
+  return taskId || conversationId ? `A person stopped my last turn, ${place}. ${isOver}` : '';
+}
+
+function wasStopped({ error = '' }: Run): boolean {
+  return [stoppedText, workStopped].includes(error);
+}
+
 /** The record of a turn that was cut off may show its closing words, which went no further. */
 function lostAnswerText(services: Services, turn: Turn): string {
   const { work, earlier } = turn;
   if (earlier.length === 0) return '';
-  const isStopped = [stoppedText, workStopped].includes(earlier[0]?.error ?? '');
-  if (isStopped && !isResumed(work) && !isAskedAgain(work))
-    return 'A person stopped my last turn here. What it was about is over, unless they now ask me to go on with it.';
+  if (earlier[0] && wasStopped(earlier[0]) && !isResumed(work) && !isAskedAgain(work))
+    return `A person stopped my last turn here. ${isOver}`;
   if (leftUnanswered(services, turn))
     return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;

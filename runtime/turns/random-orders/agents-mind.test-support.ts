@@ -91,7 +91,7 @@ export class Reading {
     // Cut off, it goes on with what it was at.
     const goesOn = /I continue where I stopped|asked me to try again/.test(this.input);
     const news = this.#withoutTakenBack(
-      goesOn ? `${this.#withoutStopped(this.past)}\n${this.input}` : this.input,
+      goesOn ? `${withoutStopped(this.past, this.all)}\n${this.input}` : this.input,
     ).replace(/, for a turn of its own[^)]*\): "[^"]*"/g, '');
     // What it has passed on stands in its calls.
     const find = (words: string) => [...news.matchAll(new RegExp(`(?<!":")\\b${name}, ${words}`, 'g'))];
@@ -113,6 +113,8 @@ export class Reading {
     for (const [, item = ''] of find('let a part order (o\\d+)\\.')) {
       if (this.#isGiven(item) || this.#isDone(item)) continue;
       const brief = `${name}, order ${item}.`;
+      // A paused agent may not, and goes on by itself.
+      if (new RegExp(`order ${item}\\..*Nothing was split`).test(all)) return { tool: 'shop.order', args: { item } };
       return { tool: 'agents.split', args: { goal: item, parts: [{ title: item, brief, needs: 'check' }] } };
     }
     const items = [
@@ -137,14 +139,6 @@ export class Reading {
     return this.#isGiven(item) || this.all.includes(`Shall I order ${item}?`);
   }
 
-  /** Tasks at which it was stopped, and which it would take up again. */
-  #withoutStopped(text: string): string {
-    const ids = [...this.all.matchAll(/I was stopped at the task (\S+)\. /g)].map(([, id]) => id);
-    const titles = ids.flatMap((id) => new RegExp(`my task ${id}: (".*")`).exec(text)?.[1] ?? []);
-    const lines = text.split('\n');
-    return lines.filter((line) => !titles.some((title) => line.includes(title))).join('\n');
-  }
-
   /** People edit and delete lines that it has read, and stop it. Others it only reads along. */
   #withoutTakenBack(text: string): string {
     const changes = [
@@ -152,11 +146,9 @@ export class Reading {
         /^\[(\S+) .* #(\d+)\] · .* (?:edited #(\d+); it now reads|deleted their message.*\(#(\d+)\))/gm,
       ),
     ].map(([, chatId, at, edited, deleted]) => ({ chatId, at: Number(at), seq: Number(edited ?? deleted) }));
-    const stops = [...this.all.matchAll(/I was stopped at the lines of (\S+) up to #(\d+)\./g)];
     const along = [...this.all.matchAll(/I have read (\S+) up to #(\d+) before, in another context/g)];
     const isTakenBack = (line: string) => {
       const [, chatId, seq] = /^\[(\S+) .*? #(\d+)\] /.exec(line) ?? [];
-      const isStopped = stops.some(([, stoppedIn, at]) => chatId === stoppedIn && Number(seq) <= Number(at));
       const isAlong = along.some(([, readIn, upTo]) => chatId === readIn && Number(seq) <= Number(upTo));
       const [, now] = /edited #(\d+); it now reads/.exec(line) ?? [];
       const isChanged = changes.some(
@@ -164,7 +156,7 @@ export class Reading {
           change.chatId === chatId &&
           (change.seq === Number(seq) || (change.seq === Number(now) && change.at > Number(seq))),
       );
-      return isStopped || isAlong || isChanged;
+      return isAlong || isChanged;
     };
     return text
       .split('\n')
@@ -190,11 +182,25 @@ export class Reading {
   }
 
   #isGiven(item: string): boolean {
-    return new RegExp(`"(title|brief)":"\\w+, order ${item}\\."|${item} is under way`).test(this.all);
+    return new RegExp(`"(title|brief)":"\\w+, order ${item}\\."(?!.*Nothing was split)|${item} is under way`).test(
+      this.all,
+    );
   }
 
   #toChat(item: string, text: string): string {
     const [, chatId] = new RegExp(`^\\[(\\S+) "[^"]*" · .*\\] .*\\b${item}\\.$`, 'm').exec(this.all) ?? [];
     return chatId ? `<chat to="${chatId}">${text}</chat>` : text;
   }
+}
+
+/** What came before it was told that a person had stopped it there. */
+function withoutStopped(past: string, all: string): string {
+  const stops = [...all.matchAll(/A person stopped my last turn(?: here|, in (\S+)|, about the task (\S+))\. /g)];
+  return stops.reduce((text, { index, 1: chatId, 2: taskId }) => {
+    const title = new RegExp(`my task ${taskId}: (".*")`).exec(all)?.[1];
+    const place = chatId ?? /^\[(\S+) /m.exec(all.slice(index))?.[1];
+    const isOver = (line: string) => (taskId ? title && line.includes(title) : line.startsWith(`[${place} `));
+    const before = text.slice(0, index).split('\n');
+    return before.map((line) => (isOver(line) ? ' '.repeat(line.length) : line)).join('\n') + text.slice(index);
+  }, past);
 }

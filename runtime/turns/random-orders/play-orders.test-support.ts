@@ -319,6 +319,18 @@ export class OrdersPlay implements World {
       const task = { title: words, to: this.#agents[order.to], clientId: order.item };
       order.taskId = String(asObject(await this.#ask(pc, 'tasks.create', task)).id);
     },
+    'comments on a task': async (pc) => {
+      const about = this.#pick([...this.#orders.values()].filter(({ taskId }) => taskId));
+      if (!about) return;
+      const { id } = asObject(await this.#ask(pc, 'chats.thread', { taskId: about.taskId }));
+      // Its paused task goes on with that.
+      about.isStopped = false;
+      const { order, words } = this.#newOrder(false, [about.to]);
+      this.#tell(`  "${words}"`);
+      const line = { conversationId: id, body: words, clientId: order.item };
+      const sent = asObject(await this.#ask(pc, 'messages.send', line));
+      Object.assign(order, { chatId: id, messageId: String(sent.id) });
+    },
     'plans a line': async (pc) => {
       const chatId = this.#chats[1] ?? '';
       if (pc.isDead) return;
@@ -461,7 +473,7 @@ export class OrdersPlay implements World {
     );
     if (parts.some(({ title, status }) => title === item && status === 'stopped')) return true;
     const task = taskId ? tasks.repo.get(taskId) : undefined;
-    const asksFor = ({ id, title }: Task) => id === taskId || new RegExp(`\\b${item}\\b`).test(title);
+    const asksFor = ({ id, title }: Task) => id === taskId || id === chatId || new RegExp(`\\b${item}\\b`).test(title);
     if (tasks.repo.list().some((one) => asksFor(one) && one.waitingOn?.on === 'paused')) return true;
     if (task) this.#tell(`  (task of ${item}: ${JSON.stringify(task)})`);
     return false;
@@ -472,6 +484,7 @@ const bag = [
   ...Array.from({ length: 5 }, () => 'writes'),
   ...Array.from({ length: 2 }, () => 'Ann writes'),
   ...Array.from({ length: 3 }, () => 'gives a task'),
+  ...Array.from({ length: 2 }, () => 'comments on a task'),
   'plans a line',
   ...Array.from({ length: 9 }, () => 'agents work'),
   ...Array.from({ length: 2 }, () => 'a model fails'),
