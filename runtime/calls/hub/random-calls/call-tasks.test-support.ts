@@ -80,6 +80,8 @@ export class CallTasks {
       for (const [, task = ''] of `${turn.prompt}\n${news}`.matchAll(told))
         if (this.#all.get(task)?.there.has(name) === false) faults.push(`${name} reads ${task} without being there`);
     }
+    // A voice may have given it to another agent, who has left since.
+    for (const [name, tasks] of stopped) for (const task of isExcused(name) ? tasks : []) read.add(task);
     for (const [task, { by }] of this.#all) {
       const times = done.filter((one) => one === task).length;
       if (times > 1) faults.push(`${task} is done ${times} times`);
