@@ -49,10 +49,11 @@ export function chatDelta(
   if (count === 0) return { text: '', count, lastSeq, images: [], pending: false, speakers, answered };
   const left = lastSeq - afterSeq > maxLines ? (lines[0]?.seq ?? 0) - afterSeq - 1 : 0;
   const gap = left > 0 ? [`(${countOf(left, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
+  const context = { ...lineContext(services, agentId), knows };
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
   // The notice of a failed turn goes once the work is done, and the agent's session would have to go with it.
   const said = lines.filter(({ state, body }) => state !== 'failed' || body);
-  const { lines: rendered, images, pendingSeq } = messageLines({ ...lineContext(services, agentId), knows }, said, options);
+  const { lines: rendered, images, pendingSeq } = messageLines(context, said, options);
   const isAlong = said.some(({ seq, authorId }) => seq <= readSeq && authorId !== agentId);
   const along = isAlong ? [readAlongText(chatId, readSeq)] : [];
   return {
