@@ -90,7 +90,7 @@ export class Reading {
     const { name, all } = this;
     // Cut off, it goes on with what it was at.
     const goesOn = /I continue where I stopped|asked me to try again/.test(this.input);
-    const news = this.#withoutTakenBack(
+    const news = this.withoutTakenBack(
       goesOn ? `${withoutStopped(this.past, this.all)}\n${this.input}` : this.input,
     ).replace(/, for a turn of its own[^)]*\): "[^"]*"/g, '');
     // What it has passed on stands in its calls.
@@ -140,7 +140,7 @@ export class Reading {
   }
 
   /** People edit and delete lines that it has read, and stop it. Others it only reads along. */
-  #withoutTakenBack(text: string): string {
+  withoutTakenBack(text: string): string {
     const changes = [
       ...this.all.matchAll(
         /^\[(\S+) .* #(\d+)\] · .* (?:edited #(\d+); it now reads|deleted their message.*\(#(\d+)\))/gm,

@@ -219,7 +219,8 @@ export class OrdersPlay implements World {
   /** What came in while the turn ran gets one of its own. */
   #noteStop(reading: Reading): void {
     const { name, request } = reading;
-    const input = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
+    const given = request.input.map((item) => ('text' in item ? item.text : '')).join('\n');
+    const input = reading.withoutTakenBack(given);
     // A part is stopped, too, when its agent moves, which then takes the work up itself.
     if (input.includes('My part #')) return;
     for (const order of this.#orders.values()) {
