@@ -27,7 +27,8 @@ test('a PC makes nobody a CEO for whom its person may not, and keeps no right th
   expect(await bobs.call('ping')).toHaveProperty('load');
   const { id: person } = (await home.call('people.list')).find(({ name }) => name === 'Bob') ?? {};
   await home.call('people.save', { id: person, role: 'member' });
-  expect(await bobs.call('ping')).not.toHaveProperty('load');
+  // It holds all of the company, which a member's PC may not.
+  await expect(bobs.call('ping')).rejects.toThrow('closed 1000');
 });
 
 test('a removed device does not come back', async () => {

@@ -1,6 +1,6 @@
 import { effect, untracked } from '@preact/signals';
 import { pageVisible } from '../../foundation/layout.ts';
-import { emptyStorage } from '../../foundation/link/company.ts';
+import { forgetPerson } from '../../foundation/link/company.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { pageSize } from '../lines/chat-lines.ts';
 import { isSettled } from '../lines/line.ts';
@@ -47,8 +47,7 @@ export function keepOfflineSnapshot(keepsLines = true): void {
     changedChats.add(chatId);
     timer ??= setTimeout(() => write(false), linesWriteDelayMs);
   });
-  // The next person at this browser may join the same company, and would find what the last one has not sent.
-  rpc.refused.subscribe(() => void (isRevoked() && emptyStorage()));
+  rpc.refused.subscribe(() => void (isRevoked() && forgetPerson()));
   pageVisible.subscribe((visible) => visible || writeAll());
   addEventListener('pagehide', writeAll);
 }

@@ -1,6 +1,6 @@
 import { batch, effect, untracked } from '@preact/signals';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
-import { emptyStorage } from '../../foundation/link/company.ts';
+import { forgetPerson } from '../../foundation/link/company.ts';
 import { replicaEvents } from '../../foundation/link/native/open-native-link.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
@@ -42,7 +42,7 @@ const toldHere: Told['event'][] = [
 export async function startReplica(): Promise<boolean> {
   const units = new UnitsStore(storage);
   serveReplica(units);
-  rpc.refused.subscribe((refused) => refused === 4403 && void units.forget().then(emptyStorage, emptyStorage));
+  rpc.refused.subscribe((refused) => refused === 4403 && void units.forget().then(forgetPerson, forgetPerson));
   if (!(await UnitsStore.isFilled(storage).catch(() => false))) return false;
 
   const running = new Set<string>();

@@ -3,7 +3,7 @@ import { followMoves } from '../storage/follow-moves.ts';
 import { wipeKv } from '../storage/idb-kv.ts';
 import type { LocalKey } from '../storage/local-store.ts';
 import { localKeys, writeLocal } from '../storage/local-store.ts';
-import { claimStorage, followedKey } from '../storage/storage-owner.ts';
+import { claimStorage, followedKey, leaveStorage } from '../storage/storage-owner.ts';
 import { strandedKey } from '../storage/stranded.ts';
 import { unwrittenPrefix } from '../storage/write-ahead.ts';
 import type { Link, RpcClient } from './rpc-client.ts';
@@ -33,8 +33,14 @@ export async function enterCompany(company: string): Promise<boolean> {
   return same;
 }
 
+/** The person was removed: the next one at this browser may join the same company, and finds nothing of theirs. */
+export function forgetPerson(): Promise<void> {
+  leaveStorage();
+  return emptyStorage();
+}
+
 /** Of all that it holds of a company, unsent texts included. */
-export async function emptyStorage(): Promise<void> {
+async function emptyStorage(): Promise<void> {
   for (const key of companyKeys.flatMap(localKeys)) writeLocal(key, undefined);
   attempt(() => sessionStorage.clear());
   await wipeKv().catch(() => {});

@@ -25,6 +25,11 @@ export function isOfPagesCompany(): boolean {
   return !hasLeft && (readLocal(key) ?? pageCompany) === pageCompany;
 }
 
+/** The person was removed. What their page still holds in memory is not written any more. */
+export function leaveStorage(): void {
+  hasLeft = true;
+}
+
 /** Empty before the first move. */
 export function lastMoveOfPage(): string {
   return pageMove ?? '';
