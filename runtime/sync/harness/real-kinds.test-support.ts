@@ -1,4 +1,5 @@
 import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { DeletedPlaces } from '../../org/chats/lines/deleted-places.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import { MessageStore } from '../../org/chats/stores/message-store.ts';
 import type { Services } from '../../services.ts';
@@ -21,6 +22,7 @@ export function realKinds(db: Database, now: () => number): RecordKind[] {
   const chats = {
     conversationStore: new ConversationStore(db),
     messageStore: new MessageStore(db),
+    deletedPlaces: new DeletedPlaces(),
     emitConversation() {},
     draft: () => undefined,
     summaries: () => [],
