@@ -36,6 +36,12 @@ export async function kvEntries(prefix: string): Promise<[string, unknown][]> {
   return keys.result.map((key, index) => [String(key), values.result[index]]);
 }
 
+/** Whether there are records under each prefix. */
+export async function kvHolds(...prefixes: string[]): Promise<boolean[]> {
+  const found = await transact('readonly', (store) => prefixes.map((prefix) => store.getAllKeys(keysWith(prefix))));
+  return found.map(({ result }) => result.length > 0);
+}
+
 /** In one transaction: a closing page does not get to a second. No value removes the key. */
 export function kvSetAll(entries: readonly (readonly [string, unknown])[]): Promise<void> {
   return kvWrite((store) => entries.map(([key, value]) => (value ? store.put(value, key) : store.delete(key))));
