@@ -2,6 +2,7 @@ import type { LiveActivity } from '../../common/records/activity.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { stopOnPc } from '../sync/far/live/stop-across-pcs.ts';
+import { endBegunWork } from '../work-stop/end-stopped-work.ts';
 import { agentActivityOf } from './agent-activity.ts';
 
 /**
@@ -18,6 +19,7 @@ export async function stopChatWork(
     .of(chatId)
     // Parts here are stopped with their group. Those of another PC may be all that shows of theirs.
     .filter((turn) => (turn.deviceId || !turn.split) && turn.agentId === (agentId ?? turn.agentId));
+  endBegunWork(services, { agentId, chatId });
   const stopSplits = () => services.splits.stop({ conversationId: chatId, agentId }, by);
   const stopTurn = async ({ agentId: worker, deviceId, runId }: LiveActivity) => {
     if (deviceId) return stopOnPc(services, deviceId, runId, { agentId: worker, chatId, parts: true });
