@@ -183,6 +183,8 @@ export class SecurityGate {
       bus.on('person.upserted', ({ id, status }) => {
         if (status === 'revoked') endQuestionsFor(this.services, this.#pending, id);
       }),
+      // On a member's PC, a colleague goes so.
+      bus.on('person.removed', ({ id }) => endQuestionsFor(this.services, this.#pending, id)),
       bus.on('agent.upserted', ({ id }) => endQuestionsOfGone(this.services, this.#pending, id)),
     ];
     return () => {
