@@ -25,12 +25,8 @@ export function endStoppedRuns(services: Services, stoppedRunIds: readonly strin
     for (const run of stopped) {
       // All work is stopped, and this one had not heard of it.
       if (run.error === appStoppedText) runs.update(run.id, { error: stoppedText });
-      const isOwn = (wake: Wake) => wake.conversationId === run.conversationId && wake.taskId === run.taskId;
-      end(
-        services,
-        run,
-        wakes.list(run.agentId).filter((wake) => wake.claimedAt && isOwn(wake)),
-      );
+      const claimed = wakes.list(run.agentId).filter((wake) => wake.claimedAt && isAlike(run, wake));
+      end(services, run, claimed);
     }
   });
 }
@@ -40,33 +36,38 @@ interface Scope {
   chatId?: string;
   /** What this one was about. */
   run?: Run;
+  /** Of the last turn that had begun with it here. */
+  isMeant?(run: Run): boolean;
+}
+
+/** Wakes that one turn would take up together. */
+interface Piece {
+  wakes: Wake[];
+  /** The last turn here that was at it, and did not come through. */
+  broken?: Run;
 }
 
 /**
  * Ends what agents had begun and would take up again by themselves: after a failure, a reminder that went first, a move. No
  * turn shows of it, and so none would be stopped. Without a scope, all of it. Says whether there was any.
  */
-export function endBegunWork(services: Services, { run, chatId, agentId = run?.agentId }: Scope = {}): boolean {
+export function endBegunWork(services: Services, scope: Scope = {}): boolean {
+  const { run, chatId, agentId = run?.agentId, isMeant } = scope;
   const { db, org, wakes, turns } = services;
-  const isMeant = ({ conversationId, taskId }: Wake) =>
-    (!run || (conversationId === run.conversationId && taskId === run.taskId)) &&
-    (!chatId || conversationId === chatId || (taskId !== undefined && chatsOfTask(services, taskId).includes(chatId)));
+  const isThere = (wake: Wake) =>
+    (!run || isAlike(run, wake)) &&
+    (!chatId || wake.conversationId === chatId || chatsOfTask(services, wake.taskId ?? '').includes(chatId));
+  // Its own end settles that.
   const isAtWork = (wake: Wake) =>
-    turns
-      .activity()
-      .some(
-        (turn) =>
-          !turn.split &&
-          turn.agentId === wake.agentId &&
-          turn.conversationId === wake.conversationId &&
-          turn.taskId === wake.taskId,
-      );
+    turns.activity().some((turn) => !turn.split && turn.agentId === wake.agentId && isAlike(turn, wake));
   const agentIds = agentId ? [agentId] : org.list().map(({ id }) => id);
-  const begun = wakes.waiting(agentIds).filter((wake) => wasBegun(wake) && isMeant(wake) && !isAtWork(wake));
-  const pieces = new Map<string, Wake[]>();
-  for (const wake of begun) {
+  const pieces = new Map<string, Piece>();
+  for (const wake of wakes.waiting(agentIds)) {
+    if (!wasBegun(wake) || !isThere(wake) || isAtWork(wake)) continue;
     const key = `${wake.agentId}\n${subjectOf(services, wake)}`;
-    pieces.set(key, [...(pieces.get(key) ?? []), wake]);
+    const piece = pieces.get(key) ?? { wakes: [], broken: brokenRun(services, wake) };
+    if (!piece.broken || !isMeant || isMeant(piece.broken)) pieces.set(key, piece);
+    piece.wakes.push(wake);
   }
   db.tx(() => {
     for (const piece of pieces.values()) endPiece(services, piece);
@@ -74,22 +75,29 @@ export function endBegunWork(services: Services, { run, chatId, agentId = run?.a
   return pieces.size > 0;
 }
 
+type Subject = Pick<Run, 'conversationId' | 'taskId'>;
+
+function isAlike(one: Subject, other: Subject): boolean {
+  return one.conversationId === other.conversationId && one.taskId === other.taskId;
+}
+
 function wasBegun({ attempts, note = '', coalesceKey = '' }: Wake): boolean {
   return attempts > 0 || note.split('\n\n').some(isRetryNote) || /^(?:moved|continue|cut):/.test(coalesceKey);
 }
 
-function endPiece(services: Services, piece: readonly Wake[]): void {
+function brokenRun({ runs }: Services, wake: Wake): Run | undefined {
+  const last = runs.listTopLevel(wake.agentId, runsLookedAt).find((run) => isAlike(run, wake));
+  return last?.deviceId || last?.status === 'done' ? undefined : last;
+}
+
+function endPiece(services: Services, { wakes: woke, broken }: Piece): void {
   const { runs, chats, wakes } = services;
-  const [first] = piece;
+  const [first] = woke;
   if (!first) return;
-  const { agentId, conversationId, taskId, createdAt: startedAt } = first;
-  const last = runs
-    .listTopLevel(agentId, runsLookedAt)
-    .find((run) => run.conversationId === conversationId && run.taskId === taskId);
-  const broken = last?.status === 'done' ? undefined : last;
+  const { agentId, conversationId, createdAt: startedAt } = first;
   // So the agent hears of the stop in its next turn.
   if (broken) runs.update(broken.id, { status: 'interrupted', error: stoppedText });
-  end(services, broken ?? { agentId, conversationId, taskId, startedAt }, piece);
+  end(services, broken ?? { ...first, id: undefined, startedAt }, woke);
   if (!conversationId) return;
   // It said that the work is tried again.
   for (const { id, state, body, runId } of broken ? chats.messages(conversationId) : [])
@@ -99,7 +107,7 @@ function endPiece(services: Services, piece: readonly Wake[]): void {
   wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId), wokenBy });
 }
 
-type Stopped = Pick<Run, 'agentId' | 'conversationId' | 'taskId' | 'startedAt'> & { id?: string };
+type Stopped = Subject & Pick<Run, 'agentId' | 'startedAt'> & { id?: string };
 
 function end(services: Services, run: Stopped, woke: readonly Wake[]): void {
   const { chats, wakes, ownership } = services;

@@ -11,6 +11,7 @@ import type { Services } from '../../services.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
+import { takeUpFarStops, tellFarStops } from '../../work-stop/far-stops.ts';
 import { AgentArrivals } from './agent-arrivals.ts';
 import { AgentLeases } from './agent-leases.ts';
 import { answerHandover } from './answer-handover.ts';
@@ -129,6 +130,8 @@ export class AgentMoves {
   /** This PC and that one hold what the other had. */
   async steady(pcId: string): Promise<void> {
     const { org, pcs } = this.services;
+    // Before the agents there go on.
+    void tellFarStops(this.services, pcId);
     // While the two could not see each other, both may have worked for an agent.
     const here = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
     const shared = here.filter((agent) => this.#otherHomes(agent).includes(pcId));
@@ -260,6 +263,7 @@ export class AgentMoves {
       takeUpReading(this.services, agentId, cutRuns);
     };
     guarded(log, 'an agent that moved reads lines anew', read, { agentId });
+    takeUpFarStops(this.services, agentId);
     if (hasMoved) {
       // What woke it there may be there still.
       if (!hasRecord) guarded(log, 'message redelivery failed', () => delivery.recover(agentId), { agentId });

@@ -22,11 +22,12 @@ export function unreadLines({ db }: Pick<Services, 'db'>, agentId: string, chatI
   return lines.map(({ id }) => id).reverse();
 }
 
-/** Whether the agent has answered all of these in turns that are known here, or is about to on this PC. */
+/** Whether the agent has answered all of these in turns that are known here, was stopped at it, or is about to on this PC. */
 export function areAnswered({ db }: Pick<Services, 'db'>, agentId: string, lines: readonly string[]): boolean {
   // Nothing runs here for another PC: its runs that have not ended are "unknown".
   const sql = `SELECT 1 FROM json_each(:lines) line WHERE NOT EXISTS (SELECT 1 FROM context_items c
-    JOIN runs r ON r.id = c.run_id AND r.status IN ('running', 'done')
+    JOIN runs r ON r.id = c.run_id AND (r.status IN ('running', 'done')
+      OR EXISTS (SELECT 1 FROM messages m WHERE m.conversation_id = r.conversation_id AND m.run_id = r.id AND m.state = 'stopped'))
     WHERE c.agent_id = :agentId AND c.ref = 'msg:' || line.value)`;
   return lines.length > 0 && !db.get(sql, { agentId, lines: toJson(lines.slice(0, mostUnread)) });
 }
@@ -38,6 +39,21 @@ export function leaveUnread(services: Services, agentId: string, chatId: string,
     AND NOT EXISTS (SELECT 1 FROM context_items WHERE agent_id = :agentId AND ref = 'msg:' || m.id) ORDER BY seq`;
   const given = { chatId, agentId, lines: toJson(lines.slice(0, mostUnread)) };
   for (const { id } of services.db.all<{ id: string }>(sql, given)) moveBehind(services, chatId, id);
+}
+
+/** The agent has nothing more to do with these. What it has still to read among them goes behind. */
+export function passOver(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
+  const { db, chats } = services;
+  const given = { chatId, lines: toJson(lines) };
+  const lastSql = `SELECT max(seq) AS seq FROM messages
+    WHERE conversation_id = :chatId AND id IN (SELECT value FROM json_each(:lines))`;
+  const last = db.get<{ seq: number | null }>(lastSql, given)?.seq ?? 0;
+  const othersSql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
+    AND id NOT IN (SELECT value FROM json_each(:lines)) AND seq < :last
+    AND seq > (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL)
+    ORDER BY seq`;
+  for (const { id } of db.all<{ id: string }>(othersSql, { ...given, agentId, last })) moveBehind(services, chatId, id);
+  if (last > 0) chats.conversationStore.advanceRead(chatId, agentId, last);
 }
 
 function moveBehind(services: Services, chatId: string, lineId: string): void {
