@@ -72,7 +72,7 @@ export class AccountAccess {
 
   /** Now, or once its accounts are back. */
   mayRun(model: CatalogModel): boolean {
-    return this.standing(model).rested !== undefined;
+    return model.available && this.standing(model).rested !== undefined;
   }
 
   /** The switched-on accounts that offer the model, in whatever state. */

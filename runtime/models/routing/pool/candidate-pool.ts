@@ -61,7 +61,7 @@ export class CandidatePool {
     const { entries } = this;
     if (!this.access.missesAny) return entries;
     return this.#newestPerFamily(
-      this.#tierFloorAmong((model) => model.available && this.access.mayRun(model)),
+      this.#tierFloorAmong((model) => this.access.mayRun(model)),
       ({ model, accountsKey }) => (model.available ? this.access.standing(model, accountsKey).rested : undefined),
     );
   }
