@@ -12,6 +12,7 @@ import { workEverywhere } from '../../turns/agent-activity.ts';
 import { personReadsFrom } from '../../visibility/chat-access.ts';
 import {
   colleaguesIn,
+  joinedWords,
   lastingWords,
   nobodysWords,
   ownersWords,
@@ -24,6 +25,7 @@ import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import type { CallAtWork, LiveCalls } from './call-at-work.ts';
 import type { CallBridge } from './call-bridge.ts';
+import { waitingOrders } from './call-orders.ts';
 import { withAnswers, wordsInCall } from './call-speakers.ts';
 import { callView } from './call-view.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';
@@ -84,8 +86,10 @@ export class CallStops {
     }
     const nothingYet = { conversationId: call.state.conversationId, ran: false, parts: [], doing: '' };
     for (const agentId of waiting) {
-      const given = services.wakes.list(agentId).find(({ coalesceKey }) => coalesceKey === callWakeKey(call.id));
-      const wokenBy = lastingWords(given?.wokenBy ?? wordsInCall(call));
+      const [first = wordsInCall(call), ...more] = waitingOrders(services, agentId, call.id).map(
+        (wake) => wake.wokenBy,
+      );
+      const wokenBy = lastingWords(joinedWords(first, ...more));
       if (!work.has(agentId)) work.set(agentId, { agentId, ...nothingYet, wokenBy });
     }
     const stop = { ...before, at: services.clock.now(), by, work: [...work.values()], explained: 0 };
@@ -196,7 +200,7 @@ export class CallStops {
   #waiting(call: CallAtWork, whose: WhoseWords): string[] {
     if (!this.#may(whose, call.state.conversationId)) return [];
     const ids = call.withRole('in').map(({ agentId }) => agentId);
-    return ids.filter((agentId) => this.services.wakes.hasKey(agentId, callWakeKey(call.id)));
+    return ids.filter((agentId) => waitingOrders(this.services, agentId, call.id).length > 0);
   }
 
   /** The work stays stopped. */

@@ -3,8 +3,8 @@ import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import { waitingOrders } from './call-orders.ts';
 
 /** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */
 export class StopHolds {
@@ -35,9 +35,12 @@ export class StopHolds {
       return;
     }
     // What the call had given them to do does not begin any more.
-    if (stop?.left) for (const agentId of agentIds) wakes.cancelKey(agentId, callWakeKey(id));
+    if (stop?.left)
+      wakes.done(agentIds.flatMap((agentId) => waitingOrders(this.services, agentId, id).map((wake) => wake.id)));
     for (const agentId of this.#held.get(id) ?? []) {
-      this.#hasten(agentId, callWakeKey(id));
+      // What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice.
+      for (const wake of waitingOrders(this.services, agentId, id))
+        wakes.wake({ ...wake, note: undefined, dueAt: undefined });
       dispatcher.release(agentId, key);
     }
     this.#held.delete(id);
@@ -45,13 +48,6 @@ export class StopHolds {
 
   stop(): void {
     for (const unfollow of this.#unfollow) unfollow();
-  }
-
-  /** What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice. */
-  #hasten(agentId: string, coalesceKey: string): void {
-    const { wakes } = this.services;
-    const given = wakes.list(agentId).find((wake) => wake.coalesceKey === coalesceKey && wake.claimedAt === undefined);
-    if (given) wakes.wake({ ...given, note: undefined, dueAt: undefined });
   }
 
   #take(line: Message): void {

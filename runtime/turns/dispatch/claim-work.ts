@@ -1,5 +1,6 @@
 import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { isOrderOver } from '../../calls/work/call-orders.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';
@@ -82,7 +83,9 @@ export function subjectOf(about: Wake | TurnWork): string {
 }
 
 /** A wake for lines that an earlier turn has taken in, or that are gone. */
-function isSpent(services: Services, { agentId, reason, conversationId, note }: Wake): boolean {
+function isSpent(services: Services, wake: Wake): boolean {
+  const { agentId, reason, conversationId, note } = wake;
+  if (isOrderOver(services, wake)) return true;
   const onlyForLines = reason === 'message' && (!note || note === unaddressedLineNote);
   return onlyForLines && conversationId !== undefined && !hasUnread(services, agentId, conversationId);
 }
