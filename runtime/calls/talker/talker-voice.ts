@@ -178,12 +178,10 @@ export class TalkerVoice {
     const isHere = pcs.isThisPc(record.pc);
     if (isHere && leftToHolder(record).includes(line.id)) this.#take(record, line);
     else if (!pcs.isThisPc(to ?? record.pc)) return;
-    else if (isHere) {
-      // After a kill it is not known yet who goes on with the call. Its end there sees to the line.
-      if (calls.log.holds(callId) || record.endedAt !== undefined) this.#answer(callId, line);
-    } else if (record.endedAt === undefined) calls.log.leaveToHolder(line.conversationId, callId, [line.id]);
-    // Whoever held it to its end may have ended it without this line. An agent that has read it there does not begin anew.
-    else letWorkAnswer(this.services, line);
+    // Whoever held it to its end may have ended it without this line.
+    else if (record.endedAt !== undefined || calls.log.holds(callId)) this.#answer(callId, line);
+    // After a kill it is not known yet who goes on with the call. Its end here sees to the line.
+    else if (!isHere) calls.log.leaveToHolder(line.conversationId, callId, [line.id]);
   }
 
   /** This PC took the call over before the other one had answered these lines. It may have ended it since. */

@@ -5,6 +5,7 @@ import type { CallStop } from '../../../common/records/call.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
+import { waitingOrders } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -25,7 +26,6 @@ import { withStop, withStopLeft } from '../log/record-changes.ts';
 import type { WorkLines } from '../words/work-lines.ts';
 import type { CallAtWork, LiveCalls } from './call-at-work.ts';
 import type { CallBridge } from './call-bridge.ts';
-import { waitingOrders } from './call-orders.ts';
 import { withAnswers, wordsInCall } from './call-speakers.ts';
 import { callView } from './call-view.ts';
 import { type ResumeHow, resumeNote } from './resume-note.ts';
@@ -200,7 +200,18 @@ export class CallStops {
   #waiting(call: CallAtWork, whose: WhoseWords): string[] {
     if (!this.#may(whose, call.state.conversationId)) return [];
     const ids = call.withRole('in').map(({ agentId }) => agentId);
-    return ids.filter((agentId) => waitingOrders(this.services, agentId, call.id).length > 0);
+    return ids.filter((id) => waitingOrders(this.services, id, call.id).length > 0 || this.#failedElsewhere(call, id));
+  }
+
+  /** On another PC, which tries it again. */
+  #failedElsewhere({ state }: CallAtWork, agentId: string): boolean {
+    const { pcs, runs } = this.services;
+    const last = pcs.agentElsewhere(agentId) === undefined ? undefined : runs.listTopLevel(agentId, 1)[0];
+    return (
+      last?.status === 'failed' &&
+      last.conversationId === state.conversationId &&
+      (last.startedAt ?? 0) >= state.startedAt
+    );
   }
 
   /** The work stays stopped. */

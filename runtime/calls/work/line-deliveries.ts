@@ -1,6 +1,7 @@
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { humanId } from '../../../common/ids.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { endOrders, isOrderOver } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { waitingTaskFor } from '../../tasks/work/waiting-task.ts';
@@ -8,7 +9,6 @@ import { noteAnswered } from '../../turns/input/answered-line.ts';
 import type { Turn } from '../../turns/run/turn.ts';
 import { answersIn, colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
 import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
-import { endOrders, isOrderOver } from './call-orders.ts';
 import { mayEnterTurn, speakersOfLines, speakersOfWords, withAnswers, wordsInCall } from './call-speakers.ts';
 import { type CallMode, deliveryNote, endBlock, type HandedOver } from './call-texts.ts';
 import { callView } from './call-view.ts';

@@ -3,8 +3,8 @@ import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { dropOrders, waitingOrders } from '../../org/delivery/call-orders.ts';
 import type { Services } from '../../services.ts';
-import { waitingOrders } from './call-orders.ts';
 
 /** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */
 export class StopHolds {
@@ -25,18 +25,20 @@ export class StopHolds {
   }
 
   follow({ id, stop }: CallRecord): void {
-    const { dispatcher, wakes, clock } = this.services;
+    const { dispatcher, wakes, clock, org } = this.services;
     const key = `call-stop:${id}`;
-    const agentIds = stop?.work.map(({ agentId }) => agentId) ?? [];
+    // What the call gave somebody here may be known to no other PC.
+    const given = stop ? org.list().filter((agent) => waitingOrders(this.services, agent.id, id).length > 0) : [];
+    const agentIds = [
+      ...new Set([...(stop?.work ?? []).map(({ agentId }) => agentId), ...given.map((agent) => agent.id)]),
+    ];
     const leftMs = stop && !stop.left ? stop.at + workStopHoldMs + minuteMs - clock.now() : 0;
     if (leftMs > 0) {
       this.#held.set(id, agentIds);
       for (const agentId of agentIds) dispatcher.hold(agentId, key, leftMs);
       return;
     }
-    // What the call had given them to do does not begin any more.
-    if (stop?.left)
-      wakes.done(agentIds.flatMap((agentId) => waitingOrders(this.services, agentId, id).map((wake) => wake.id)));
+    if (stop?.left) for (const agentId of agentIds) dropOrders(this.services, agentId, id);
     for (const agentId of this.#held.get(id) ?? []) {
       // What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice.
       for (const wake of waitingOrders(this.services, agentId, id))

@@ -4,7 +4,7 @@ import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { ordersMark } from '../../calls/work/call-orders.ts';
+import { ordersMark } from '../../org/delivery/call-orders.ts';
 import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';

@@ -1,6 +1,6 @@
 import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import { isOrderOver } from '../../calls/work/call-orders.ts';
+import { isOrderOver } from '../../org/delivery/call-orders.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';

@@ -1,4 +1,4 @@
-import { endOrders } from '../../calls/work/call-orders.ts';
+import { endOrders } from '../../org/delivery/call-orders.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';

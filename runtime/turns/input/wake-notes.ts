@@ -1,7 +1,7 @@
 import { originScheduleId } from '../../../common/origin.ts';
 import { isLate } from '../../../common/schedules/late.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
-import { orderOverText } from '../../calls/work/call-orders.ts';
+import { orderOverText } from '../../org/delivery/call-orders.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';

@@ -1,7 +1,7 @@
-import { callOfWake } from '../../org/delivery/wake-keys.ts';
+import { inQuotes } from '../../calls/words/in-quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
-import { inQuotes } from '../words/in-quotes.ts';
+import { callOfWake } from './wake-keys.ts';
 
 // Two PCs that lost each other may both give an agent what was asked for in a call. The agent does it once: it knows the
 // lines in which that was asked for, on whichever PC it works.
@@ -42,6 +42,17 @@ export function orderOverText(services: Services, wake: Pick<Wake, 'agentId' | '
 /** What the call gave the agent to do, and no turn has begun. */
 export function waitingOrders({ wakes }: Pick<Services, 'wakes'>, agentId: string, callId: string): Wake[] {
   return wakes.waiting([agentId]).filter(({ coalesceKey }) => callOfWake(coalesceKey)?.id === callId);
+}
+
+/** The person stopped the work, and it stays stopped: what the call had given the agent does not begin any more, nor when another PC gives it too. */
+export function dropOrders(services: Pick<Services, 'wakes' | 'kv' | 'clock'>, agentId: string, callId: string): void {
+  const wakes = waitingOrders(services, agentId, callId);
+  endOrders(
+    services,
+    agentId,
+    wakes.map(({ coalesceKey }) => coalesceKey),
+  );
+  services.wakes.done(wakes.map(({ id }) => id));
 }
 
 function linesOver(

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
-import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
+import { callWakeKey } from './wake-keys.ts';
 
 test('an agent does what was asked for in a call once, though two PCs give it the same', async () => {
   const { services, ben, chat, next, attempts } = await testTurns();
