@@ -62,7 +62,7 @@ async function twoPcs() {
     return laptop.hears;
   };
   Object.assign(sync, {
-    links: { after, flush: async () => {}, join: () => () => {} },
+    links: { after, flush: async () => {}, heard: async () => true, join: () => () => {} },
     records: { toDisk() {}, self() {}, units: { get() {} } },
   });
   sync.ledger = new LedgerSync(services);
