@@ -39,7 +39,7 @@ export function asTheyStand(services: Pick<Services, 'people' | 'numbers'>, ids:
 }
 
 /** A member's PC knows its colleagues from the company's lists alone. */
-function hasLeft({ people, numbers }: Pick<Services, 'people' | 'numbers'>, id: string): boolean {
+export function hasLeft({ people, numbers }: Pick<Services, 'people' | 'numbers'>, id: string): boolean {
   if (!isPersonId(id)) return false;
   const person = people.repo.get(id);
   return person ? person.status === 'revoked' : numbers.userOf(id)?.status !== 'active';

@@ -77,10 +77,6 @@ export function seriesOf(
   const { folder } = file;
   const isFolder = file.real === folder;
   if ((isFolder && capability !== 'read') || (!isFolder && file.isHidden)) return noSeries;
-  if (isFolder && step.isDeep) {
-    const settles = [keyOf(folder, 'listed with all below'), keyOf(folder, 'listed'), keyOf(folder)];
-    return { settles, settledBy: settles.slice(0, 1) };
-  }
   if (step.obeyedBy) {
     const settles = [keyOf(folder, 'with what is obeyed there'), keyOf(folder)];
     return { settles, settledBy: settles.slice(0, 1) };
@@ -90,10 +86,21 @@ export function seriesOf(
   const realHome = resolveRealPath(home);
   const whole = elsewhere ? [] : [folder, ...file.above].filter((one) => !realPathWithin(one, realHome));
   const isFurther = file.above.some((one) => isAllowed(keyOf(one)));
+  const withFolders = whole.map((one) => keyOf(one, 'with its folders'));
+  // Whoever searches all that lies there reads what they find.
+  if (isFolder && step.isDeep) {
+    const settles = [keyOf(folder, 'listed with all below'), ...own];
+    const isWhole = whole.includes(folder);
+    return {
+      settles: isWhole ? [keyOf(folder, 'with its folders'), ...settles] : settles,
+      settledBy: [...settles.slice(0, 1), ...withFolders],
+      below: isWhole ? folder : undefined,
+    };
+  }
   const below = isFurther ? (whole.findLast((one) => isAllowed(keyOf(one))) ?? whole[0]) : undefined;
   return {
     settles: [...(below ? [keyOf(below, 'with its folders')] : []), ...own],
-    settledBy: [...new Set([...own.slice(0, 1), ...listed]), ...whole.map((one) => keyOf(one, 'with its folders'))],
+    settledBy: [...new Set([...own.slice(0, 1), ...listed]), ...withFolders],
     below,
   };
 }

@@ -16,6 +16,7 @@ import { settleDeviceRelations } from '../../devices/company/relations.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
+import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesOfTurn, speakersOf } from '../../turns/input/speakers.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
@@ -785,6 +786,7 @@ test('what a removed colleague ordered on a member’s PC has an outsider’s ri
   const agentId = services.org.create({ name: 'Theo', createdBy: humanId }).id;
   const { id: runId } = services.runs.start({ agentId, trigger: 'message' });
   noteColleagues(services, runId, [bob]);
+  allowFor(services, { agentId, people: [bob] }, { write: 'all' });
   const plan = { agentId, runId, capability: 'write', path: join(services.paths.workspace, 'plan.md') } as const;
   const standing = () => [
     services.security.check(plan),
