@@ -9,6 +9,7 @@ import type { CatalogIndex, IndexedModel } from '../../catalog/catalog-index.ts'
 import type { EffectivePolicy } from '../policy/effective-policy.ts';
 import { isInBand } from '../policy/effective-policy.ts';
 import type { RouteRequest } from '../route-request.ts';
+import { runsSoon } from '../why/waits.ts';
 import type { AccountAccess, Seat } from './account-access.ts';
 
 /** A model with the accounts it would run on. */
@@ -32,8 +33,8 @@ interface Demands {
 /** The models that could run one turn, and why the others could not. */
 export class CandidatePool {
   /**
-   * The least tier index that the turn asks for. The demand is dropped where no model fit for the work meets it: one
-   * that the paid-use rule holds back for good must not keep a free one from working.
+   * The least tier index that the turn asks for. The demand is dropped where no model fit for the work meets it soon: a
+   * key that may not be used, or is used up until tomorrow, must not keep a weaker model from working.
    */
   readonly tierFloor: number;
   #entries?: Entry[];
@@ -44,7 +45,7 @@ export class CandidatePool {
     private readonly demands: Demands,
     private readonly engines: Pick<EngineRegistry, 'has' | 'get'>,
   ) {
-    this.tierFloor = this.#tierFloorAmong((model) => access.isConnected(model) && access.mayRun(model));
+    this.tierFloor = this.#tierFloorAmong((model) => access.isConnected(model) && runsSoon(access, model));
   }
 
   /** Of each family, the newest generation that has an account to run on. */

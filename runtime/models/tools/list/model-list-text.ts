@@ -10,6 +10,7 @@ import type { Services } from '../../../services.ts';
 import type { EffectivePolicy, Pin } from '../../routing/policy/effective-policy.ts';
 import { effectivePolicy, isInBand, ownPolicy, settingsModel } from '../../routing/policy/effective-policy.ts';
 import { type AccountAccess, accountAccess } from '../../routing/pool/account-access.ts';
+import { runsSoon } from '../../routing/why/waits.ts';
 import { workCategory } from '../../routing/work-category.ts';
 import type { ModelRow } from './model-rows.ts';
 import { modelLine, modelRow, rankedRows } from './model-rows.ts';
@@ -90,7 +91,7 @@ function fittingModels(
     (model) => isInBand(policy, model) && categoryStrength(model, category) > neverStrength,
   );
   const strongEnough = fitting.filter(({ tier }) => tierIndex(tier) >= tierIndex(minTier));
-  return strongEnough.some((model) => access.mayRun(model)) ? strongEnough : fitting;
+  return strongEnough.some((model) => runsSoon(access, model)) ? strongEnough : fitting;
 }
 
 function startModelNote(agent: Agent, pin: Pin, row: ModelRow | undefined): string {
