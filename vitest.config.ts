@@ -25,6 +25,8 @@ const slowPrograms = { isolate: true, testTimeout: 360_000, expect: { poll: { ti
 
 export default defineConfig({
   test: {
+    // Half of a small run is the making of modules from sources, which stay the same.
+    experimental: { fsModuleCache: true },
     reporters: ['minimal', './tests/support/end-hung-run.ts', './tests/support/list-failed-files.ts'],
     globalSetup: 'tests/support/memory-disk.ts',
     projects: [
