@@ -6,6 +6,7 @@ import type { Services } from '../services.ts';
 import type { Wake } from '../tasks/wakes/wake.ts';
 import { isPersonWaiting } from '../turns/answer/answer-rule.ts';
 import { idsOf, subjectOf } from '../turns/dispatch/claim-work.ts';
+import { markLinesRead } from '../turns/end/mark-read.ts';
 import { hasUnread } from '../turns/input/chat-delta.ts';
 import { runsLookedAt } from '../turns/input/earlier-attempts.ts';
 import { wordsOfChat } from '../turns/input/words-of.ts';
@@ -63,7 +64,7 @@ export function endBegunWork(services: Services, scope: Scope = {}): boolean {
   const pieces = new Map<string, Piece>();
   for (const wake of wakes.waiting(agentIds)) {
     if (!wasBegun(wake) || !isThere(wake) || isAtWork(wake)) continue;
-    const key = `${wake.agentId}\n${subjectOf(wake)}`;
+    const key = `${wake.agentId}\n${subjectOf(services, wake)}`;
     const piece = pieces.get(key) ?? { wakes: [], broken: brokenRun(services, wake) };
     if (!piece.broken || !isMeant || isMeant(piece.broken)) pieces.set(key, piece);
     piece.wakes.push(wake);
@@ -115,7 +116,7 @@ function end(services: Services, run: Stopped, woke: readonly Wake[]): void {
     const isAwaited = isPersonWaiting(services, agentId, woke);
     // Those that came since get a turn of their own.
     const read = chats.messages(conversationId).findLast(({ createdAt }) => createdAt <= startedAt);
-    if (read) chats.markRead(conversationId, agentId, read.seq);
+    if (read) markLinesRead(services, agentId, conversationId, woke, read);
     if (isAwaited) chats.postAgentMessage(conversationId, agentId, runId, { body: '', state: 'stopped' });
   }
   wakes.done(idsOf(woke));

@@ -1,8 +1,11 @@
 import { toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
+import { unreadTest } from '../../org/agent-texts/unread.ts';
 import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
+
+type Reader = Pick<Services, 'db' | 'chats' | 'kv'>;
 
 /** Older lines were read long ago, and hardly anybody writes in their chats. */
 const linesLookedAt = 5000;
@@ -14,12 +17,13 @@ const linesInChat = 200;
 const mostUnread = 50;
 
 /** The lines that the agent has still to read on this PC, for the one to which it has moved. */
-export function unreadLines({ db }: Pick<Services, 'db'>, agentId: string, chatId: string): string[] {
-  const sql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
+export function unreadLines(services: Reader, agentId: string, chatId: string): string[] {
+  const sql = `SELECT id, seq FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
     AND seq > (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL)
     ORDER BY seq DESC LIMIT ${mostUnread}`;
-  const lines = db.all<{ id: string }>(sql, { chatId, agentId });
-  return lines.map(({ id }) => id).reverse();
+  const lines = services.db.all<{ id: string; seq: number }>(sql, { chatId, agentId });
+  const unread = lines.filter(unreadTest(services, agentId, chatId));
+  return unread.map(({ id }) => id).reverse();
 }
 
 /** Whether the agent has answered all of these in turns that are known here, was stopped at it, or is about to on this PC. */
@@ -48,11 +52,12 @@ export function passOver(services: Services, agentId: string, chatId: string, li
   const lastSql = `SELECT max(seq) AS seq FROM messages
     WHERE conversation_id = :chatId AND id IN (SELECT value FROM json_each(:lines))`;
   const last = db.get<{ seq: number | null }>(lastSql, given)?.seq ?? 0;
-  const othersSql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
+  const othersSql = `SELECT id, seq FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
     AND id NOT IN (SELECT value FROM json_each(:lines)) AND seq < :last
     AND seq > (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL)
     ORDER BY seq`;
-  for (const { id } of db.all<{ id: string }>(othersSql, { ...given, agentId, last })) moveBehind(services, chatId, id);
+  const others = db.all<{ id: string; seq: number }>(othersSql, { ...given, agentId, last });
+  for (const { id } of others.filter(unreadTest(services, agentId, chatId))) moveBehind(services, chatId, id);
   if (last > 0) chats.conversationStore.advanceRead(chatId, agentId, last);
 }
 

@@ -79,7 +79,7 @@ export class SyncRecords {
   ) {
     this.units = new SyncUnits(services.db);
     this.seen = new SyncSeen(services.db);
-    this.versions = new OtherVersions(services.db);
+    this.versions = new OtherVersions(services.db, version);
     this.stamps = new OwnStamps(services, this.seen);
     this.#byName = new Map(kinds.map((kind) => [kind.name, kind]));
     services.numbers.versions = this;

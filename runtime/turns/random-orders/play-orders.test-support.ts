@@ -266,9 +266,7 @@ export class OrdersPlay implements World {
       this.#fault(`${item} is ordered, which its line no longer says`);
     if (pc.services.workStop.stopped) this.#fault(`${item} is ordered while all work is stopped`);
     const isAnns = colleaguesBehind(pc.services, runId).includes(this.#ann);
-    // Who writes in one chat shares its turns, and these have the rights of the least.
-    const mayShare = [...this.#orders.values()].some((one) => one.isAnns);
-    if (!order.isAnns && isAnns && !mayShare) this.#fault(`${item} is ordered for Ann, and the owner asked for it`);
+    if (!order.isAnns && isAnns) this.#fault(`${item} is ordered for Ann, and the owner asked for it`);
     if (order.isAnns && !isAnns) this.#fault(`${item} is ordered for the owner, and Ann asked for it`);
   }
 

@@ -90,7 +90,8 @@ export class Turn {
     };
     const about = { agentId: agent.id, conversationId, origin };
     this.isAwaited = isPersonWaiting(services, agent.id, work.wakes);
-    this.earlier = earlierAttempts(services, work);
+    const people = colleaguesOfTurn(services, work);
+    this.earlier = earlierAttempts(services, work, people);
     const run = services.runs.start({
       ...about,
       ...runRouteFields(route),
@@ -99,7 +100,7 @@ export class Turn {
       splitId: split?.splitId,
     });
     this.runId = run.id;
-    noteColleagues(services, run.id, colleaguesOfTurn(services, work));
+    noteColleagues(services, run.id, people);
     const heard = work.wakes.flatMap(({ wokenBy }) => answersIn(wokenBy));
     noteAnswered(services, run.id, split ? answeredIn(services, split.parentRunId) : heard);
     this.repairNotes = split ? [] : repairNotesOf(services, agent.id, this.thread);
