@@ -78,7 +78,9 @@ export class CallTasks {
       const news = newsOf(turn);
       const left = news.includes('My voice stopped me') ? (stopped.get(name) ?? []) : [];
       const tasks = [...new Set([...left, ...ordersIn(news)])];
-      stopped.set(name, isDone ? [] : tasks);
+      // Work that failed once it went on may wait while the agent does something else.
+      const open = (stopped.get(name) ?? []).filter((task) => !tasks.includes(task));
+      stopped.set(name, isDone ? open : [...open, ...tasks]);
       if (isDone) done.push(...tasks);
       const isOver = isDone || turn.isGivenUp;
       for (const [, who, task = ''] of isOver ? news.matchAll(asked) : []) if (who === name) read.add(task);

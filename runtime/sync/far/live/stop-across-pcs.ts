@@ -19,12 +19,13 @@ export function throwNotStopped(): never {
 /**
  * Whether that PC confirmed the stop; if not, it hears of it as soon as it can, and so does whichever PC goes on with the
  * agent. `target`: the agent's later turns in the chat count too; with `parts`, all its work in the chat is stopped as well.
+ * `held`: a call's record tells that PC what waits until somebody lets it go on.
  */
 export async function stopOnPc(
   services: Services,
   deviceId: string,
   runId: string,
-  target: { agentId?: string; chatId?: string; parts?: true } = {},
+  target: { agentId?: string; chatId?: string; parts?: true; held?: true } = {},
 ): Promise<boolean> {
   const { devices, log, bus } = services;
   const agentId =
@@ -32,7 +33,7 @@ export async function stopOnPc(
     agentActivityOf(bus)
       .elsewhere()
       .find((entry) => entry.runId === runId)?.agentId;
-  const forget = agentId ? keepFarStop(services, { agentId, chatId: target.chatId, runId }) : () => {};
+  const forget = agentId && !target.held ? keepFarStop(services, { agentId, chatId: target.chatId, runId }) : () => {};
   try {
     const params = { runId, ...target };
     const answer = await devices.call(deviceId, 'sync.live.cancel', params, { timeoutMs: callTimeoutMs });
@@ -46,7 +47,7 @@ export async function stopOnPc(
 }
 
 export async function stopForPc(services: Services, params: unknown, pcId: string): Promise<{ ok: boolean }> {
-  const { runId, agentId, chatId, parts, lines, late } = asObject(params);
+  const { runId, agentId, chatId, parts, lines, late, held } = asObject(params);
   if (late === true) {
     const written = Array.isArray(lines) ? lines.map(asText) : [];
     const stop = { agentId: asText(agentId), chatId: asText(chatId), runId: asText(runId), lines: written };
@@ -57,15 +58,16 @@ export async function stopForPc(services: Services, params: unknown, pcId: strin
   if (parts === true && asText(agentId) && asText(chatId)) {
     services.splits.stop({ agentId: asText(agentId), conversationId: asText(chatId) }, humanId);
   }
+  const isHeld = held === true;
   const hadBegun =
-    agentId && chatId ? endBegunWork(services, { agentId: asText(agentId), chatId: asText(chatId) }) : false;
-  const first = await stopRun(services, asText(runId));
+    agentId && chatId && !isHeld ? endBegunWork(services, { agentId: asText(agentId), chatId: asText(chatId) }) : false;
+  const first = await stopRun(services, asText(runId), isHeld);
   if (first === 'stopped') return { ok: true };
   const inChat = agentId && chatId ? agentActivityOf(services.bus).of(asText(chatId)) : [];
   const later = inChat.filter(
     (entry) => !entry.deviceId && entry.agentId === agentId && !entry.split && entry.runId !== runId,
   );
-  for (const entry of later) if ((await stopRun(services, entry.runId)) === 'stopped') return { ok: true };
+  for (const entry of later) if ((await stopRun(services, entry.runId, isHeld)) === 'stopped') return { ok: true };
   // All that could still run has been tried.
   return { ok: parts === true || hadBegun || (first === 'ended' && later.length === 0) };
 }
