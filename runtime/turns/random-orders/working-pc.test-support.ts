@@ -92,6 +92,18 @@ export class WorkingPc {
       },
     });
     services.tools.register({
+      name: 'shop.post',
+      description: 'Orders an item by a letter.',
+      inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
+      category: 'communicate',
+      needs: { gate: 'message' },
+      describe: ({ item }) => ({ summary: `Post ${item}`, reversible: false, external: true }),
+      run: ({ item }, call) => {
+        if (!this.isDead) world.ship(this, String(item), call);
+        return `${item} is on its way.`;
+      },
+    });
+    services.tools.register({
       name: 'shop.find',
       description: 'Says whether an item was ordered.',
       inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
