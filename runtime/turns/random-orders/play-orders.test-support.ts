@@ -77,7 +77,12 @@ export class OrdersPlay implements World {
     await play.#begin();
     for (let step = 0; step < 40; step++) await play.#step();
     await play.#end();
-    return play.faults.size > 0 ? `${[...play.faults].join('\n')}\n\n${play.story.join('\n')}` : undefined;
+    if (play.faults.size === 0) return undefined;
+    const story = `${[...play.faults].join('\n')}\n\n${play.story.join('\n')}`;
+    // A long run shows what failed only once it is through.
+    const { READ_INTO } = process.env;
+    if (READ_INTO) writeFileSync(join(READ_INTO, `company-${seed}`), story);
+    return story;
   }
 
   get #pcs(): WorkingPc[] {
