@@ -1,5 +1,6 @@
 import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { isOrderOver } from '../../org/delivery/call-orders.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
@@ -93,6 +94,7 @@ export function subjectOf(services: Services, about: Wake | TurnWork): string {
 /** A wake for lines that an earlier turn has taken in, or that are gone. */
 function isSpent(services: Services, wake: Wake): boolean {
   const { agentId, reason, conversationId, note } = wake;
+  if (isOrderOver(services, wake)) return true;
   const onlyForLines = isQuietLook(wake) || (reason === 'message' && (!note || note === unaddressedLineNote));
   return onlyForLines && conversationId !== undefined && !hasUnread(services, agentId, conversationId, wake);
 }

@@ -1,3 +1,4 @@
+import { endOrders } from '../../org/delivery/call-orders.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
@@ -12,6 +13,11 @@ import type { Turn } from '../run/turn.ts';
  */
 export function finishWakes(services: Services, { work: { agent, wakes, conversationId, taskId } }: Turn): void {
   services.wakes.done(idsOf(wakes));
+  endOrders(
+    services,
+    agent.id,
+    wakes.map(({ coalesceKey }) => coalesceKey),
+  );
   if (!conversationId) return;
   const retries = services.wakes
     .list(agent.id)

@@ -1,6 +1,7 @@
 import type { Message } from '../../../common/records/message.ts';
 import { markReadBut, readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
 import { linesForOthers } from '../input/whose-lines.ts';
 import type { Turn } from '../run/turn.ts';
 
@@ -40,9 +41,21 @@ function markRead(services: Services, { work, steering }: Turn, chatId: string, 
   const own = first < 0 ? following : following.slice(0, first);
   const last = own.at(-1) ?? chats.messages(chatId, { beforeSeq: seq + 1, limit: 1 })[0];
   if (!last) return;
-  const left = linesForOthers(services, agent.id, chatId, wakes, linesUpTo(services, agent.id, chatId, last.seq));
   const unseen = chatId === conversationId ? (steering.reading?.left ?? []) : [];
-  markReadBut(services, agent.id, chatId, last, [
+  markLinesRead(services, agent.id, chatId, wakes, last, unseen);
+}
+
+/** Up to that line, but for what belongs to other turns than that with these wakes. */
+export function markLinesRead(
+  services: Services,
+  agentId: string,
+  chatId: string,
+  wakes: readonly Wake[],
+  last: Message,
+  unseen: readonly Message[] = [],
+): void {
+  const left = linesForOthers(services, agentId, chatId, wakes, linesUpTo(services, agentId, chatId, last.seq));
+  markReadBut(services, agentId, chatId, last, [
     ...new Map([...unseen, ...left].map((line) => [line.id, line])).values(),
   ]);
 }

@@ -57,6 +57,8 @@ export class OrdersPlay implements World {
   readonly #turns = new Set<RunningTurn>();
   /** By run, as long as its model works. */
   readonly #readings = new Map<string, Reading>();
+  /** By agent and chat: what its last turn there was at when it ended before its time, and is to be tried again. */
+  readonly #broken = new Map<string, Reading>();
   /** By item: the runs whose agent could read of it. */
   readonly #readBy = new Map<string, Set<string>>();
   readonly #random: (below: number) => number;
@@ -151,11 +153,16 @@ export class OrdersPlay implements World {
     const { READ_INTO } = process.env;
     if (READ_INTO) writeFileSync(join(READ_INTO, runId), `${reading.past}\n=== New:\n${reading.input}`);
     this.#readings.set(runId, reading);
+    this.#broken.set(this.#placeOf(pc, reading), reading);
     try {
       return await this.#work(pc, reading);
     } finally {
       this.#readings.delete(runId);
     }
+  }
+
+  #placeOf(pc: WorkingPc, { request }: Reading): string {
+    return `${request.agentId} ${pc.services.runs.get(request.runId)?.conversationId}`;
   }
 
   async #work(pc: WorkingPc, reading: Reading): Promise<EngineResult> {
@@ -199,6 +206,7 @@ export class OrdersPlay implements World {
       return { text: '', stop: 'interrupted' };
     }
     if (how.error) this.#tell(`  ${name} fails: ${how.error.message}`);
+    else this.#broken.delete(this.#placeOf(pc, reading));
     return how.stop && { text: '', stop: how.stop, ...how };
   }
 
@@ -387,7 +395,16 @@ export class OrdersPlay implements World {
       if (!a.isDead && !b.isDead) a.played.cut(b.played);
     },
     'all meet': () => this.#restart(),
-    'presses Stop': (pc) => this.#ask(pc, 'messages.stop', { conversationId: this.#pick(this.#chats) }),
+    'presses Stop': async (pc) => {
+      const conversationId = this.#pick(this.#chats);
+      const isBegun = ([place]: [string, Reading]) => place.endsWith(` ${conversationId}`);
+      const begun = [...this.#broken].filter(isBegun).map(([, reading]) => reading);
+      await this.#ask(pc, 'messages.stop', { conversationId });
+      // A PC that is away works on until it is back.
+      const [home, office] = [this.#home, this.#office];
+      if (home.isDead || office.isDead || home.played.offline.has(office.played.id)) return;
+      for (const reading of begun) this.#noteStop(reading);
+    },
     'stops all work': (pc) => this.#ask(pc, 'work.stop', {}),
     resumes: (pc) => this.#ask(pc, 'work.resume', {}),
     'edits a line': async (pc) => {
