@@ -9,7 +9,6 @@ import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callers } from '../../../tests/support/call-method.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
-import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { CompanyOfMembers } from '../../sync/members/company-of-members.test-support.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { resultText } from '../../tools/tool-result.ts';
@@ -470,7 +469,7 @@ export class OrdersPlay implements World {
     'the account goes, or comes back': async (pc) => {
       if (pc.isDead) return;
       const [account] = pc.services.accounts.list();
-      if (!account) return ensureDemoAccount(pc.services);
+      if (!account) return pc.addAccount();
       if (this.#random(3) === 0) return this.#ask(pc, 'accounts.remove', { id: account.id });
       await this.#ask(pc, 'accounts.update', { id: account.id, enabled: !account.enabled });
     },
@@ -522,8 +521,9 @@ export class OrdersPlay implements World {
       if (this.#home.services.org.get(id)?.archivedAt) await this.#home.ask('agents.restore', { id });
       await this.#home.ask('agents.update', { id, patch: { status: 'idle' } });
     }
-    for (const { services } of [this.#home, this.#office]) {
-      await ensureDemoAccount(services);
+    for (const pc of [this.#home, this.#office]) {
+      await pc.addAccount();
+      const { services } = pc;
       for (const { id } of services.accounts.list()) services.accounts.update(id, { enabled: true });
     }
     for (let round = 0; round < 8; round++) {

@@ -127,13 +127,18 @@ export class WorkingPc {
     const { runIds } = reconcile(services);
     services.ownership.recover({ interruptedRuns: runIds });
     this.#stops.push(services.ownership.start());
-    await ensureDemoAccount(services);
-    await services.catalog.refresh();
+    await this.addAccount();
     services.turns = new RunningTurns(services, { ramGate: { acquire: async () => () => {} } });
     services.dispatcher = new Dispatcher(services);
     services.scheduler.start();
     services.dispatcher.start();
     this.#watchCommits();
+  }
+
+  /** Unless it has one. */
+  async addAccount(): Promise<void> {
+    await ensureDemoAccount(this.services);
+    await this.services.catalog.refresh();
   }
 
   /** Time has passed. */
