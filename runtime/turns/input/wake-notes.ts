@@ -4,6 +4,9 @@ import { dayAndTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
+import { noteOfNow } from '../check-ins/check-in-note.ts';
+import { isCheckIn } from '../check-ins/check-in-wake.ts';
+import { openLoops } from '../check-ins/open-loops.ts';
 import { dueReminders, isReminder } from '../dispatch/reminders-first.ts';
 
 const comesFirst = 'This comes first: I see to it, and say what there is to say, before I go on with anything else.';
@@ -11,9 +14,14 @@ const comesFirst = 'This comes first: I see to it, and say what there is to say,
 /** What woke the agent, each note once. A reminder for the chat in which the agent works does not wait for that work. */
 export function wakeNotes(services: Services, wakes: readonly Wake[]): string[] {
   const reminders = dueReminders(wakes).map((wake) => [wake.note, lateText(services, wake)].filter(Boolean).join('\n'));
-  const others = wakes.filter((wake) => !isReminder(wake)).flatMap(({ note }) => note ?? []);
+  const others = wakes.filter((wake) => !isReminder(wake)).flatMap((wake) => noteOf(services, wake) ?? []);
   const first = reminders.length > 0 && reminders.length < wakes.length ? [comesFirst] : [];
   return [...new Set([...reminders, ...first, ...others])];
+}
+
+function noteOf(services: Services, wake: Wake): string | undefined {
+  const { agentId, note } = wake;
+  return note && isCheckIn(wake) ? noteOfNow(note, openLoops(services, agentId)) : note;
 }
 
 /** The PC may have been off at its time, or no model to be had. */
