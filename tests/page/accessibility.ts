@@ -45,9 +45,9 @@ export function cutAtTheSides(page: Page): Promise<string[]> {
       const isShown = element?.checkVisibility({ opacityProperty: true, visibilityProperty: true });
       const counts = node instanceof Element ? node.matches('button, input, textarea, svg') : node.textContent?.trim();
       if (!element || !isShown || !counts) continue;
-      const range = document.createRange();
-      range.selectNode(node);
-      const { left, right, height } = range.getBoundingClientRect();
+      const text = document.createRange();
+      text.selectNode(node);
+      const { left, right, height } = (node instanceof Element ? node : text).getBoundingClientRect();
       if (height < 2 || (left > -2 && right < innerWidth + 2)) continue;
       let around: Element | null = element;
       while (around) {

@@ -16,9 +16,9 @@ test('on a narrow phone with the largest text, long names leave nothing out of s
   await runtime.call('messages.send', { conversationId: chat, body: chatTitle });
 
   const profile = await newProfile({ ...phoneScreen, viewport: { width: 360, height: 740 } });
-  await profile.addInitScript(() => Object.assign(localStorage, { 'ot.labelPx': '17', 'ot.textPx': '24' }));
   const page = await openPage(runtime, { route: '/chats', profile });
   await page.locator('.chat-row').first().waitFor();
+  await page.evaluate(() => Object.assign(localStorage, { 'ot.labelPx': '17', 'ot.textPx': '24' }));
   const settings = ['general', 'models', 'calls', 'secrets', 'security', 'apps', 'skills', 'devices', 'about'];
   const routes = ['chats', `chat/${chat}`, `chat/${direct}`, 'tasks', `tasks/${task}`, 'calls', 'team'];
   routes.push(`team/${ann}`, `team/${omar}/work`, `team/${ann}/prompt`, ...settings.map((name) => `settings/${name}`));
