@@ -6,6 +6,7 @@ import { effectiveSecurity, trustSecurity } from '../../common/security/effectiv
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
+import { sha256Hex } from '../../machine/encodings.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { asTheyStand, type ColleagueView, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
@@ -94,7 +95,7 @@ export class SecurityGate {
 
   /** One step with all it needs, in one question. Nobody is asked about a step of which a part is closed. */
   async gateAll(given: readonly GateRequest[]): Promise<GateResult> {
-    const requests = given.map((request) => this.#forItsPeople(request));
+    const requests = given.map((request) => this.#forItsPlace(this.#forItsPeople(request)));
     const result = await this.#ask(given, requests);
     if (result.ok) {
       forgetWakes(this.services, requests);
@@ -122,7 +123,7 @@ export class SecurityGate {
     const waiting = { pending: this.#pending, turns: this.#turns, bySecure, waitMs: this.waitMs };
     const answer = await askPerson(this.services, asked, waiting);
     if (!answer.ok) return answer;
-    const changed = await this.#changedMeanwhile(given);
+    const changed = this.#movedMeanwhile(asked) ?? (await this.#changedMeanwhile(given));
     // The person may have switched to Secure mode while the step waited.
     return this.#refuseClosed(requests) ?? changed ?? { ...answer, yes };
   }
@@ -273,10 +274,32 @@ export class SecurityGate {
     if (folder) this.#turns.note(runId, [projectKey(folder)], 'once');
   }
 
+  /** A link on its path may lead elsewhere by the time of the answer, or of the next try. */
+  #forItsPlace(request: GateRequest): GateRequest & { places?: string } {
+    const places = this.#placesOf(request);
+    return places
+      ? { ...request, places, fingerprint: `${request.fingerprint} ${sha256Hex(places).slice(0, 16)}` }
+      : request;
+  }
+
+  #placesOf({ path, elsewhere }: GateRequest): string | undefined {
+    if (path === undefined || elsewhere) return undefined;
+    return realPathReadings(path, this.#places.workspace).join('\n');
+  }
+
+  #movedMeanwhile(requests: readonly (GateRequest & { places?: string })[]): GateResult | undefined {
+    const moved = requests.find((request) => request.places !== this.#placesOf(request));
+    return moved && this.#changed(moved);
+  }
+
+  #changed({ summary }: GateRequest): GateResult {
+    return { ok: false, text: changedText(gateNames(this.services), visibleLine(this.redact(summary), 300)) };
+  }
+
   async #changedMeanwhile(requests: readonly GateRequest[]): Promise<GateResult | undefined> {
-    for (const { fingerprint, summary, readAgain } of requests) {
-      if (!readAgain || (await readAgain()) === fingerprint) continue;
-      return { ok: false, text: changedText(gateNames(this.services), visibleLine(this.redact(summary), 300)) };
+    for (const request of requests) {
+      const { fingerprint, readAgain } = request;
+      if (readAgain && (await readAgain()) !== fingerprint) return this.#changed(request);
     }
     return undefined;
   }

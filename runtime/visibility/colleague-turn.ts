@@ -23,6 +23,10 @@ export function colleaguesBehind({ runs }: Pick<Services, 'runs'>, ...runIds: st
   return runs.notes(runIds, forColleagues).flatMap(({ data }) => [data.people].flat().map(asText));
 }
 
+export function isForSame(people: readonly string[], others: readonly string[]): boolean {
+  return people.length === others.length && people.every((id) => others.includes(id));
+}
+
 export function noteColleagues(services: Pick<Services, 'runs'>, runId: string, people: readonly string[]): void {
   const known = colleaguesBehind(services, runId);
   const added = [...new Set(people)].filter((id) => !known.includes(id));
