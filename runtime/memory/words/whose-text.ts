@@ -1,9 +1,8 @@
 // Whose words an agent writes down in a turn of the owner's. It may have read them in a note, a mail, a page or a colleague's
 // line, and must not find them later as something that the owner or it itself has said.
-import { attempt } from '../../../common/attempt.ts';
 import { asText } from '../../../common/json.ts';
 import { isOwnersOwn } from '../../../common/records/message.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { summarizeMarkdown } from '../../prompts/skills/summarize-markdown.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
@@ -94,7 +93,7 @@ function readOutside({ runs }: Services, runId: string | undefined): Heard[] {
 
 /** Notes that the text copies, sums up or takes in. */
 async function notesIn({ knowledge }: Services, text: string): Promise<Heard[]> {
-  const found = (await attempt(() => knowledge.search({ text: text.slice(0, 2000), limit: notesLookedAt }))) ?? [];
+  const found = await knowledge.search({ text: firstChars(text, 2000), limit: notesLookedAt });
   return found.flatMap(({ item: { title, body, source } }) => {
     const names = saidBy(source).replace(/^said by /, '');
     const said = `${title} ${body}`;
