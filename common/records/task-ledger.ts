@@ -26,8 +26,11 @@ export interface TaskLedger {
   changes?: TaskChange[];
   /** Who gave it on, oldest first. */
   givers?: string[];
-  /** The archived agents that had it, latest last, with what it waited for then. It goes back to one that is restored. */
-  left?: { by: string; waitingOn?: WaitingOn }[];
+  /**
+   * The archived agents that had it, latest last, with what it waited for then. It goes back to one that is restored, while it
+   * is still with whom it went `to`: a PC of a version before 0.3.47 gives it on and leaves this as it is. 0.3.47 names nobody.
+   */
+  left?: { by: string; to?: string; waitingOn?: WaitingOn }[];
   /** The colleagues for whose words an agent made it or gave it on. */
   behind?: string[];
   /** The lines of turns for others that the owner had answered, when an agent made it or gave it on. */

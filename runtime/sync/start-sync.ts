@@ -21,7 +21,10 @@ export function startSync(services: Services): () => void {
   guarded(log, 'no room made for earlier lines', () => makeRoomForEarlierLines(services.db));
   const placeSchedules = () => guarded(log, 'schedules not placed', () => rearmSchedules(services));
   // Each area that has to do with links joins them here, in the order in which its steps follow a link-up.
-  const stops: (() => void)[] = [sync.links.join({ online: placeSchedules, offline: placeSchedules })];
+  const stops: (() => void)[] = [
+    sync.links.join({ online: placeSchedules, offline: placeSchedules }),
+    sync.links.join({ steady: (peer) => sync.records.versions.tellNow(sync.records, peer) }),
+  ];
   stops.push(
     serveFiles(services),
     shareLineFiles(services, sync.gates as CompanyGates),

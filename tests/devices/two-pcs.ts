@@ -1,7 +1,14 @@
 import { randomInt } from 'node:crypto';
+import { resolve } from 'node:path';
 import { expect } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeOptions, RuntimeProcess } from '../support/runtime-process.ts';
+
+/**
+ * To see PCs of different versions work together: PC_VERSIONS=,../old runs the second of them as the version that is built
+ * in that folder.
+ */
+const versions = (process.env.PC_VERSIONS ?? '').split(',').map((folder) => folder && resolve(folder));
 
 /** Dana's and Ann's, each with a company of its own, on one network. They find each other under loopback addresses. */
 export async function twoPcs(options: Partial<RuntimeOptions> = {}): Promise<[RuntimeProcess, RuntimeProcess]> {
@@ -17,7 +24,7 @@ export async function pcsOfOneNetwork(
   // Of their own: a test that runs beside this one searches too.
   const addresses = names.map(() => loopbackAddress());
   const targets = (own: number) => [addresses[own] ?? '', ...addresses.filter((_, at) => at !== own)];
-  const pcs = await Promise.all(names.map((name, at) => pc(targets(at), name, options)));
+  const pcs = await Promise.all(names.map((name, at) => pc(targets(at), name, versions[at] || undefined, options)));
   for (const runtime of pcs)
     await expect.poll(async () => (await runtime.call('remote.state')).self.findable).toBe(true);
   return pcs;
@@ -62,9 +69,14 @@ export function loopbackAddress(): string {
   return `127.${[randomInt(1, 255), randomInt(255), randomInt(1, 255)].join('.')}`;
 }
 
-async function pc(targets: string[], name: string, options: Partial<RuntimeOptions>): Promise<RuntimeProcess> {
+async function pc(
+  targets: string[],
+  name: string,
+  version: string | undefined,
+  options: Partial<RuntimeOptions>,
+): Promise<RuntimeProcess> {
   const env = { ...options.env, OSTREL_DISCOVERY_TARGETS: targets.join() };
-  const runtime = await launchRuntime({ ...options, peer: 'lan', env });
+  const runtime = await launchRuntime({ version, ...options, peer: 'lan', env });
   await runtime.call('settings.update', {
     profile: { name, company: `${name}'s firm` },
     devices: { peerPort: 0 },

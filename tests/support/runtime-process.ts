@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { ErrorData } from '../../common/errors.ts';
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
 import { Database } from '../../runtime/storage/database.ts';
-import { runtimeCli } from '../../scripts/folders.ts';
+import { projectDir, runtimeCli } from '../../scripts/folders.ts';
 import type { Answer } from './answer.ts';
 import { emptyEnvironment } from './empty-machine.ts';
 import { asError, RpcClient } from './rpc-client.ts';
@@ -24,6 +24,8 @@ export interface RuntimeOptions {
   more?: string[];
   /** Kills it without warning. */
   signal?: AbortSignal;
+  /** The folder of another version that is built there, when not this one. */
+  version?: string;
   /** Another host to run on: the words before the command, and how its ports are reached from here. */
   on?: { command: string[]; reach(port: number): Promise<number> };
 }
@@ -42,6 +44,7 @@ export class RuntimeProcess {
     peer = 'off',
     more = [],
     signal,
+    version = projectDir,
     on,
   }: RuntimeOptions): Promise<RuntimeProcess> {
     const args = [
@@ -57,7 +60,8 @@ export class RuntimeProcess {
     ];
     if (ui) args.push('--ui', ui);
     const [program = '', ...before] = [...(on?.command ?? []), process.execPath];
-    const child = spawn(program, [...before, runtimeCli, ...args, ...(fake ? ['--fake'] : [])], {
+    const cli = join(version, relative(projectDir, runtimeCli));
+    const child = spawn(program, [...before, cli, ...args, ...(fake ? ['--fake'] : [])], {
       env: emptyEnvironment(join(data, '.home'), env),
       signal,
       killSignal: 'SIGKILL',

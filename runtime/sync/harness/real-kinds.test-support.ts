@@ -34,7 +34,7 @@ export function realKinds(db: Database, now: () => number): RecordKind[] {
     chats,
     kv: new KvStore(db),
     log: memoryLog(),
-    pcs: { self: () => devices.self(), ownerRunsHere: () => false },
+    pcs: { store: devices, self: () => devices.self(), ownerRunsHere: () => false },
   };
   const services = new Proxy(here, { get: (known, name) => Reflect.get(known, name) ?? nobody });
   const played = ['spaces', 'conversations', 'agents', 'tasks', 'messages', 'chat_notes'];

@@ -4,6 +4,7 @@ import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { ordersMark } from '../../org/delivery/call-orders.ts';
 import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
@@ -98,5 +99,5 @@ export class CarriedAlong {
 }
 
 function marksOf(agentId: string): Record<string, readonly [ns: string, key: string]> {
-  return { ...morningMarks(agentId), idle: idleMark(agentId) };
+  return { ...morningMarks(agentId), idle: idleMark(agentId), orders: ordersMark(agentId) };
 }

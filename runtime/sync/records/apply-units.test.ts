@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { appVersion } from '../../../common/version.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { PlayedNetwork } from '../harness/played-network.test-support.ts';
 import { PlayedPc } from '../harness/played-pc.test-support.ts';
@@ -63,4 +64,27 @@ test('nothing is taken from a device that means somebody else by a number', asyn
   await network.meet(a, b);
   const refs = ({ db }: PlayedPc) => db.all('SELECT n, ref FROM users');
   expect([refs(a), refs(a).length]).toEqual([refs(b), 3]);
+});
+
+test('an older PC that cannot hold all of a record is not told it again and again, but once more after its update', async () => {
+  const { a, b, send } = await twoPcs();
+  const runs = (version: string) => a.records.services.pcs.store.patch('b', { caps: { version } });
+  const call = (v: number, at: number, ...shares: object[]) => {
+    const meta = JSON.stringify({ call: { id: 'call_1', pc: 'a', startedAt: 0, lines: [], byPc: shares } });
+    return { ...line(v), at, s: { ...line(v).s, kind: 'status', meta } };
+  };
+  const here = () => ({ ...a.records.units.get('messages', 'm1'), ...a.db.get('SELECT meta FROM messages') });
+  const [own, whole] = [expect.stringMatching(/^1\.1\./), expect.stringContaining('"left"')];
+
+  runs('0.3.45');
+  await send([chat(9), call(11, 500, { pc: 'a', left: { since: 0, lines: ['m2'] } })]);
+  await send([call(12, 510, { pc: 'a' })]);
+  expect(here()).toMatchObject({ v: own, at: 511, meta: whole });
+  await send([call(13, 512, { pc: 'a' })]);
+  a.records.versions.tellNow(a.records, a.peer(b));
+  expect(here()).toMatchObject({ v: '1.2.13', at: 512, meta: whole });
+
+  runs(appVersion);
+  a.records.versions.tellNow(a.records, a.peer(b));
+  expect(here()).toMatchObject({ v: own, at: 513, meta: whole });
 });

@@ -1,9 +1,14 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { VersionVector } from '../../../common/records/sync-unit.ts';
+import { compareVersions } from '../../../common/compare-versions.ts';
+import { asText } from '../../../common/json.ts';
+import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
+import { appVersion } from '../../../common/version.ts';
+import type { CompanyPcs } from '../../devices/company-pcs.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { withoutDating } from '../parts/part-times.ts';
+import type { SyncPeer } from '../sync-peer.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 interface Written {
@@ -15,12 +20,41 @@ interface Written {
 const writtenBy = ['sync', 'written-by'] as const;
 const passedOver = ['sync', 'passed-over'] as const;
 
+/** By the PC, what it answered with less than it was told. */
+const toldLater = 'sync.told-later';
+
 /** The app on one PC may be newer than on another. */
 export class OtherVersions {
   readonly #kv: KvStore;
 
-  constructor(db: Database) {
+  constructor(
+    db: Database,
+    private readonly version = appVersion,
+  ) {
     this.#kv = new KvStore(db);
+  }
+
+  isOlder(pcs: Pick<CompanyPcs, 'store'>, { id }: SyncPeer): boolean {
+    return compareVersions(asText(pcs.store.get(id)?.caps.version), this.version) < 0;
+  }
+
+  /** The PC cannot hold all that this record says. */
+  tellLater({ kind, key }: Pick<SyncUnit, 'kind' | 'key'>, { id }: SyncPeer): void {
+    this.#kv.set(toldLater, `${id}/${kind}/${key}`, { kind, key }, 0);
+  }
+
+  /** The PC is linked, and may have been updated since. */
+  tellNow(records: SyncRecords, peer: SyncPeer): void {
+    const { db, pcs } = records.services;
+    const told = this.#kv.list<Pick<SyncUnit, 'kind' | 'key'>>(toldLater, `${peer.id}/`);
+    if (told.length === 0 || this.isOlder(pcs, peer)) return;
+    db.tx(() => {
+      for (const { key, value } of told) {
+        const unit = value && records.units.get(value.kind, value.key);
+        if (unit && !unit.gone) records.stamp({ ...unit, at: unit.at + 1 });
+        this.#kv.delete(toldLater, key);
+      }
+    });
   }
 
   /** The stamps of records whose kind or form this version does not know. */

@@ -58,8 +58,6 @@ export class SyncRecords {
   epoch = 0;
   /** Whoever carries units to other devices hears of each new version here; `from` has it already. */
   onVersion: (unit: SyncUnit, from?: SyncPeer) => void = () => {};
-  /** A device said that it has sent all it had. */
-  onClaim: (from: SyncPeer, claim: VersionVector) => void = () => {};
   /** Numbers have moved here: what waits for other devices carries old ones, and no link holds any more. */
   onRenumbered: () => void = () => {};
   readonly #byName: ReadonlyMap<string, SyncKind>;
@@ -81,7 +79,7 @@ export class SyncRecords {
   ) {
     this.units = new SyncUnits(services.db);
     this.seen = new SyncSeen(services.db);
-    this.versions = new OtherVersions(services.db);
+    this.versions = new OtherVersions(services.db, version);
     this.stamps = new OwnStamps(services, this.seen);
     this.#byName = new Map(kinds.map((kind) => [kind.name, kind]));
     services.numbers.versions = this;

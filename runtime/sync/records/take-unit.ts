@@ -124,9 +124,13 @@ export function arrivalOf({ wire, person }: Admitted, { from, local }: Met): Arr
   return { from, at: wire.at, first: wire.f === 1 && !person, person, local: local && { v: local.v, at: local.at } };
 }
 
+/** Nobody edits a record so soon after its last version. */
+const answerStep = 1;
+
 /**
  * What a member's PC wrote is a version of this PC's own, and so is what it kept or merged: a little later than what came,
- * so that it wins, but not against the next edit of either.
+ * so that it wins, but not against the next edit of either. An older app may answer that with less, for it lacks what only
+ * newer ones know, and would do so for ever: it is told once more after its update.
  */
 function store(
   records: SyncRecords,
@@ -138,8 +142,11 @@ function store(
   const state = here ?? (isOwn ? undefined : wire.s);
   const h = state ? records.hash(kind, state) : '';
   const version = { kind: kind.name, key: wire.id, at: wire.at, gone: isRemoved(kind, state), h };
-  const latest = Math.max(wire.at, records.units.get(kind.name, wire.id)?.at ?? 0);
-  if (person || isOwn) return records.stamp({ ...version, at: latest + 1 });
+  const local = records.units.get(kind.name, wire.id);
+  const latest = Math.max(wire.at, local?.at ?? 0);
+  const isAnswered = isOwn && !person && local?.h === h && wire.at === local.at + answerStep;
+  if (isAnswered && records.versions.isOlder(records.services.pcs, from)) records.versions.tellLater(local, from);
+  else if (person || isOwn) return records.stamp({ ...version, at: latest + answerStep });
   return records.adopt({ ...version, v: wire.v }, from);
 }
 

@@ -12,6 +12,8 @@ import { joinCompany, setUp } from './two-homes.ts';
 
 // For a long run: SYNC_MINUTES=10 SYNC_SEED=1 npx vitest run --project peers tests/peers/network/company-sync
 // With SYNC_KEEP=<folder>, the data folders of all PCs and what was done stay there.
+// With SYNC_OLDER=<folder where an older version is built>, some begin with that and are updated while all work.
+const { SYNC_OLDER: older } = process.env;
 const minutes = Number(process.env.SYNC_MINUTES ?? 0.4);
 const seed = Number(process.env.SYNC_SEED ?? 12_011);
 
@@ -27,7 +29,9 @@ onHosts(
     );
     const pcs = [home, laptop, attic] as SyncedPc[];
     const outdated = pcs[random(6)];
-    if (outdated) outdated.lacks = ['file', 'home', 'settings'][random(3)]!;
+    if (outdated && !older) outdated.lacks = ['file', 'home', 'settings'][random(3)]!;
+    const oldOnes = random(7) + 1;
+    for (const [at, pc] of pcs.entries()) if (oldOnes & (1 << at)) pc.version = older;
     await Promise.all(pcs.map((pc) => pc.start()));
     await setUp(pcs[0]!.runtime, 'Dana');
     await joinCompany(pcs[1]!.runtime, pcs[0]!.runtime, 'myId');
@@ -62,7 +66,7 @@ onHosts(
     for (const pc of pcs) {
       pc.setClock(0);
       if (pc.isCut) pc.cable('in');
-      if (pc.lacks) await pc.update();
+      if (pc.lacks || pc.version) await pc.update();
     }
     try {
       await expect.poll(() => differences(pcs), { timeout: 120_000, interval: 1000 }).toEqual([]);
@@ -84,10 +88,11 @@ async function step(pc: SyncedPc, company: RandomCompany): Promise<string> {
     () => !pc.isAway && pc.cable(pc.isCut ? 'in' : 'out'),
     () => pc.setClock(random(960) - 480),
     () => pc.crash(),
+    () => pc.update(),
   ];
-  const at = random(3);
+  const at = random(pc.version ? 4 : 3);
   await troubles[at]?.();
-  return `${pc.host}: ${['cable', 'clock', 'crash'][at]}`;
+  return `${pc.host}: ${['cable', 'clock', 'crash', 'update'][at]}`;
 }
 
 /** What one PC has and the first has not, or the other way round. */

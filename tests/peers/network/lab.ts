@@ -14,6 +14,7 @@ interface Launch {
   data?: string;
   fake?: boolean;
   env?: Record<string, string>;
+  version?: string;
   mount?: { folder: string; at: string };
 }
 
@@ -80,11 +81,12 @@ export class Lab {
   }
 
   /** The built runtime on the host, spoken to as the person there. `mount`: what that host alone finds in a folder. */
-  async launch(host: Host, { data = tempFolder(), fake, env = {}, mount }: Launch = {}) {
+  async launch(host: Host, { data = tempFolder(), fake, env = {}, version, mount }: Launch = {}) {
     const mounting = ['sh', '-c', 'mount --bind "$0" "$1" && shift && exec "$@"', mount?.folder ?? '', mount?.at ?? ''];
     const runtime = await RuntimeProcess.start({
       data,
       fake,
+      version,
       port: runtimePort,
       peer: 'lan',
       // What runs under test keeps to its own machine; here it has a network to itself.

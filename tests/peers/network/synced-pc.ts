@@ -25,6 +25,8 @@ export class SyncedPc {
   isAway = false;
   /** The sync kind that its version of the app does not know yet. */
   lacks = '';
+  /** The folder in which an older version of the app is built, while this PC runs that. */
+  version?: string;
 
   constructor(
     private readonly lab: Lab,
@@ -47,6 +49,7 @@ export class SyncedPc {
   async start(): Promise<void> {
     this.#runtime = await this.lab.launch(this.host, {
       data: this.data,
+      version: this.version,
       mount: { folder: this.projects, at: this.projectsFolder },
       env: {
         TAMSEL_UNKNOWN_SYNC_KIND: this.lacks,
@@ -66,6 +69,7 @@ export class SyncedPc {
 
   async update(): Promise<void> {
     this.lacks = '';
+    this.version = undefined;
     await this.runtime.stop();
     await this.start();
   }

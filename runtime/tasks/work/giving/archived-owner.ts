@@ -6,12 +6,12 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
-import { waitsOnMember } from '../../../../common/tasks/task-state.ts';
+import { assigneeOf, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { leftBy } from '../../store/watched-work.ts';
-import { giveTask } from './give-task.ts';
+import { giveTask, wentTo } from './give-task.ts';
 import { tellNewOwner } from './owner-change.ts';
 import { parkForPerson } from './passed-round.ts';
 
@@ -51,14 +51,17 @@ function successorOf(services: Services, agent: Agent): Agent | undefined {
 export function giveBackToRestored(services: Services, { id: agentId, name }: Agent): void {
   for (const id of leftBy(services.db, agentId)) {
     const giveBack = () => {
-      const { ledger, assigneeId } = services.tasks.require(id);
+      const held = services.tasks.require(id);
+      const { ledger, assigneeId } = held;
+      const { to = assigneeOf(held) } = ledger.left?.at(-1) ?? {};
+      if (to !== assigneeOf(held)) return;
       const place = ledger.left?.findIndex(({ by }) => by === agentId) ?? -1;
       const left = ledger.left?.slice(0, place) ?? [];
       const before = ledger.left?.[place]?.waitingOn;
       const task = services.tasks.mutate(id, (draft) => {
         if (draft.waitingOn?.why?.startsWith(parkedFor))
           setFields(draft, { status: before ? 'waiting' : 'open', waitingOn: before });
-        setFields(draft.ledger, { left: left.length > 0 ? left : undefined });
+        setFields(draft.ledger, { left: wentTo(draft, left) });
       });
       const fact = `Back with ${name} (restored).`;
       if (assigneeId !== agentId) giveTask(services, id, { kind: 'agent', id: agentId }, systemId, { fact, left });
@@ -82,9 +85,9 @@ function leaveToPerson(services: Services, task: Task, { id, name: formerName }:
   if (waitsOnMember(task, humanId) && task.waitingOn?.why === why) return;
   const fact = `${formerName} was archived; no manager could take this over.`;
   services.tasks.emit(
-    parkForPerson(services, task, why, ({ ledger }) => {
-      addFact(ledger, fact);
-      ledger.left = leftWith(task, id);
+    parkForPerson(services, task, why, (draft) => {
+      addFact(draft.ledger, fact);
+      draft.ledger.left = wentTo(draft, leftWith(task, id));
     }),
   );
 }

@@ -103,10 +103,16 @@ function changeHands(task: Task, target: WorkTarget, by: string, now: number, le
   if (isPaused(task) && !left) setFields(task, { status: 'open', waitingOn: undefined });
   if (from === 'human' && target.kind !== 'human') setFields(task, { widget: undefined, private: undefined });
   if (from === 'agent' && target.kind === 'human') task.widget ??= { type: 'confirm', instructions: task.title };
-  setFields(task.ledger, { left: left?.length ? left : undefined });
+  setFields(task.ledger, { left: wentTo(task, left) });
   delete task.ledger.team;
   if (target.team?.trim()) task.ledger.team = target.team.trim();
   task.ledger.movedAt = now;
+}
+
+/** Of those who had it before, the last one left it to whoever has it now. */
+export function wentTo(task: Task, left: TaskLedger['left'] = []): TaskLedger['left'] {
+  const last = left.at(-1);
+  return last && [...left.slice(0, -1), { ...last, to: assigneeOf(task) }];
 }
 
 /** Oldest first, each at its last place. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
@@ -195,6 +196,9 @@ test('an agent that is restored gets its work back as it was, but for what was g
   expect(stateOf(paused)).toMatchObject({ assigneeId: mara, status: 'waiting', on: 'paused' });
   services.org.archive(mara);
   await tasks.give(givenOn, ida, humanId);
+  // A PC of an older version leaves the note of who had it.
+  const { left } = tasks.require(open).ledger;
+  tasks.mutate(givenOn, ({ ledger }) => setFields(ledger, { left }));
   for (const agentId of [ben, ida, mara, theo]) takeWakes(agentId);
 
   // Whoever took it over has gone as well, and comes back later.
