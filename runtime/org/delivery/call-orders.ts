@@ -1,3 +1,4 @@
+import type { LiveCallState } from '../../../common/records/call.ts';
 import { inQuotes } from '../../calls/words/in-quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
@@ -42,6 +43,18 @@ export function orderOverText(services: Services, wake: Pick<Wake, 'agentId' | '
 /** What the call gave the agent to do, and no turn has begun. */
 export function waitingOrders({ wakes }: Pick<Services, 'wakes'>, agentId: string, callId: string): Wake[] {
   return wakes.waiting([agentId]).filter(({ coalesceKey }) => callOfWake(coalesceKey)?.id === callId);
+}
+
+/** The same, also on another PC where it failed and is tried again. */
+export function isOrderWaiting(
+  services: Pick<Services, 'wakes' | 'pcs' | 'runs'>,
+  agentId: string,
+  { callId, conversationId, startedAt }: Pick<LiveCallState, 'callId' | 'conversationId' | 'startedAt'>,
+): boolean {
+  if (services.pcs.agentElsewhere(agentId) === undefined) return waitingOrders(services, agentId, callId).length > 0;
+  const [last] = services.runs.listTopLevel(agentId, 1);
+  const hasFailed = last?.status === 'failed' && last.conversationId === conversationId;
+  return (hasFailed && (last.startedAt ?? 0) >= startedAt) || waitingOrders(services, agentId, callId).length > 0;
 }
 
 /** The person stopped the work, and it stays stopped: what the call had given the agent does not begin any more, nor when another PC gives it too. */

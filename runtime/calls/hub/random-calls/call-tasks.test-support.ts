@@ -48,6 +48,12 @@ export class CallTasks {
     return [...ordersIn(newsOf(turn)).map((task) => `Did ${task}.`), '<idle/>'].join(' ');
   }
 
+  /** All work is stopped: what had failed is not tried again either. */
+  giveUp(): void {
+    const last = new Map(this.#turns.map((one) => [one.turn.agentId, one]));
+    for (const { turn, isDone } of last.values()) if (!isDone) turn.isGivenUp = true;
+  }
+
   add(task: string, by: Name, messageId: string): void {
     this.#all.set(task, { by, messageId, there: new Set() });
   }

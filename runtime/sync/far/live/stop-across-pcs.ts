@@ -9,7 +9,7 @@ import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { stopRun } from '../../../turns/stop-run.ts';
 import { endStoppedLines, hasTakenUp } from '../../../work-stop/end-stopped-lines.ts';
 import { endBegunWork } from '../../../work-stop/end-stopped-work.ts';
-import { keepFarStop } from '../../../work-stop/far-stops.ts';
+import { type FarStop, keepFarStop, noteStopThere } from '../../../work-stop/far-stops.ts';
 import { callTimeoutMs } from './live-work-sender.ts';
 
 export function throwNotStopped(): never {
@@ -45,16 +45,13 @@ export async function stopOnPc(
   }
 }
 
-export async function stopForPc(services: Services, params: unknown): Promise<{ ok: boolean }> {
+export async function stopForPc(services: Services, params: unknown, pcId: string): Promise<{ ok: boolean }> {
   const { runId, agentId, chatId, parts, lines, late } = asObject(params);
-  if (late === true)
-    return stopLate(
-      services,
-      asText(agentId),
-      asText(chatId),
-      asText(runId),
-      Array.isArray(lines) ? lines.map(asText) : [],
-    );
+  if (late === true) {
+    const written = Array.isArray(lines) ? lines.map(asText) : [];
+    const stop = { agentId: asText(agentId), chatId: asText(chatId), runId: asText(runId), lines: written };
+    return stopLate(services, stop, pcId);
+  }
   if (!asText(runId)) throwBadRequest('runId names the run to stop.');
   // First, or the end of one part starts the next.
   if (parts === true && asText(agentId) && asText(chatId)) {
@@ -73,15 +70,21 @@ export async function stopForPc(services: Services, params: unknown): Promise<{ 
   return { ok: parts === true || hadBegun || (first === 'ended' && later.length === 0) };
 }
 
-/** The stop is from before the link came up, and the agent may be at newer work by now. */
-async function stopLate(services: Services, agentId: string, chatId: string, runId: string, lines: string[]) {
-  const { turns, runs } = services;
+/**
+ * The stop may be from before the link came up, and the agent at newer work by now. One that works elsewhere was stopped there:
+ * this PC may have to take it over.
+ */
+async function stopLate(services: Services, stop: Required<Omit<FarStop, 'from'>>, pcId: string) {
+  const { turns, runs, pcs } = services;
+  const { agentId, chatId, runId, lines } = stop;
+  if (agentId && pcs.agentElsewhere(agentId) === pcId) {
+    noteStopThere(services, stop, pcId);
+    return { ok: true };
+  }
   const isMeant = (turn: LiveActivity) =>
     turn.runId === runId || (turn.agentId === agentId && hasTakenUp(services, turn.runId, lines));
-  const endings = turns
-    .activity()
-    .filter(isMeant)
-    .map((turn) => turns.cancelRun(turn.runId));
+  const meant = turns.activity().filter(isMeant);
+  const endings = meant.map((turn) => turns.cancelRun(turn.runId));
   const run = runId ? runs.get(runId) : undefined;
   if (run && !run.splitId) endBegunWork(services, { run, isMeant: ({ id }) => id === runId });
   await Promise.all(endings);
