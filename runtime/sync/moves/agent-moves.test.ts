@@ -30,7 +30,7 @@ async function twoPcs() {
     handOver: async (): Promise<unknown> => ({ ok: true }),
   };
   const sent: unknown[] = [];
-  const show = (isOnline: boolean, caps = {}) => {
+  const show = (isOnline: boolean, caps: object = { version: '0.3.45' }) => {
     laptop.isOnline = isOnline;
     pcs.store.upsert(
       testDevice('laptop', {
