@@ -34,7 +34,7 @@ async function twoPcs() {
   };
   const stops: JsonObject[] = [];
   const sent: unknown[] = [];
-  const show = (isOnline: boolean, caps = {}) => {
+  const show = (isOnline: boolean, caps: object = { version: '0.3.45' }) => {
     laptop.isOnline = isOnline;
     pcs.store.upsert(
       testDevice('laptop', {
