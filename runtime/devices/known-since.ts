@@ -13,6 +13,8 @@ const knownSince = {
   luggage: '0.3.45',
   /** What was stopped in either version of a call stays so in both. */
   joinedStops: '0.3.47',
+  /** A stop that is told late ends only the work that it meant. */
+  lateStops: '0.3.48',
 } as const;
 
 /** A PC that has yet to tell its version is taken for a new one. */

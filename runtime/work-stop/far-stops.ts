@@ -1,8 +1,8 @@
-import { compareVersions } from '../../common/compare-versions.ts';
 import { newId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
 import { dayMs, minuteMs, secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import { knows } from '../devices/known-since.ts';
 import type { Services } from '../services.ts';
 import { otherHomes } from '../sync/moves/home-pcs.ts';
 import { unreadLines } from '../sync/moves/take-up-reading.ts';
@@ -14,7 +14,6 @@ const rememberedMs = 30 * dayMs;
 const answerMs = 15 * secondMs;
 /** After that, the others have long seen how the turn ended. */
 const tookOverMs = 15 * minuteMs;
-const takesLateStopsSince = '0.3.48';
 
 export interface FarStop {
   agentId: string;
@@ -72,7 +71,7 @@ export function noteStopThere({ kv, clock }: Services, stop: FarStop, from: stri
 }
 
 function takesLateStops({ pcs }: Pick<Services, 'pcs'>, pcId: string): boolean {
-  return compareVersions(asText(pcs.store.get(pcId)?.caps.version), takesLateStopsSince) >= 0;
+  return knows(pcs.store.get(pcId), 'lateStops');
 }
 
 /** The agent goes on here, and its PC may never have heard of the stop. Before any turn of it. */
