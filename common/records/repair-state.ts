@@ -32,6 +32,8 @@ export interface DataCopy {
   schema: number;
   bytes: number;
   createdAt: number;
+  /** Stands for that date among the copies, when the clock had been ahead before. */
+  order?: number;
   /** When the upgrade that followed was finished. */
   migratedAt?: number;
   /** Made while an earlier upgrade was unfinished: its data may be half-way between two versions. */

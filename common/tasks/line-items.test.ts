@@ -47,6 +47,38 @@ test.each<[string, TimeChoice, LineItem[]]>([
     {},
     [{ title: 'Remind me to call Ada before lunch', at: tuesday(9) }],
   ],
+  [
+    'Remind me to call the dentist tomorrow at 9, and find her number in my mail',
+    {},
+    [
+      { title: 'Remind me to call the dentist', at: tuesday(9) },
+      {
+        title: 'find her number in my mail',
+        notes: 'Remind me to call the dentist tomorrow at 9, and find her number in my mail',
+      },
+    ],
+  ],
+  [
+    'Morgen um 9 Zahnarzt anrufen und such bitte die Nummer heraus',
+    {},
+    [
+      { title: 'Zahnarzt anrufen', at: tuesday(9) },
+      {
+        title: 'such bitte die Nummer heraus',
+        notes: 'Morgen um 9 Zahnarzt anrufen und such bitte die Nummer heraus',
+      },
+    ],
+  ],
+  [
+    'Remind me at 15:00 to go home and find my keys',
+    {},
+    [{ title: 'Remind me to go home and find my keys', at: monday + 360 * minuteMs }],
+  ],
+  [
+    'Tomorrow at 9 call Ada, pay her and send her the file',
+    {},
+    [{ title: 'call Ada, pay her and send her the file', at: tuesday(9) }],
+  ],
   ['Zug 15:30 und erinnere mich rechtzeitig vorher', {}, [{ title: 'Zug 15:30 und erinnere mich rechtzeitig vorher' }]],
   [
     'Lunch, reminder half an hour before',

@@ -4,9 +4,12 @@ import { timeOrDayTime } from '../time/format-time.ts';
 import { findEarlyReminder } from '../time/phrases/early-reminder.ts';
 import { parseTimePhrases, type TimePhrase } from '../time/phrases/parse-time-phrases.ts';
 import { removeTimePhrase } from '../time/phrases/remove-time-phrase.ts';
+import { findSecondOrder } from './second-order.ts';
 
 export interface LineItem extends Timed {
   title: string;
+  /** The whole line, when this was only a part of what it asked for. */
+  notes?: string;
 }
 
 /** What the person said about the time besides typing it. */
@@ -21,27 +24,39 @@ export interface TimeChoice {
 export const slotMinutes = 30;
 
 /**
- * One item for each typed line, and one more for a reminder that it asks for. At most one time phrase of the whole text
- * gives its line a time.
+ * One item for each typed line, one more for a reminder that it asks for, and one for what somebody else is to find out. At
+ * most one time phrase of the whole text gives its line a time.
  */
 export function lineItems(text: string, now: number, zone: string | undefined, choice: TimeChoice = {}): LineItem[] {
   const phrase = choosePhrase(parseTimePhrases(text, now, zone), choice);
   return [...text.matchAll(/[^\n]+/g)]
     .filter(([line]) => line.trim())
     .flatMap(({ 0: line, index }) => {
-      const own = phrase && phrase.start >= index && phrase.end <= index + line.length ? phrase : undefined;
+      const isOwn = phrase && phrase.start >= index && phrase.end <= index + line.length;
+      const own = isOwn ? { ...phrase, start: phrase.start - index, end: phrase.end - index } : undefined;
       const time = timeOf(own, zone, choice);
-      const early = time.at === undefined || own?.allDay ? undefined : findEarlyReminder(line);
-      const read = [
-        ...(own ? [{ start: own.start - index, end: own.end - index }] : []),
-        ...(early?.minutes ? [early] : []),
-      ];
-      const title = (read.length > 0 && removeTimePhrase(line, ...read)) || line.trim();
-      const item = { title, ...time };
-      const remindAt = (time.at ?? 0) - (early?.minutes ?? 0) * minuteMs;
-      if (time.at === undefined || !early?.minutes || remindAt <= now) return [item];
-      return [item, { title: `${title} · ${timeOrDayTime(time.at, zone, remindAt)}`, at: remindAt }];
+      // Without a time the whole line goes to the team.
+      const order = time.at === undefined ? undefined : findSecondOrder(line);
+      if (!order || (own && own.end > order.start)) return timedItems(line, own, time, now, zone);
+      const matter = line.slice(0, order.start);
+      return [...timedItems(matter, own, time, now, zone), { title: order.text, notes: line.trim() }];
     });
+}
+
+function timedItems(
+  line: string,
+  own: TimePhrase | undefined,
+  time: Timed,
+  now: number,
+  zone: string | undefined,
+): LineItem[] {
+  const early = time.at === undefined || own?.allDay ? undefined : findEarlyReminder(line);
+  const read = [...(own ? [own] : []), ...(early?.minutes ? [early] : [])];
+  const title = (read.length > 0 && removeTimePhrase(line, ...read)) || line.trim();
+  const item = { title, ...time };
+  const remindAt = (time.at ?? 0) - (early?.minutes ?? 0) * minuteMs;
+  if (time.at === undefined || !early?.minutes || remindAt <= now) return [item];
+  return [item, { title: `${title} · ${timeOrDayTime(time.at, zone, remindAt)}`, at: remindAt }];
 }
 
 function timeOf(phrase: TimePhrase | undefined, zone: string | undefined, { slotAt }: TimeChoice): Timed {

@@ -5,6 +5,7 @@ import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import { isPlainObject } from '../../common/json.ts';
 import type { DataCopy } from '../../common/records/repair-state.ts';
+import { newestFirst } from '../files/order-of-making.ts';
 import { readJsonFile } from '../files/read-json-file.ts';
 
 export function copiesDir(dataDir: string): string {
@@ -24,7 +25,7 @@ export function listPreUpgradeCopies(dataDir: string): DataCopy[] {
       const copy = readCopyManifest(join(copiesDir(dataDir), name));
       return copy && `${copy.id}.json` === name && existsSync(copyFiles(dataDir, copy.id).data) ? copy : [];
     })
-    .sort((a, b) => b.createdAt - a.createdAt || b.schema - a.schema);
+    .sort((a, b) => newestFirst(a, b) || b.schema - a.schema);
 }
 
 /** Only for a listed copy, so the id may come from outside. */
@@ -35,7 +36,7 @@ export function preUpgradeCopyPath(dataDir: string, id: string): string | undefi
 function readCopyManifest(file: string): DataCopy | undefined {
   const stored = readJsonFile(file);
   if (!isPlainObject(stored)) return undefined;
-  const { id, appVersion, schema, createdAt, migratedAt } = stored;
+  const { id, appVersion, schema, createdAt, order, migratedAt } = stored;
   if (typeof id !== 'string' || typeof appVersion !== 'string') return undefined;
   if (typeof schema !== 'number' || typeof createdAt !== 'number') return undefined;
   return dropUndefined<DataCopy>({
@@ -44,6 +45,7 @@ function readCopyManifest(file: string): DataCopy | undefined {
     schema,
     bytes: Number(stored.bytes) || 0,
     createdAt,
+    order: typeof order === 'number' ? order : undefined,
     migratedAt: typeof migratedAt === 'number' ? migratedAt : undefined,
     partial: stored.partial === true || undefined,
   });

@@ -38,6 +38,11 @@ function isHeld(error: unknown): boolean {
   return code === 'EPERM' || code === 'EACCES' || code === 'EBUSY';
 }
 
+/** Writes over what the file holds, so that it keeps its rights and its other names. A full disk leaves the old content. */
+export function writeInto(path: string, bytes: Buffer): void {
+  overwrite(openSync(path, 'r+'), bytes);
+}
+
 /** The file is never emptied first, so its old bytes keep their room on the disk and can be put back. */
 function overwrite(file: number, bytes: Buffer): void {
   try {

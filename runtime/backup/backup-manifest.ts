@@ -2,14 +2,14 @@ import { lstatSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { asNumber, isPlainObject } from '../../common/json.ts';
+import type { Made } from '../../machine/files/order-of-making.ts';
 import { readJsonFile } from '../../machine/files/read-json-file.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
 
 /** What makes a folder a complete backup. */
-export interface BackupManifest {
+export interface BackupManifest extends Made {
   format: 'ostrel-backup';
   version: number;
-  createdAt: number;
   schemaVersion: number;
   /** How many files stand in its list of contents, which an older backup does not have. */
   files?: number;

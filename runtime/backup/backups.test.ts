@@ -15,6 +15,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { dayMs } from '../../common/time/durations.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { fingerprint, writeFiles } from '../../tests/support/folder-files.ts';
 import { insertRows } from '../../tests/support/insert-rows.ts';
@@ -27,6 +28,7 @@ import { currentSchema, writeSchemaVersion } from '../storage/data-file/schema-v
 import type { DataPaths } from '../storage/data-paths.ts';
 import { checkBackup } from './check-backup.ts';
 import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-support.ts';
+import { companyBackups } from './company-backups.ts';
 import { copyTree } from './copy/copy-tree.ts';
 import { applyStagedRestore } from './restore/apply-staged-restore.ts';
 import { keptCopy } from './restore/kept-copy.ts';
@@ -176,6 +178,25 @@ describe('a restore', () => {
     stageRestore(paths.data, back.path, 2);
     await applyStagedRestore(paths, memoryLog());
     expect(contentOf(paths)).toEqual({ ...later, 'agents/1.1.2/inner': '-> notes' });
+  });
+
+  test('takes the last backup for the newest, also after one from while the clock was ahead', async () => {
+    const paths = writtenCompany('x');
+    const log = memoryLog();
+    const now = Date.now();
+    for (const at of [now + 400 * dayMs, now - dayMs, now]) await writeBackup({ paths, now: at, log });
+    const backups = companyBackups(paths.data);
+    expect(backups.map(({ createdAt }) => createdAt)).toEqual([now, now - dayMs, now + 400 * dayMs]);
+    for (const [at, { path }] of [
+      [now + 400 * dayMs, backups[2]!],
+      [now, backups[0]!],
+    ] as const) {
+      withDatabase(paths, (db) => db.run("UPDATE kv SET value = ? WHERE ns = 'test'", [String(at)]));
+      stageRestore(paths.data, path, 1);
+      await applyStagedRestore(paths, log, { now: at });
+    }
+    const kept = { data: keptCopy(paths.data)!.path };
+    expect(withDatabase(kept, (db) => db.get("SELECT value FROM kv WHERE ns = 'test'")?.value)).toBe(String(now));
   });
 
   test('ends the conversations that went on outside of the company', async () => {

@@ -1,8 +1,10 @@
+import { statSync } from 'node:fs';
 import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { damagedText } from '../../common/error-data.ts';
 import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
+import { type Made, orderAfter } from '../../machine/files/order-of-making.ts';
 import { pathParts } from '../../machine/files/path-keys.ts';
 import type { Log } from '../../machine/log/log.ts';
 import { resolveRealPath } from '../security/real-path.ts';
@@ -10,6 +12,7 @@ import { isDamage, markDamaged } from '../storage/data-file/damage.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
 import { isHeldFile } from '../storage/held-files.ts';
 import { type BackupManifest, manifestName } from './backup-manifest.ts';
+import { backupsIn } from './company-backups.ts';
 import { type ListedLinks, writeContents } from './contents.ts';
 import { copyTree } from './copy/copy-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
@@ -34,6 +37,7 @@ interface Backup {
 /** Copies the running company into a folder, which is a backup from the moment that its manifest stands in it. */
 export async function writeBackup({ paths, now, log, kept }: BackupSource, dir?: string): Promise<Backup> {
   const { folder, created } = newBackupFolder(paths, now, dir);
+  const made = kept ? keptAt(kept, now) : madeAt(paths, now);
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const schemaVersion = await copyDatabase(
@@ -46,7 +50,7 @@ export async function writeBackup({ paths, now, log, kept }: BackupSource, dir?:
     const manifest: BackupManifest = {
       format: 'ostrel-backup',
       version: 3,
-      createdAt: now,
+      ...made,
       schemaVersion,
       files: size.files,
     };
@@ -64,6 +68,16 @@ export async function writeBackup({ paths, now, log, kept }: BackupSource, dir?:
     }
     throw failureOf(error);
   }
+}
+
+function madeAt({ data }: DataPaths, now: number): Made {
+  const earlier = backupsIn(data).map(({ manifest }) => manifest);
+  return { createdAt: now, ...orderAfter(earlier, now) };
+}
+
+/** What a restore replaced ends where the company was closed for it, and not with this copy. */
+function keptAt(kept: string, now: number): Made {
+  return { createdAt: Math.min(now, Math.floor(statSync(databaseFile({ data: kept })).mtimeMs)) };
 }
 
 function failureOf(cause: unknown): OstrelError {

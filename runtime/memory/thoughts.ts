@@ -5,10 +5,12 @@ import { localDate } from '../../common/time/local-time.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { noteId } from './folder/memory-paths.ts';
+import { ownSource } from './words/said-by.ts';
 
 // The companion's own keyword notes about the agent it sits beside: one memory note for each agent.
 
 const maxLines = 200;
+const ownThoughts = ownSource('subconscious');
 const maxNewLines = 5;
 const description = 'My own keyword notes as the subconscious: what I noticed and want to look at again.';
 
@@ -43,6 +45,7 @@ export function keepThoughts(services: Services, agent: Pick<Agent, 'id' | 'name
     title: `Thoughts of ${agent.name}'s subconscious`,
     description,
     text: [...kept, ...fresh.map((thought) => `- ${day}${thought}`)].slice(-maxLines).join('\n'),
+    source: ownThoughts,
     by: 'subconscious',
   });
   return fresh.length;
@@ -66,7 +69,8 @@ export function forgetThoughts({ knowledge, org }: Services, test: (thought: str
       .split('\n')
       .filter((line) => !gone.has(line))
       .join('\n');
-    if (note && text?.trim()) knowledge.memoryWrite({ path, title: note.title, text });
+    if (note && text?.trim())
+      knowledge.memoryWrite({ path, title: note.title, text, source: note.source ?? ownThoughts });
     else knowledge.memoryForget(path);
     const holding = versions().filter(({ body }) => body.split('\n').some((line) => gone.has(line)));
     knowledge.purgeVersions(holding.map(({ id }) => id));

@@ -62,3 +62,14 @@ function follow(absolute: string, linksLeft: number): string {
   }
   return resolve(absolute);
 }
+
+// Characters that some disks leave out of a name.
+const ignored = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
+
+/** A name as it is taken by disks that leave out some letters, dots and spaces at its end, and streams behind a ":". */
+export function plainName(name: string): string {
+  return name
+    .replace(ignored, '')
+    .replace(/:.*$/, '')
+    .replace(/[. ]+$/, '');
+}

@@ -312,6 +312,27 @@ describe('thirty notes in a folder', () => {
     expect([results, asked()]).toEqual([[true, true, true], 0]);
   });
 
+  test('and what a search finds below, but nothing hidden, nor anything below the home folder', async () => {
+    const { services, folder, turn, newTurn, read, answer, late } = await errand();
+    const search = (path: string) => read('', { path, isFolder: true, isDeep: true, fingerprint: 'search' });
+    const searching = search(folder);
+    expect(services.tasks.todos()[0]?.notes).toContain(`reading more files in ${folder} and its folders too`);
+    answer('once');
+    expect((await searching).ok).toBe(true);
+    const found = async (...names: string[]) => Promise.all(names.map(async (name) => (await late(name)).ok));
+    expect(await found('1.md', '2025/may/3.md')).toEqual([true, true]);
+    const searched = turn.runId;
+
+    turn.runId = newTurn();
+    services.outside.home = folder;
+    const atHome = search(folder);
+    answer('once');
+    expect((await atHome).ok).toBe(true);
+    expect(await found('1.md', 'letters/3.md')).toEqual([true, false]);
+    turn.runId = searched;
+    expect(await found('.keys/id', '2025/.netrc')).toEqual([false, false]);
+  });
+
   test('on another PC open none of the folders below, and a question promises none', async () => {
     const { services, read, answer } = await errand();
     const there = { elsewhere: 'attic' };

@@ -6,9 +6,10 @@ import { effectiveSecurity, trustSecurity } from '../../common/security/effectiv
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
 import { presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
+import { sha256Hex } from '../../machine/encodings.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { asTheyStand, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
+import { asTheyStand, type ColleagueView, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
 import { engineSecurityFor, placesFor } from './gate/colleague-rights.ts';
@@ -18,9 +19,11 @@ import { gateNames } from './gate/gate-names.ts';
 import type { GateRequest, GateResult, StepOfRun } from './gate/gate-request.ts';
 import { changedText, closedText } from './gate/gate-texts.ts';
 import { hiddenFromColleagues } from './gate/hidden-from-colleagues.ts';
+import { newFolder, obeyedLaterBy } from './gate/obeyed-later.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { Yes } from './gate/yes.ts';
 import { grantOf } from './grants/grants.ts';
+import { realPathReadings, resolveRealPath } from './real-path.ts';
 import { isLoginAllowed } from './requests/allowed-logins.ts';
 import {
   answerOption,
@@ -92,9 +95,12 @@ export class SecurityGate {
 
   /** One step with all it needs, in one question. Nobody is asked about a step of which a part is closed. */
   async gateAll(given: readonly GateRequest[]): Promise<GateResult> {
-    const requests = given.map((request) => this.#forItsPeople(request));
+    const requests = given.map((request) => this.#forItsPlace(this.#forItsPeople(request)));
     const result = await this.#ask(given, requests);
-    if (result.ok) forgetWakes(this.services, requests);
+    if (result.ok) {
+      forgetWakes(this.services, requests);
+      for (const request of requests) this.#noteProject(request);
+    }
     return result;
   }
 
@@ -117,7 +123,7 @@ export class SecurityGate {
     const waiting = { pending: this.#pending, turns: this.#turns, bySecure, waitMs: this.waitMs };
     const answer = await askPerson(this.services, asked, waiting);
     if (!answer.ok) return answer;
-    const changed = await this.#changedMeanwhile(given);
+    const changed = this.#movedMeanwhile(asked) ?? (await this.#changedMeanwhile(given));
     // The person may have switched to Secure mode while the step waited.
     return this.#refuseClosed(requests) ?? changed ?? { ...answer, yes };
   }
@@ -178,6 +184,8 @@ export class SecurityGate {
       bus.on('person.upserted', ({ id, status }) => {
         if (status === 'revoked') endQuestionsFor(this.services, this.#pending, id);
       }),
+      // On a member's PC, a colleague goes so.
+      bus.on('person.removed', ({ id }) => endQuestionsFor(this.services, this.#pending, id)),
       bus.on('agent.upserted', ({ id }) => endQuestionsOfGone(this.services, this.#pending, id)),
     ];
     return () => {
@@ -228,7 +236,9 @@ export class SecurityGate {
       return { verdict: isAllowed ? 'open' : 'ask', capability };
     }
     const owners = securityVerdict(security, this.#places, step);
-    const decided = view ? colleagueVerdict(services, view, this.#places, step, owners) : owners;
+    const decided = view
+      ? colleagueVerdict(services, view, this.#places, { ...step, obeyedBy: this.#obeyedBy(step, view) }, owners)
+      : owners;
     const isAsked =
       decided.verdict === 'open' &&
       (step.eachTime || othersWish(services, { ...step, capability: decided.capability }));
@@ -238,17 +248,58 @@ export class SecurityGate {
   /** What the owner allowed for somebody is no yes to the same step for another. */
   #forItsPeople(request: GateRequest): GateRequest {
     const people = request.runId ? colleaguesBehind(this.services, request.runId) : [];
-    if (people.length > 0) return { ...request, fingerprint: [request.fingerprint, ...people].join(' ') };
+    if (people.length > 0) {
+      const obeyedBy = this.#obeyedBy(request, colleagueView(this.services, request.runId));
+      return { ...request, obeyedBy, fingerprint: [request.fingerprint, ...people].join(' ') };
+    }
     const others = othersWish(this.services, { ...request, capability: this.#verdict(request).capability });
     if (!others) return request;
     const about = presentTexts([request.about, othersWishText(this.services, others)]).join(' ');
     return { ...request, about, eachTime: true };
   }
 
+  #obeyedBy({ capability, path, runId = '' }: StepOfRun, view: ColleagueView | undefined): string | undefined {
+    if (capability !== 'write' || !path || !view) return undefined;
+    const workspace = resolveRealPath(this.#places.workspace);
+    const hasBegun = (folder: string) => this.#turns.of(runId, projectKey(folder)) === 'once';
+    const obeyedBy = (real: string) => obeyedLaterBy(real, workspace, view.standing, hasBegun);
+    return realPathReadings(path, workspace).flatMap((real) => obeyedBy(real) ?? [])[0];
+  }
+
+  /** A folder that the turn fills for others is theirs until it ends. */
+  #noteProject({ capability, path, runId }: GateRequest): void {
+    if (capability !== 'write' || !path || !runId || colleaguesBehind(this.services, runId).length === 0) return;
+    const workspace = resolveRealPath(this.#places.workspace);
+    const folder = newFolder(resolveRealPath(path, workspace), workspace);
+    if (folder) this.#turns.note(runId, [projectKey(folder)], 'once');
+  }
+
+  /** A link on its path may lead elsewhere by the time of the answer, or of the next try. */
+  #forItsPlace(request: GateRequest): GateRequest & { places?: string } {
+    const places = this.#placesOf(request);
+    return places
+      ? { ...request, places, fingerprint: `${request.fingerprint} ${sha256Hex(places).slice(0, 16)}` }
+      : request;
+  }
+
+  #placesOf({ path, elsewhere }: GateRequest): string | undefined {
+    if (path === undefined || elsewhere) return undefined;
+    return realPathReadings(path, this.#places.workspace).join('\n');
+  }
+
+  #movedMeanwhile(requests: readonly (GateRequest & { places?: string })[]): GateResult | undefined {
+    const moved = requests.find((request) => request.places !== this.#placesOf(request));
+    return moved && this.#changed(moved);
+  }
+
+  #changed({ summary }: GateRequest): GateResult {
+    return { ok: false, text: changedText(gateNames(this.services), visibleLine(this.redact(summary), 300)) };
+  }
+
   async #changedMeanwhile(requests: readonly GateRequest[]): Promise<GateResult | undefined> {
-    for (const { fingerprint, summary, readAgain } of requests) {
-      if (!readAgain || (await readAgain()) === fingerprint) continue;
-      return { ok: false, text: changedText(gateNames(this.services), visibleLine(this.redact(summary), 300)) };
+    for (const request of requests) {
+      const { fingerprint, readAgain } = request;
+      if (readAgain && (await readAgain()) !== fingerprint) return this.#changed(request);
     }
     return undefined;
   }
@@ -267,6 +318,10 @@ export class SecurityGate {
     }
     return undefined;
   }
+}
+
+function projectKey(folder: string): string {
+  return `project\0${folder}`;
 }
 
 export function createSecurityGate(services: Services): SecurityGate {

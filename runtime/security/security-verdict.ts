@@ -6,7 +6,7 @@ import { domainAllowed } from '../../common/web-hosts.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import { agentPlaces, type GatePlaces, isSetupPath } from './agent-places.ts';
 import type { GateStep } from './gate/gate-request.ts';
-import { realPathReadings, realPathWithin, resolveRealPath } from './real-path.ts';
+import { plainName, realPathReadings, realPathWithin, resolveRealPath } from './real-path.ts';
 
 export const verdictRanks = { open: 0, ask: 1, closed: 2 } as const;
 
@@ -83,10 +83,7 @@ function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateSte
   }
 }
 
-// Characters that some disks leave out of a name.
-const ignored = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
-
 /** Whether any part of the path is `.git`, in any spelling that a disk may take for it. */
 function liesInGitFolder(path: string): boolean {
-  return path.split(/[\\/]/).some((name) => /^(?:\.git|git~\d+)[. ]*(?::.*)?$/i.test(name.replace(ignored, '')));
+  return path.split(/[\\/]/).some((name) => /^(?:\.git|git~\d+)$/i.test(plainName(name)));
 }

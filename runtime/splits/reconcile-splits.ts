@@ -14,11 +14,16 @@ import type { SplitCore } from './split-core.ts';
 
 const cutTooOften = 'The app stopped while this part ran, too many times; it does not run again.';
 
-/** Before any turn: puts right what an earlier process left half done. */
-export function reconcileSplits(core: SplitCore, runner: PartRunner, cutRunIds: readonly string[]): void {
+/** Before any turn: puts right what an earlier process left half done. `stoppedRunIds`: of its runs, those that don't go on. */
+export function reconcileSplits(
+  core: SplitCore,
+  runner: PartRunner,
+  cutRunIds: readonly string[],
+  stoppedRunIds: readonly string[],
+): void {
   const { services, store } = core;
   const counts = { requeued: 0, finished: 0, failed: 0, started: 0, stopped: 0 };
-  for (const part of store.listSplits({ statuses: ['running'] })) counts[resume(core, runner, part)]++;
+  for (const part of store.listSplits({ statuses: ['running'] })) counts[resume(core, runner, part, stoppedRunIds)]++;
   for (const group of store.listGroups({ statuses: ['pending', 'running', 'settled'] })) {
     if (group.status === 'pending' && services.runs.get(group.parentRunId)) {
       startGroup(core, runner, group);
@@ -42,9 +47,19 @@ export function reconcileSplits(core: SplitCore, runner: PartRunner, cutRunIds: 
   void guardedAsync(services.log, 'split worktrees not swept', sweep);
 }
 
-function resume(core: SplitCore, runner: PartRunner, part: SplitPart): 'requeued' | 'finished' | 'failed' {
+function resume(
+  core: SplitCore,
+  runner: PartRunner,
+  part: SplitPart,
+  stoppedRunIds: readonly string[],
+): 'requeued' | 'finished' | 'failed' | 'stopped' {
   const runs = core.services.runs.listBySplit([part.id]).get(part.id) ?? [];
-  if (runs.at(-1)?.status === 'done') {
+  const last = runs.at(-1);
+  if (last && stoppedRunIds.includes(last.id)) {
+    runner.end(part, { status: 'stopped' });
+    return 'stopped';
+  }
+  if (last?.status === 'done') {
     runner.end(part, { status: 'done' });
     return 'finished';
   }

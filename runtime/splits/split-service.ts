@@ -65,8 +65,8 @@ export class SplitService {
   }
 
   /** At start-up, before any turn. `cutRunIds`: the runs that the end of the earlier process cut off. */
-  reconcile(cutRunIds: readonly string[]): void {
-    reconcileSplits(this.#core, this.#runner, cutRunIds);
+  reconcile(cutRunIds: readonly string[], stoppedRunIds: readonly string[] = []): void {
+    reconcileSplits(this.#core, this.#runner, cutRunIds, stoppedRunIds);
   }
 
   /** Looks for parts to start. The dispatcher asks for it whenever a turn may start that could not before. */

@@ -6,10 +6,11 @@ import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import { takeOlderGrants } from '../security/grants/take-older-grants.ts';
 import type { Services } from '../services.ts';
+import { endTakenWork } from '../tasks/work/taken/stop-task-turns.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
-import { endStoppedRuns } from '../turns/end/end-stopped-runs.ts';
 import { signed } from '../turns/input/words-of.ts';
 import { bookCutRuns } from '../turns/pricing/book-attempt.ts';
+import { endStoppedRuns } from '../work-stop/end-stopped-work.ts';
 
 const checkInGapMs = 10 * secondMs;
 
@@ -21,16 +22,18 @@ export interface LeftOpen {
 /** Closes what an earlier process left open, and queues again what it never answered. */
 export function reconcile(services: Services): LeftOpen {
   const streaming = services.chats.reconcileStreaming();
-  const { interrupted, unknownEffects, runIds: cutRunIds } = services.runs.reconcile();
+  const { unknownEffects, runIds: cutRunIds, stoppedIds } = services.runs.reconcile();
   bookCutRuns(services, cutRunIds);
   guarded(services.log, 'old wakes not signed', () => services.wakes.signOld((wake) => signed(services, wake).wokenBy));
   guarded(services.log, 'older grants not taken over', () => takeOlderGrants(services));
-  const stopped = guarded(services.log, 'stopped turns not ended', () => endStoppedRuns(services, cutRunIds)) ?? [];
+  const stopped = services.workStop.stopped ? cutRunIds : stoppedIds;
+  guarded(services.log, 'stopped turns not ended', () => endStoppedRuns(services, stopped));
   const runIds = cutRunIds.filter((id) => !stopped.includes(id));
+  guarded(services.log, 'work on taken tasks not ended', () => endTakenWork(services));
   const wakes = services.wakes.reconcile();
   const calls = guarded(services.log, 'calls not reconciled', () => services.calls.reconcile()) ?? 0;
-  guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds));
-  services.log.info('reconciled', { streaming, calls, interruptedRuns: interrupted, unknownEffects, wakes });
+  guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds, stopped));
+  services.log.info('reconciled', { streaming, calls, interruptedRuns: cutRunIds.length, unknownEffects, wakes });
 
   guarded(services.log, 'deleted words not forgotten', () => finishForgetting(services));
   guarded(services.log, 'files of the last lines not stored', () => storeLastFiles(services));

@@ -51,6 +51,8 @@ export interface ToolNeeds<Args = JsonObject> {
   /** It reads, writes or opens one of many: the person's answer may hold for the others too. Never for what sends. */
   series?: true | ((args: Args, context: ToolContext) => boolean);
   more?(args: Args, context: ToolContext): Need[];
+  /** The paths of files that it runs: what they hold is part of what the person allows. */
+  runs?(args: Args, context: ToolContext): string[];
 }
 
 export type Surface = 'screen' | 'page' | 'phone';

@@ -3,11 +3,13 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
+import { ownSource } from '../memory/words/said-by.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { agentCallCheck } from '../security/agent-call-check.ts';
 import { addProbe } from '../tools/tools.test-support.ts';
 import { colleaguesBehind } from '../visibility/colleague-turn.ts';
 import { personMaySeeFile } from '../visibility/person-files.ts';
+import { inTurnFor } from '../visibility/turn-now.ts';
 
 async function withColleague() {
   const company = await testTurns();
@@ -103,9 +105,10 @@ test('an agent of the owner’s private space tells colleagues nothing of what i
   services.org.update(mara, { spaceId: home });
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
   const folders = [`agents/${mara}`, `branches/${home}`];
+  const source = ownSource('user');
   for (const folder of folders) {
-    services.knowledge.memoryWrite({ folder: `${folder}/pinned`, title: 'Safe', text: 'It opens with 4711.' });
-    services.knowledge.memoryWrite({ folder, title: 'Health', text: 'Dana sees Dr 4711.' });
+    services.knowledge.memoryWrite({ source, folder: `${folder}/pinned`, title: 'Safe', text: 'It opens with 4711.' });
+    services.knowledge.memoryWrite({ source, folder, title: 'Health', text: 'Dana sees Dr 4711.' });
   }
   const asked = async (chat: string, authorId: string) => {
     say(chat, 'What do you know?', { authorId });
@@ -165,35 +168,34 @@ test('a colleague’s turn is told that what the owner had said there before is 
   expect(Number(/up to #(\d+)/.exec(text)?.[1])).toBeGreaterThanOrEqual(seq);
 });
 
-test('a colleague’s turn that takes up the owner’s cut-off work is told what was done outside', async () => {
-  const { services, chat, say, next, crash, ben, ann } = await testTurns();
+test('a turn that takes up cut-off work for other people is told what was done outside', async () => {
+  const { services, next, crash, mara, ann } = await testTurns();
   addProbe(services, { describe: () => ({ summary: 'Order', reversible: false, external: true }) });
-  const room = chat([ben]);
-  services.chats.setMembers(room, { add: [ann] }, humanId);
-  say(room, 'Order a cake');
+  const { id } = services.tasks.create({ title: 'Order a cake', assigneeId: mara, createdBy: humanId });
   await (await next()).callTool('probe.run', {}, 'c1');
-  say(room, 'And candles', { authorId: ann });
+  await inTurnFor(
+    () => [ann],
+    () => services.tasks.update(id, { plan: ['And candles'] }, mara),
+  );
   await crash();
   const { runId, text } = await next();
   expect(colleaguesBehind(services, runId)).toEqual([ann]);
   expect(text).toMatch(/in another context of mine:\n- \d\d:\d\d probe\.run: done, verify before repeating/);
 });
 
-test('a colleague’s turn is told what was done outside by a turn elsewhere that read the same lines along', async () => {
-  const { services, chat, say, next, ben, ann } = await testTurns({ engine: { steer: async () => true } });
+test('a turn is told what was done outside by one elsewhere, in another context, that read the same lines along', async () => {
+  const { services, chat, say, next, ben } = await testTurns({ engine: { steer: async () => true } });
   addProbe(services, { describe: () => ({ summary: 'Order', reversible: false, external: true }) });
   const [room, trip] = [chat([ben]), chat([ben])];
-  services.chats.setMembers(room, { add: [ann] }, humanId);
   say(trip, 'Book a train');
   const elsewhere = await next();
+  const { route } = services.runs.get(elsewhere.runId)!;
+  services.runs.update(elsewhere.runId, { route: { ...route!, apart: true } });
   say(room, 'Order a cake');
   await settled();
   await elsewhere.callTool('probe.run', {}, 'c1');
-  say(room, 'And candles', { authorId: ann });
   await elsewhere.end('Both are under way.');
-  const { runId, text } = await next();
-  expect(colleaguesBehind(services, runId)).toEqual([ann]);
-  expect(text).toMatch(
+  expect((await next()).text).toMatch(
     /in another context of mine:\n- \d\d:\d\d probe\.run: done, verify before repeating.*Order a cake/s,
   );
 });

@@ -7,6 +7,7 @@ import { setNextRoute } from '../models/next-model.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
 import type { CallState } from '../tools/tool-registry.ts';
+import { writeStop } from '../work-stop/written-stop.ts';
 import { agentActivityOf } from './agent-activity.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
 import { isOvertaken } from './dispatch/reminders-first.ts';
@@ -16,7 +17,7 @@ import { wordsOfChat } from './input/words-of.ts';
 import type { TurnRoute } from './route/turn-route.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-in-turn.ts';
-import type { Turn } from './run/turn.ts';
+import { stoppedText, type Turn } from './run/turn.ts';
 
 const stopWaitMs = 5 * secondMs;
 /** A call that waits for the very move it asked for would never end. */
@@ -213,15 +214,11 @@ export class RunningTurns {
     return inChat ? this.cancelRun(turn.runId) : false;
   }
 
-  async cancelRun(runId: string, text?: string): Promise<boolean> {
+  async cancelRun(runId: string, why = stoppedText): Promise<boolean> {
     const turn = this.runner.find((live) => live.runId === runId);
     if (!turn) return false;
-    turn.stop('human', text);
-    if (!turn.work.split) {
-      const { log, splits } = this.services;
-      const stopSplits = () => splits.afterParentTurn(runId, 'stopped');
-      guarded(log, 'the pending splits of a stopped turn were not stopped', stopSplits, { runId });
-    }
+    const stopSplits = () => turn.work.split || this.services.splits.afterParentTurn(runId, 'stopped');
+    turn.stopForGood(writeStop(this.services, runId, why, stopSplits));
     await waitAtMost(stopWaitMs, Promise.resolve(this.runner.live.get(turn)));
     return true;
   }
@@ -238,7 +235,8 @@ export class RunningTurns {
   }
 
   stopSplit(splitId: string): void {
-    this.runner.find(({ work }) => work.split?.splitId === splitId)?.stop('human', 'The split was stopped.');
+    const turn = this.runner.find(({ work }) => work.split?.splitId === splitId);
+    turn?.stopForGood(writeStop(this.services, turn.runId, 'The split was stopped.'));
   }
 
   #turnOf(agentId: string, runId: string): Turn | undefined {

@@ -2,11 +2,12 @@ import type { LiveActivity } from '../../common/records/activity.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { stopOnPc } from '../sync/far/live/stop-across-pcs.ts';
+import { endBegunWork } from '../work-stop/end-stopped-work.ts';
 import { agentActivityOf } from './agent-activity.ts';
 
 /**
- * Stops the turns and parts that work in a chat, or those of one agent, and ends once they have. Says whether each of the
- * person's other PCs that work there confirmed it.
+ * Stops the turns and parts that work in a chat, or those of one agent, with what they would take up again there, and ends
+ * once they have. Says whether each of the person's other PCs that work there confirmed it.
  */
 export async function stopChatWork(
   services: Services,
@@ -14,19 +15,30 @@ export async function stopChatWork(
   agentId: string | undefined,
   by: string,
 ): Promise<boolean> {
-  const turns = agentActivityOf(services.bus)
+  const { chats, pcs, splits, turns, log, bus } = services;
+  const atWork = agentActivityOf(bus)
     .of(chatId)
     // Parts here are stopped with their group. Those of another PC may be all that shows of theirs.
     .filter((turn) => (turn.deviceId || !turn.split) && turn.agentId === (agentId ?? turn.agentId));
-  const stopSplits = () => services.splits.stop({ conversationId: chatId, agentId }, by);
+  const stopSplits = () => splits.stop({ conversationId: chatId, agentId }, by);
   const stopTurn = async ({ agentId: worker, deviceId, runId }: LiveActivity) => {
     if (deviceId) return stopOnPc(services, deviceId, runId, { agentId: worker, chatId, parts: true });
-    await services.turns.cancelRun(runId);
+    await turns.cancelRun(runId);
     return true;
   };
+  endBegunWork(services, { agentId, chatId });
+  // Nothing shows of what waits on another PC to be tried again, nor of anything on one that is away.
+  for (const { kind, memberId } of chats.members(chatId)) {
+    const pcId = kind === 'agent' && memberId === (agentId ?? memberId) ? pcs.agentElsewhere(memberId) : undefined;
+    if (!pcId || !pcs.isOwn(pcId) || atWork.some((turn) => turn.deviceId && turn.agentId === memberId)) continue;
+    void stopOnPc(services, pcId, noRun, { agentId: memberId, chatId, parts: true });
+  }
   const [confirmed] = await Promise.all([
-    Promise.all(turns.map(stopTurn)),
-    guardedAsync(services.log, 'stopping the splits of a chat failed', stopSplits, { chatId }),
+    Promise.all(atWork.map(stopTurn)),
+    guardedAsync(log, 'stopping the splits of a chat failed', stopSplits, { chatId }),
   ]);
   return confirmed.every(Boolean);
 }
+
+/** Older versions take no stop that names none. */
+const noRun = '-';

@@ -1,12 +1,17 @@
 import type { Services } from '../services.ts';
+import { endBegunWork } from '../work-stop/end-stopped-work.ts';
 
-/** Stops a run on this PC. "ended": it exists but was not running here. Nothing: it is unknown here. */
-export async function stopRun({ turns, runs }: Services, runId: string): Promise<'stopped' | 'ended' | undefined> {
+/**
+ * Stops a run on this PC, or if it has failed, the next try of its work. "ended": it exists but was not running here. Nothing:
+ * it is unknown here.
+ */
+export async function stopRun(services: Services, runId: string): Promise<'stopped' | 'ended' | undefined> {
+  const { turns, runs } = services;
   const run = runs.get(runId);
   const live =
     run?.status === 'running' ||
     run?.status === 'queued' ||
     turns.activity().some((entry) => entry.runId === runId && !entry.deviceId);
-  if (!live) return run && 'ended';
+  if (!live) return run && (!run.splitId && endBegunWork(services, { run }) ? 'stopped' : 'ended');
   return (await turns.cancelRun(runId)) ? 'stopped' : 'ended';
 }

@@ -2,7 +2,7 @@ import { attempt } from '../../common/attempt.ts';
 import { ownerEntryId } from '../../common/ids.ts';
 import { isPinnedPath } from '../memory/folder/scopes.ts';
 import { spaceOfAgent } from '../memory/search/knowledge-query.ts';
-import { sourceFrom } from '../memory/words/said-by.ts';
+import { type NoteSource, sourceFrom } from '../memory/words/said-by.ts';
 import { isPrivateSpace } from '../org/agents/personal-agents.ts';
 import { lineReaches } from '../org/reporting-lines.ts';
 import type { Services } from '../services.ts';
@@ -54,7 +54,7 @@ export function writesMemory(services: Services, view: ColleagueView, path: stri
 }
 
 /** The source of a note from a turn that follows others' words. */
-export function sourceOfOthers({ names, run: { id } }: ColleagueView): string {
+export function sourceOfOthers({ names, run: { id } }: ColleagueView): NoteSource {
   return sourceFrom(names, `run:${id}`);
 }
 

@@ -1,7 +1,7 @@
 // A turn that follows a colleague's words is theirs: its tools show the agent what that colleague sees, and it writes
 // only where they read. Its journal names them, so that whoever acts on what it wrote works for them too.
 import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
-import { humanId, ownerEntryId } from '../../common/ids.ts';
+import { humanId, isPersonId, ownerEntryId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { Run } from '../../common/records/run.ts';
@@ -23,6 +23,10 @@ export function colleaguesBehind({ runs }: Pick<Services, 'runs'>, ...runIds: st
   return runs.notes(runIds, forColleagues).flatMap(({ data }) => [data.people].flat().map(asText));
 }
 
+export function isForSame(people: readonly string[], others: readonly string[]): boolean {
+  return people.length === others.length && people.every((id) => others.includes(id));
+}
+
 export function noteColleagues(services: Pick<Services, 'runs'>, runId: string, people: readonly string[]): void {
   const known = colleaguesBehind(services, runId);
   const added = [...new Set(people)].filter((id) => !known.includes(id));
@@ -30,8 +34,15 @@ export function noteColleagues(services: Pick<Services, 'runs'>, runId: string, 
 }
 
 /** Whoever has no access any more counts as somebody outside: what they have ordered goes on with no more rights than that. */
-export function asTheyStand({ people }: Pick<Services, 'people'>, ids: readonly string[]): string[] {
-  return ids.map((id) => (people.repo.get(id)?.status === 'revoked' ? `ext:former:${id}` : id));
+export function asTheyStand(services: Pick<Services, 'people' | 'numbers'>, ids: readonly string[]): string[] {
+  return ids.map((id) => (hasLeft(services, id) ? `ext:former:${id}` : id));
+}
+
+/** A member's PC knows its colleagues from the company's lists alone. */
+export function hasLeft({ people, numbers }: Pick<Services, 'people' | 'numbers'>, id: string): boolean {
+  if (!isPersonId(id)) return false;
+  const person = people.repo.get(id);
+  return person ? person.status === 'revoked' : numbers.userOf(id)?.status !== 'active';
 }
 
 /** Whose context a turn goes on in. */
@@ -83,7 +94,7 @@ export class ColleagueView {
 
   /** The time from which they read the chat; nothing for a chat that is closed to one of them. */
   readsFrom(chatId: string): number | undefined {
-    const from = Math.max(...this.people.map((id) => this.#readsFrom(id, chatId) ?? Infinity));
+    const from = Math.max(...this.standing.map((id) => this.#readsFrom(id, chatId) ?? Infinity));
     return from === Infinity ? undefined : from;
   }
 
@@ -110,7 +121,7 @@ export class ColleagueView {
   sees(task: Pick<Task, 'id' | 'parentId'>): boolean {
     const own = this.run.taskId ? this.services.tasks.repo.get(this.run.taskId) : undefined;
     if (own && rootTaskId(own) === rootTaskId(task)) return true;
-    return this.people.every((id) =>
+    return this.standing.every((id) =>
       id === ownerEntryId
         ? leaderSeesTask(this.services, this.run.agentId, task)
         : personCanSeeTask(this.services.db, id, task),
@@ -119,7 +130,7 @@ export class ColleagueView {
 
   seesFile(fileId: string, sight?: FileSight): boolean {
     const { db } = this.services;
-    return this.people.every((id) => {
+    return this.standing.every((id) => {
       if (isMailbox(id)) return cameFromApp(db, this.run.id, fileId);
       if (id === ownerEntryId) return leaderMaySeeFile(this.services, this.run.agentId, fileId);
       return this.#isFromElsewhere(id) ? outsiderMaySeeFile(db, id, fileId) : personMaySeeFile(db, id, fileId, sight);

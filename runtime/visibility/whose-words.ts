@@ -60,6 +60,19 @@ export function joinedWords(...all: readonly [WhoseWords, ...WhoseWords[]]): Who
   return made([...joined.values()]);
 }
 
+/** Lines of different people are different matters. What is no line's goes with all of them. */
+export function mattersIn(words: WhoseWords): WhoseWords[] {
+  if (words.some(({ seq }) => seq === undefined)) return [words];
+  const seqs = new Set(words.map(({ id, seq }) => (isColleague(id) ? seq : 0)));
+  const said = [...seqs].map((at) => made(words.filter(({ id, seq }) => (isColleague(id) ? seq : 0) === at)));
+  const matters = new Map<string, WhoseWords>();
+  for (const one of said) {
+    const key = colleaguesIn(one).join(' ');
+    matters.set(key, joinedWords(matters.get(key) ?? one, one));
+  }
+  return [...matters.values()];
+}
+
 /** For what the agent does later: it may have read their lines by then. */
 export function lastingWords(words: WhoseWords): WhoseWords {
   return joinedWords(made(words.map(({ id, answers }) => (answers ? { id, answers } : { id }))));

@@ -1,5 +1,6 @@
 import type { Services } from '../services.ts';
 import { endCommands } from './end-commands.ts';
+import { endBegunWork } from './end-stopped-work.ts';
 
 type Ending = (services: Services, why: string) => unknown;
 
@@ -11,7 +12,13 @@ const endsItself: Ending = () => {};
  * an agent asks the switch by its name here, and `agent-work.test.ts` has each of them meet a Stop.
  */
 export const agentWork = {
-  turns: ({ turns }, why) => Promise.all(turns.activity().map(({ runId }) => turns.cancelRun(runId, why))),
+  turns(services, why) {
+    const { turns, workStop } = services;
+    const endings = turns.activity().map(({ runId }) => turns.cancelRun(runId, why));
+    // Of a PC that was removed, others take it up.
+    if (!workStop.isRemoved) endBegunWork(services);
+    return Promise.all(endings);
+  },
   /** Split work. */
   parts: endsItself,
   /** Calls of tools, those at the screen, in browsers and on phones among them. */

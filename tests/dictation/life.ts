@@ -187,7 +187,10 @@ export class Life {
     if (kindly) page.globals.dispatchEvent(new Event('pagehide'));
     for (const second of this.seconds) {
       const isFresh = this.world.now - second.at < (kindly ? 50 : journalMs);
-      if (second.page === page && (isFresh || this.browser.wasFull)) second.mayGo = true;
+      const isOwn = second.page === page;
+      // What an ended page has left was taken up by another.
+      const isLeft = !this.pages.includes(second.page);
+      if ((isOwn && isFresh) || ((isOwn || isLeft) && this.browser.wasFull)) second.mayGo = true;
     }
     this.pages = this.pages.filter((other) => other !== page);
     page.kill();

@@ -4,7 +4,7 @@ import { pcm16Bytes } from '../../common/sound/pcm.ts';
 import { LiveService } from '../../fakes/live-voice/live-service.ts';
 import { LiveVoice, type Mind } from '../../fakes/live-voice/live-voice.ts';
 import { callablePage } from './call-page.ts';
-import { say, silence, voice } from './microphone.ts';
+import { speakWhenAsked } from './microphone.ts';
 import { hearBoth } from './talking-over.ts';
 
 const questions = ['How many people work here?', 'And who is away?'];
@@ -35,12 +35,14 @@ test.each([
   { engine: 'gpt-live', end: 'closes the page', open: straight },
 ])('$engine answers, lets the person speak over it, and ends when they $end', async ({ engine, end, open }) => {
   const { provider, isOpen, answer } = await open();
-  const { page, call, hangUp, lines } = await callablePage(provider, engine, { script: hearBoth });
-  say(silence(1), voice(1), silence(3), voice(2), silence(20));
+  const { page, call, hangUp, lines } = await callablePage(provider, engine, { script: speakWhenAsked + hearBoth });
   await call();
+  await page.getByRole('region', { name: /^Call/ }).getByText('Listening').waitFor();
+  await page.evaluate('speak(1)');
+  await expect.poll(async () => (await page.evaluate(() => talkedOver())).heardMs).toBeGreaterThan(1500);
+  await page.evaluate('speak(2)');
   await expect.poll(() => lines('text')).toEqual([questions[0], expect.stringMatching(answer), questions[1]]);
-  const { heardMs, overlapMs } = await page.evaluate(() => talkedOver());
-  expect(heardMs).toBeGreaterThan(1500);
+  const { overlapMs } = await page.evaluate(() => talkedOver());
   expect(overlapMs).toBeGreaterThan(0);
   expect(overlapMs).toBeLessThan(500);
 

@@ -86,6 +86,28 @@ export const keepTrack = `
   ];
 `;
 
+/** A script for the page, whose microphones are silent but for the seconds that `speak` is told. */
+export const speakWhenAsked = `
+  const Room = AudioContext;
+  const mouths = [];
+  navigator.mediaDevices.getUserMedia = async () => {
+    const room = new Room();
+    const mouth = new GainNode(room, { gain: 0 });
+    const said = room.createMediaStreamDestination();
+    const sound = new OscillatorNode(room, { type: 'sawtooth', frequency: 130 });
+    sound.connect(mouth).connect(said);
+    sound.start();
+    mouths.push(mouth);
+    return said.stream;
+  };
+  speak = (seconds) => {
+    for (const { context, gain } of mouths) {
+      gain.setValueAtTime(0.3, context.currentTime);
+      gain.setValueAtTime(0, context.currentTime + seconds);
+    }
+  };
+`;
+
 /** A script for the page, from which on `levels` tells how loud its microphone hears and its speaker plays. */
 export const keepLevels = `
   const ears = {};

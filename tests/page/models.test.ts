@@ -114,6 +114,9 @@ test('the search marks rows, a pick is stored, and a refused one flips back with
   await expect.poll(async () => (await runtime.call('settings.get')).routing.work).toMatch(/:own-model$/);
   await button(page, 'Choose automatically').click();
   await expect.poll(async () => (await runtime.call('settings.get')).routing.work).toBe('auto');
+  await page.getByRole('switch', { name: 'Paid use' }).click();
+  await page.getByText('This key is billed per use. Allow Tamsel to use it?').waitFor();
+  expect((await runtime.call('settings.get')).routing.allowPaidFallback).toBe(false);
 
   link.refuse = ({ method }) =>
     method === 'settings.update' ? { code: 'forbidden', message: 'Not today.' } : undefined;

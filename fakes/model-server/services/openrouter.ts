@@ -25,6 +25,10 @@ export const openrouter: Service = {
   ],
   troubles: {
     noCredit: { status: 402, message: 'Insufficient credits. Add more using https://openrouter.ai/settings/credits' },
+    spendingLimit: {
+      status: 403,
+      message: 'Key limit exceeded (total limit). Manage it using https://openrouter.ai/settings/keys',
+    },
     moderation: { status: 403, message: 'Your chosen model requires moderation and your input was flagged.' },
     limitInStream: errorInStream(429, 'Rate limit exceeded upstream.'),
     downInStream: errorInStream(502, 'Provider disconnected.'),

@@ -13,8 +13,10 @@ const place = ['restore', 'gap'] as const;
 /** Work that was open in the backup goes on in this time. */
 const toldForMs = 14 * dayMs;
 
-export function noteGap(db: Database, gap: Gap): void {
-  new KvStore(db).set(...place, gap, gap.to);
+/** A backup from a time to come was made while the clock was ahead: its last lines from before tell how old it is at most. */
+export function noteGap(db: Database, { from, to }: Gap): void {
+  const lastBefore = () => Number(db.get('SELECT max(created_at) AS at FROM messages WHERE created_at <= ?', [to])?.at);
+  new KvStore(db).set(...place, { from: from <= to ? from : lastBefore(), to }, to);
 }
 
 /** For agents: they take up what the backup shows as undone, and would send, order and pay for it a second time. */

@@ -1,16 +1,14 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { attempt } from '../../../common/attempt.ts';
+import { datedNames } from '../../../machine/files/order-of-making.ts';
 
 export const keptPrefix = 'before-restore-';
 
 /** The newest of the folders to which restores moved the company that they replaced. */
 export function keptCopy(dataDir: string): { path: string; at: number } | undefined {
-  const names = attempt(() => readdirSync(dataDir)) ?? [];
-  const newest = names
+  const newest = datedNames(dataDir, keptPrefix)
     .map((name) => join(dataDir, name))
     .filter((path) => isKeptCopy(dataDir, path))
-    .sort()
     .at(-1);
   return newest === undefined ? undefined : { path: newest, at: statSync(newest).mtimeMs };
 }

@@ -1,9 +1,10 @@
 import { existsSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
+import { nextDatedName } from '../../../machine/files/order-of-making.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { deviceIdentityPlace } from '../../devices/device-identity.ts';
 import { Blobs } from '../../media/store/blobs.ts';
@@ -18,7 +19,6 @@ import { copyTree } from '../copy/copy-tree.ts';
 import { innerLinkText } from '../copy/link-text.ts';
 import { dateStamp } from '../date-stamp.ts';
 import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.ts';
-import { unusedPath } from '../unused-path.ts';
 import { copyFolder } from './exchange.ts';
 import { fitDatabase } from './fit-database.ts';
 import { keptPrefix } from './kept-copy.ts';
@@ -63,7 +63,7 @@ export async function prepareCopy(
   if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
   return {
-    before: basename(unusedPath(join(paths.data, `${keptPrefix}${dateStamp(now, { seconds: true })}`))),
+    before: nextDatedName(paths.data, keptPrefix, dateStamp(now, { seconds: true })),
     backupAt: createdAt,
     missingFiles: missingFiles || undefined,
     entries,

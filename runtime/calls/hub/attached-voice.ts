@@ -34,8 +34,8 @@ export class AttachedVoice implements VoiceEvents {
     if (this.#isEar() && text.trim()) this.hub.heardPartial(this.call, text.trim(), this.source);
   }
 
-  heard(text: string): void {
-    if (this.#isEar() && text.trim()) this.hub.heard(this.call, text.trim(), this.source);
+  heard(text: string, messageId?: string): void {
+    if (this.#isEar() && text.trim()) this.hub.heard(this.call, text.trim(), this.source, { messageId });
   }
 
   speechStarted(): void {

@@ -247,9 +247,14 @@ export class CallHub {
   }
 
   /** `by`: another person than the PC's owner, whom no voice here hears. */
-  heard(call: LiveCall, text: string, source: SpeechSource, by?: OtherPerson): void {
+  heard(
+    call: LiveCall,
+    text: string,
+    source: SpeechSource,
+    { by, messageId }: { by?: OtherPerson; messageId?: string } = {},
+  ): void {
     const line = by ? this.othersLine(text, by) : this.heardLine(call, text, source);
-    call.addLine(line);
+    call.addLine({ ...line, messageId });
     if (by) this.#colleagueSaid(call, text, { whose: line.whose, name: by.name });
     else if (isPersonSource(source)) this.#personSaid(call, text);
     else call.person.words();

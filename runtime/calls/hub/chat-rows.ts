@@ -36,7 +36,7 @@ export class ChatRows {
   readAgain(call: LiveCall, rows: readonly Message[]): void {
     for (const row of rows) {
       const line = row.kind === 'text' && row.state === 'final' && row.body.trim() && this.#earlier(call, row);
-      if (line && this.#isNew(call, row.id)) call.addLine({ ...line, at: row.createdAt });
+      if (line && this.#isNew(call, row.id)) call.addLine({ ...line, messageId: row.id, at: row.createdAt });
     }
   }
 
@@ -70,7 +70,7 @@ export class ChatRows {
     }
     // The owner's own words came through the voice that hears them.
     if (meta.call.id !== call.id || (call.ear !== undefined && !other)) return;
-    if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', other);
+    if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', { by: other, messageId: id });
   }
 
   /** Who wrote or said it, unless that is the owner. */

@@ -53,7 +53,7 @@ export class CallService {
 
   constructor(
     private readonly services: Services,
-    private readonly timers: Timers = unrefTimers,
+    timers: Timers = unrefTimers,
   ) {
     this.rows = new CallRows(services);
     this.#open = new OpenCalls(services, this.rows, timers, (call, key) => this.#leave(call, key, true));
@@ -284,10 +284,9 @@ export class CallService {
 
   /** At start-up: closes what a killed runtime left open, and counts it. */
   endLeftOpen(): number {
-    const left = new LeftOpenCalls(this.services, this.rows, this.#open, this.timers);
-    const part = { steady: () => this.#open.leaveAgain(), told: (pcId: string) => left.told(pcId) };
-    this.#stops.push(this.services.sync.links.join(part), this.lostPcs.follow(), () => left.stop());
-    return left.close();
+    const { links } = this.services.sync;
+    this.#stops.push(links.join({ steady: () => this.#open.leaveAgain() }), this.lostPcs.follow());
+    return new LeftOpenCalls(this.services, this.rows, this.#open, this.lostPcs).close();
   }
 
   /** Records stay as they are: the next start closes them. */

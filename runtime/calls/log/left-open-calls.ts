@@ -1,9 +1,8 @@
-import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { keepUnheard } from '../talker/keep-heard.ts';
 import type { CallRow, CallRows } from './call-rows.ts';
 import { sendJoinNote } from './join-note.ts';
-import { returnMs } from './lost-pcs.ts';
+import type { LostPcs } from './lost-pcs.ts';
 import type { OpenCalls } from './open-calls.ts';
 
 const linesRead = 500;
@@ -13,36 +12,24 @@ const linesRead = 500;
  * person's may have gone on with it: what this one held ends once they could say so.
  */
 export class LeftOpenCalls {
-  /** Other PCs that have not told yet. */
-  readonly #awaited = new Set<string>();
-  #timer: unknown;
-
   constructor(
     private readonly services: Services,
     private readonly rows: CallRows,
     private readonly open: OpenCalls,
-    private readonly timers: Timers,
+    private readonly others: LostPcs,
   ) {}
 
   /** Counts them. */
   close(): number {
     const left = this.#left();
     for (const { row, record } of left) if (this.open.isHere(record)) this.#leaveUnheard(row, record.id);
-    for (const { id } of this.services.pcs.own()) this.#awaited.add(id);
-    if (left.some(({ record }) => this.open.isHere(record)) && this.#awaited.size > 0) {
-      this.open.isReturning = true;
-      this.#timer = this.timers.set(() => this.#end(), returnMs);
-    } else this.#end();
+    const wasHeld = left.some(({ record }) => this.open.isHere(record));
+    if (wasHeld) this.others.loseAll();
+    const heard = wasHeld ? this.others.heard(0) : undefined;
+    this.open.isReturning = heard !== undefined;
+    if (heard) void heard.then(() => this.#end());
+    else this.#end();
     return left.length;
-  }
-
-  /** That PC has told all that it knows. */
-  told(pcId: string): void {
-    if (this.#awaited.delete(pcId) && this.#awaited.size === 0 && this.open.isReturning) this.#end();
-  }
-
-  stop(): void {
-    this.timers.clear(this.#timer);
   }
 
   #left(): CallRow[] {
@@ -56,7 +43,6 @@ export class LeftOpenCalls {
 
   #end(): void {
     const { services, rows, open } = this;
-    this.timers.clear(this.#timer);
     // Somebody here may have come into one again meanwhile.
     const left = this.#left().filter(({ record }) => !open.isReturning || !open.get(record.id));
     open.isReturning = false;

@@ -3,13 +3,14 @@ import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 
 /** So long the person's other PCs may take to be there again and to tell what they know. */
-export const returnMs = 20 * secondMs;
+const returnMs = 20 * secondMs;
 
-/** The person's other PCs that this one has lost. One of them may have gone on with a call that has ended here by itself. */
+/** The person's other PCs that this one has lost. One of them may have gone on with a call that ended here by itself, or with this PC. */
 export class LostPcs {
   /** By PC: when it was lost. */
   readonly #lost = new Map<string, number>();
   #waiting: (() => void)[] = [];
+  #isStopped = false;
 
   constructor(
     private readonly services: Pick<Services, 'clock' | 'pcs' | 'sync'>,
@@ -18,15 +19,19 @@ export class LostPcs {
 
   /** Gives what ends it. */
   follow(): () => void {
-    return this.services.sync.links.join({
+    const leave = this.services.sync.links.join({
       offline: (id) => this.#lose(id),
       told: (id) => {
         if (this.#lost.delete(id)) for (const look of this.#waiting.splice(0)) look();
       },
     });
+    return () => {
+      leave();
+      this.#isStopped = true;
+    };
   }
 
-  /** This PC goes to sleep. */
+  /** This PC goes to sleep, or was off. */
   loseAll(): void {
     for (const { id } of this.services.pcs.own()) this.#lose(id);
   }
@@ -36,11 +41,12 @@ export class LostPcs {
     const isHeard = () => [...this.#lost.values()].every((at) => at < since);
     if (isHeard()) return undefined;
     return new Promise((resolve) => {
-      const timer = this.timers.set(resolve, returnMs);
+      const end = () => this.#isStopped || resolve();
+      const timer = this.timers.set(end, returnMs);
       const look = () => {
         if (!isHeard()) return void this.#waiting.push(look);
         this.timers.clear(timer);
-        resolve();
+        end();
       };
       look();
     });

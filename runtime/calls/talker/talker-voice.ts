@@ -178,18 +178,17 @@ export class TalkerVoice {
     const isHere = pcs.isThisPc(record.pc);
     if (isHere && leftToHolder(record).includes(line.id)) this.#take(record, line);
     else if (!pcs.isThisPc(to ?? record.pc)) return;
-    else if (isHere) {
-      // After a kill it is not known yet who goes on with the call. Its end there sees to the line.
-      if (calls.log.holds(callId) || record.endedAt !== undefined) this.#answer(callId, line);
-    } else if (record.endedAt === undefined) calls.log.leaveToHolder(line.conversationId, callId, [line.id]);
-    // Else whoever held it to its end has seen to what was said until then.
-    else if (line.createdAt > record.endedAt) letWorkAnswer(this.services, line);
+    // Whoever held it to its end may have ended it without this line.
+    else if (record.endedAt !== undefined || calls.log.holds(callId)) this.#answer(callId, line);
+    // After a kill it is not known yet who goes on with the call. Its end here sees to the line.
+    else if (!isHere) calls.log.leaveToHolder(line.conversationId, callId, [line.id]);
   }
 
-  /** This PC took the call over before the other one had answered these lines. */
+  /** This PC took the call over before the other one had answered these lines. It may have ended it since. */
   #takeLeft(row: Message): void {
+    const { calls, pcs } = this.services;
     const record = callRecordOf(row);
-    if (!record || !this.services.calls.log.holds(record.id)) return;
+    if (!record || !(record.endedAt === undefined ? calls.log.holds(record.id) : pcs.isThisPc(record.pc))) return;
     for (const id of leftToHolder(record)) {
       const line = this.services.chats.message(id);
       if (line) this.#take(record, line);

@@ -1,6 +1,6 @@
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
+import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfLines } from '../../turns/input/words-of.ts';
 import { lastingWords } from '../../visibility/whose-words.ts';
@@ -26,9 +26,10 @@ export function passOn(
   const text = answer.now ?? answer.next ?? '';
   // Its answer is to all of them. Others may have spoken since.
   const whose = lastingWords(wordsOfLines(services, lines));
-  if (calls.live.bridge.voiceRead(callId, agentId, { text, mode, whose })) return;
+  const asked = lines.map(({ id }) => id);
+  if (calls.live.bridge.voiceRead(callId, agentId, { text, mode, whose, asked })) return;
   const note = passOnNote(services, mode, chatId, { lines, told, text });
-  const coalesceKey = chatCoalesceKey(chatId);
+  const coalesceKey = callWakeKey(callId, asked);
   wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey, wokenBy: whose });
 }
 

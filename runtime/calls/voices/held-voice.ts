@@ -204,7 +204,7 @@ export class HeldVoice implements VoiceSession {
     };
     return {
       heardPartial: (text) => tell((to) => to.heardPartial?.(text)),
-      heard: (text) => this.needs.isSpeech(text) && tell((to) => to.heard?.(text)),
+      heard: (text, id) => this.needs.isSpeech(text) && tell((to) => to.heard?.(text, id)),
       speechStarted: () => tell((to) => to.speechStarted?.()),
       speechStopped: () => tell((to) => to.speechStopped?.()),
       answerStarted: (facts) => {

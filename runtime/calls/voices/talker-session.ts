@@ -106,7 +106,7 @@ class TalkerSession implements VoiceSession {
     if (!isOfCall || !body.trim() || this.#taken.has(id)) return;
     if (authorId === humanId) {
       this.#taken.add(id);
-      this.events.heard(body.trim());
+      this.events.heard(body.trim(), id);
     } else if (line.authorKind === 'agent' && meta.call?.voice === 'talker') {
       this.#taken.add(id);
       this.#readAloud.await(id);

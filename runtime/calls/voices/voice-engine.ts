@@ -63,7 +63,7 @@ export interface VoiceSession {
 export interface VoiceEvents {
   /** All of the sentence so far. */
   heardPartial(text: string): void;
-  heard(text: string): void;
+  heard(text: string, messageId?: string): void;
   /** Both come from the sound, never from words: a cough has a start and an end, too. */
   speechStarted(): void;
   speechStopped(): void;

@@ -9,6 +9,8 @@ export interface LineInCall {
   at: number;
   who: 'person' | 'caller' | 'app' | 'voice' | 'agent';
   name: string;
+  /** In the chat. A voice that speaks past the runtime doesn't tell it. */
+  messageId?: string;
   agentId?: string;
   /** Of a colleague who spoke. */
   personId?: string;

@@ -17,6 +17,8 @@ interface VoiceRead {
   text: string;
   mode: CallMode;
   whose: WhoseWords;
+  /** The ids of the lines in which it was asked for, where they are known. */
+  asked?: readonly string[];
 }
 
 interface BridgeNeeds {
@@ -81,7 +83,7 @@ export class CallBridge {
   }
 
   /** The voice hands work to its agent, for those who speak to it. False when the call is not live here. */
-  voiceRead(callId: string, agentId: string, { text, mode, whose }: VoiceRead): boolean {
+  voiceRead(callId: string, agentId: string, { text, mode, whose, asked }: VoiceRead): boolean {
     const { calls, resume } = this.needs;
     const call = calls.get(callId);
     if (!call) return false;
@@ -97,7 +99,7 @@ export class CallBridge {
     if (call.agent(agentId)?.role !== 'in')
       calls.setRole(call, { agentId, role: 'in', by: 'gate', why: 'the voice handed work to it' });
     const voiceRead = { text: this.services.secrets.redact(text), mode };
-    this.#deliveries.deliver(call, (id) => (id === agentId ? { mode, voiceRead, whose } : { mode: 'next' }));
+    this.#deliveries.deliver(call, (id) => (id === agentId ? { mode, voiceRead, whose, asked } : { mode: 'next' }));
     return true;
   }
 

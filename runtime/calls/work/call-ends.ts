@@ -38,7 +38,8 @@ export class CallEnds {
       services.calls.log.addToShare(call.id, { read: unseen.readBy(call) });
       services.calls.log.leaveToHolder(conversationId, call.id, talker?.unanswered ?? []);
     }
-    const blockFor = (agentId: string) => endBlock(unseen.of(agentId, call).lines, callView(services, call, agentId));
+    const left = new Map(call.state.agents.map(({ agentId }) => [agentId, unseen.of(agentId, call).lines]));
+    const blockFor = (agentId: string) => endBlock(left.get(agentId) ?? [], callView(services, call, agentId));
     const blocks = new Map(call.state.agents.map(({ agentId }) => [agentId, blockFor(agentId)]));
     unseen.forget(call);
     if (!ended) return;
@@ -54,15 +55,17 @@ export class CallEnds {
       ...{ chatId: conversationId, callId: call.id, agents, wokenBy: wordsAfterCall(call) },
       skip: (agentId: string) => decided.includes(agentId),
       unread: (agentId: string) => blocks.get(agentId),
+      asked: (agentId: string) =>
+        (left.get(agentId) ?? []).flatMap((line) => (isHeard(line) && line.messageId ? line.messageId : [])),
     };
     const talker = needs.takeTalker(call.id);
     const ask = async () => {
       if (!said || agents.length === 0) return;
       const { log } = services.calls;
-      const others = log.lostPcs.heard(call.record.startedAt);
-      if (others) await others;
-      // The person went on with it at another PC, which sees to what was asked for.
-      if (others && !services.pcs.isThisPc(log.record(conversationId, call.id)?.pc)) {
+      await log.lostPcs.heard(call.record.startedAt);
+      // The person went on with it at another PC, which sees to what was asked for. One that has ended it may not know of that.
+      const now = log.record(conversationId, call.id);
+      if (now?.endedAt === undefined && !services.pcs.isThisPc(now?.pc)) {
         log.leaveToHolder(conversationId, call.id, talker?.unanswered ?? []);
         return;
       }

@@ -103,6 +103,17 @@ test('what had failed before a stop goes on with the rest, in one turn', async (
   expect(services.wakes.waiting([ben])).toEqual([]);
 });
 
+test.each([
+  ['failed', true],
+  ['done', false],
+] as const)('a stop reaches what failed on another PC, which tries it again: %s there', async (status, isStopped) => {
+  const { stops, call, services, ben } = await workingCall();
+  const { conversationId, startedAt } = call.state;
+  vi.spyOn(services.pcs, 'agentElsewhere').mockImplementation((id) => (id === ben ? 'dev_laptop' : undefined));
+  vi.spyOn(services.runs, 'listTopLevel').mockReturnValue([{ status, conversationId, startedAt }] as never);
+  expect(stops.stop(call, 'word', ownersWords).stopped).toEqual(isStopped ? [ben] : []);
+});
+
 test('what was still to begin when the person said stop does not begin after a crash either', async () => {
   const { say, chat, atWork, callId, mara, chatId, attempts, crash, services } = await spokenCall();
   say(chat([mara]), 'Write the offer');

@@ -5,6 +5,7 @@ import type { CallStop } from '../../../common/records/call.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
+import { waitingOrders } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -12,6 +13,7 @@ import { workEverywhere } from '../../turns/agent-activity.ts';
 import { personReadsFrom } from '../../visibility/chat-access.ts';
 import {
   colleaguesIn,
+  joinedWords,
   lastingWords,
   nobodysWords,
   ownersWords,
@@ -84,8 +86,10 @@ export class CallStops {
     }
     const nothingYet = { conversationId: call.state.conversationId, ran: false, parts: [], doing: '' };
     for (const agentId of waiting) {
-      const given = services.wakes.list(agentId).find(({ coalesceKey }) => coalesceKey === callWakeKey(call.id));
-      const wokenBy = lastingWords(given?.wokenBy ?? wordsInCall(call));
+      const [first = wordsInCall(call), ...more] = waitingOrders(services, agentId, call.id).map(
+        (wake) => wake.wokenBy,
+      );
+      const wokenBy = lastingWords(joinedWords(first, ...more));
       if (!work.has(agentId)) work.set(agentId, { agentId, ...nothingYet, wokenBy });
     }
     const stop = { ...before, at: services.clock.now(), by, work: [...work.values()], explained: 0 };
@@ -196,7 +200,18 @@ export class CallStops {
   #waiting(call: CallAtWork, whose: WhoseWords): string[] {
     if (!this.#may(whose, call.state.conversationId)) return [];
     const ids = call.withRole('in').map(({ agentId }) => agentId);
-    return ids.filter((agentId) => this.services.wakes.hasKey(agentId, callWakeKey(call.id)));
+    return ids.filter((id) => waitingOrders(this.services, id, call.id).length > 0 || this.#failedElsewhere(call, id));
+  }
+
+  /** On another PC, which tries it again. */
+  #failedElsewhere({ state }: CallAtWork, agentId: string): boolean {
+    const { pcs, runs } = this.services;
+    const last = pcs.agentElsewhere(agentId) === undefined ? undefined : runs.listTopLevel(agentId, 1)[0];
+    return (
+      last?.status === 'failed' &&
+      last.conversationId === state.conversationId &&
+      (last.startedAt ?? 0) >= state.startedAt
+    );
   }
 
   /** The work stays stopped. */

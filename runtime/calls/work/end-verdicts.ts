@@ -28,6 +28,8 @@ export interface EndedCall {
   bound?: WordsBound;
   /** What the agent has not seen of the call. */
   unread(agentId: string): string | undefined;
+  /** The ids of the lines among it in which somebody may have asked for something. */
+  asked(agentId: string): readonly string[];
   /** What the call gave this agent to do is taken care of. */
   skip?(agentId: string): boolean;
 }
@@ -79,7 +81,7 @@ export class EndVerdicts {
       guarded(log, 'call summary not written', () => this.#write(call, acts, summary), { callId });
   }
 
-  #wake({ chatId, callId, wokenBy, unread }: EndedCall, agentId: string, act: string): void {
+  #wake({ chatId, callId, wokenBy, unread, asked }: EndedCall, agentId: string, act: string): void {
     const what = firstChars(act, actChars).replace(/[. ]+$/, '');
     // What is kept for its next turn stays on this PC.
     const isElsewhere = this.services.pcs.agentElsewhere(agentId) !== undefined;
@@ -89,7 +91,9 @@ export class EndVerdicts {
     ]);
     const wake = { agentId, reason: 'message', conversationId: chatId, note, wokenBy } as const;
     const { log, wakes } = this.services;
-    guarded(log, 'call wake failed', () => wakes.wake({ ...wake, coalesceKey: callWakeKey(callId) }), { agentId });
+    guarded(log, 'call wake failed', () => wakes.wake({ ...wake, coalesceKey: callWakeKey(callId, asked(agentId)) }), {
+      agentId,
+    });
   }
 
   #write({ callId, agents }: EndedCall, acts: ReadonlyMap<string, string>, text: string | undefined): void {

@@ -1,6 +1,7 @@
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { humanId } from '../../../common/ids.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { endOrders, isOrderOver } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { waitingTaskFor } from '../../tasks/work/waiting-task.ts';
@@ -22,6 +23,8 @@ interface Delivery {
   isAddressed?: boolean;
   /** Whose word the agent follows, when that is not who spoke last. */
   whose?: WhoseWords;
+  /** The ids of the lines in which the voice was asked for it. */
+  asked?: readonly string[];
 }
 
 interface Prepared extends Delivery {
@@ -59,7 +62,8 @@ export class LineDeliveries {
   async #deliver(call: CallAtWork, agentId: string, delivery: Delivery): Promise<void> {
     const { turns, log } = this.services;
     const { mode, voiceRead, isAddressed } = delivery;
-    if (!this.calls.has(call) || !isFree(call, agentId)) return;
+    const coalesceKey = callWakeKey(call.id, delivery.asked);
+    if (!this.calls.has(call) || !isFree(call, agentId) || isOrderOver(this.services, { agentId, coalesceKey })) return;
     const unseen = { ...this.unseen.of(agentId, call), voiceRead };
     if (unseen.lines.length === 0 && !voiceRead) return;
 
@@ -74,6 +78,7 @@ export class LineDeliveries {
     if (!isTaken && (!isPicked || wasStopped || !isFree(call, agentId))) return;
     // Stored first: lines that count as seen and are in no wake would be lost.
     if (!isTaken) this.#wake(prepared);
+    else endOrders(this.services, agentId, [coalesceKey]);
     seen.relayed(next);
     if (isTaken || !turn || mode !== 'now') return;
     const urge = () => turns.urgent(agentId, call.state.conversationId);
@@ -90,7 +95,7 @@ export class LineDeliveries {
     const from = seen.next;
     const retry = () => {
       // Whom the person stopped does not begin anew by itself.
-      if (isPicked && turn.stopKind !== 'human') this.#wake(prepared);
+      if (isPicked && turn.stopKind !== 'human') this.#wake({ ...prepared, asked: undefined });
       else if (this.calls.has(call)) seen.handBack(from);
       else keepCallBlock(services, agentId, endBlock(unseen.lines, callView(services, call, agentId)));
     };
@@ -103,7 +108,7 @@ export class LineDeliveries {
     return isTaken === true;
   }
 
-  #wake({ call, agentId, unseen, mode, whose }: Prepared): void {
+  #wake({ call, agentId, unseen, mode, whose, asked }: Prepared): void {
     const { services } = this;
     const { conversationId } = call.state;
     services.wakes.wake({
@@ -112,7 +117,7 @@ export class LineDeliveries {
       conversationId,
       taskId: colleaguesIn(whose).length > 0 ? undefined : this.#taskWaitingOnOwner(conversationId, agentId),
       note: deliveryNote(call.state, unseen, callView(services, call, agentId), { mode, isWake: true }),
-      coalesceKey: callWakeKey(call.id),
+      coalesceKey: callWakeKey(call.id, asked),
       wokenBy: whose,
     });
   }

@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
+import { asObject } from '../../../common/json.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import type { PeerHandler } from '../../devices/link/peer-method-roles.ts';
+import { callOfWake } from '../../org/delivery/wake-keys.ts';
 import { SyncLinks } from '../../sync/links/sync-links.ts';
 import { Calls } from '../calls.ts';
 import { CallPeers } from '../log/call-peers.ts';
@@ -78,6 +80,20 @@ test('a PC that went to sleep leaves what was asked for to the one that went on 
   await onLaptop('calls.end', { callId });
   await vi.waitFor(() => expect(asks).toHaveLength(1));
   expect([home, laptop].flatMap(({ wakes }) => wakes.list(mara))).toHaveLength(1);
+});
+
+test('of two PCs that lost each other, each sees to what it heard, and Mara knows what both give her', async () => {
+  const { atHome, say, callId, chatId, home, laptop, mara } = await movingCall(verdictOf([]));
+  const { id: room } = await say(atHome, 'Book the room.');
+  const { signal } = new AbortController();
+  laptop.clock.advance(secondMs);
+  await callMethod(laptop, 'calls.start', { conversationId: chatId, callId, takeover: true }, undefined, { signal });
+  const speech = { source: 'endpoint', live: true };
+  const lunch = await callMethod(home, 'messages.send', { conversationId: chatId, body: 'Order lunch.', speech });
+  await callMethod(laptop, 'calls.end', { callId });
+  for (let round = 0; round < 3; round++) await atHome('calls.live', {});
+  const given = (pc: typeof home) => pc.wakes.list(mara).map(({ coalesceKey }) => callOfWake(coalesceKey)?.lines);
+  expect([home, laptop].map(given)).toEqual([[[room, asObject(lunch).id]], [[room]]]);
 });
 
 test('what a voice has not answered when the call moves is answered where it goes on, and nowhere else', async () => {

@@ -3,7 +3,7 @@ import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import { callWakeKey } from '../../org/delivery/wake-keys.ts';
+import { dropOrders, waitingOrders } from '../../org/delivery/call-orders.ts';
 import type { Services } from '../../services.ts';
 
 /** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */
@@ -25,19 +25,24 @@ export class StopHolds {
   }
 
   follow({ id, stop }: CallRecord): void {
-    const { dispatcher, wakes, clock } = this.services;
+    const { dispatcher, wakes, clock, org } = this.services;
     const key = `call-stop:${id}`;
-    const agentIds = stop?.work.map(({ agentId }) => agentId) ?? [];
+    // What the call gave somebody here may be known to no other PC.
+    const given = stop ? org.list().filter((agent) => waitingOrders(this.services, agent.id, id).length > 0) : [];
+    const agentIds = [
+      ...new Set([...(stop?.work ?? []).map(({ agentId }) => agentId), ...given.map((agent) => agent.id)]),
+    ];
     const leftMs = stop && !stop.left ? stop.at + workStopHoldMs + minuteMs - clock.now() : 0;
     if (leftMs > 0) {
       this.#held.set(id, agentIds);
       for (const agentId of agentIds) dispatcher.hold(agentId, key, leftMs);
       return;
     }
-    // What the call had given them to do does not begin any more.
-    if (stop?.left) for (const agentId of agentIds) wakes.cancelKey(agentId, callWakeKey(id));
+    if (stop?.left) for (const agentId of agentIds) dropOrders(this.services, agentId, id);
     for (const agentId of this.#held.get(id) ?? []) {
-      this.#hasten(agentId, callWakeKey(id));
+      // What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice.
+      for (const wake of waitingOrders(this.services, agentId, id))
+        wakes.wake({ ...wake, note: undefined, dueAt: undefined });
       dispatcher.release(agentId, key);
     }
     this.#held.delete(id);
@@ -45,13 +50,6 @@ export class StopHolds {
 
   stop(): void {
     for (const unfollow of this.#unfollow) unfollow();
-  }
-
-  /** What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice. */
-  #hasten(agentId: string, coalesceKey: string): void {
-    const { wakes } = this.services;
-    const given = wakes.list(agentId).find((wake) => wake.coalesceKey === coalesceKey && wake.claimedAt === undefined);
-    if (given) wakes.wake({ ...given, note: undefined, dueAt: undefined });
   }
 
   #take(line: Message): void {

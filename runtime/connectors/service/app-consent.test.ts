@@ -39,6 +39,7 @@ test.each<[string, JsonObject, string[]]>([
   const { call, services, file, asked, text, opened, restart } = await company();
   const content = text(entries);
   const write = () => call('files.write', { path: file, content });
+  await call('files.read', { path: file });
   if (needs.length > 0) {
     await write();
     const [request] = services.security.requests();

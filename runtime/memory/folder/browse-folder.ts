@@ -11,7 +11,7 @@ export interface FolderView {
   description?: string;
   folders: { path: string; description?: string }[];
   /** Newest first. */
-  files: Pick<MemoryNote, 'path' | 'title' | 'description' | 'kind' | 'updated' | 'source'>[];
+  files: (Pick<MemoryNote, 'path' | 'title' | 'description' | 'kind' | 'updated'> & { source?: string })[];
   more?: true;
 }
 

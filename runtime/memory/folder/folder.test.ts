@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
+import { storedSource } from '../words/said-by.ts';
 import { MemoryFolder } from './memory-folder.ts';
 import { noteSlug } from './memory-paths.ts';
 import type { MemoryNote } from './note-file.ts';
@@ -63,7 +64,7 @@ test('a note reads back as it was written', () => {
     kind: 'plan',
     tags: ['x', 'say "a", b'],
     updated: 5,
-    source: 'web:a\nb',
+    source: storedSource('web:a\nb'),
     text: '---\nkind: fact\n---',
     validFrom: 0,
     validTo: 9,

@@ -5,6 +5,7 @@ import type { KnowledgeKind } from '../../../common/records/knowledge.ts';
 import { asKnowledgeKind, defaultConfidence } from '../../../common/records/knowledge.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { parseFrontMatter, readFrontMatterValue, stringList } from '../../../common/text/front-matter.ts';
+import { type NoteSource, storedSource } from '../words/said-by.ts';
 
 // A note's file: front matter, then its text. The person edits these files too.
 
@@ -16,7 +17,7 @@ export interface MemoryNote {
   tags?: string[];
   updated: number;
   /** "<kind>" or "<kind>:<ref>". */
-  source?: string;
+  source?: NoteSource;
   text: string;
   validFrom?: number;
   validTo?: number;
@@ -56,6 +57,7 @@ export function parseNote(path: string, text: string, fileTimeMs: number): Memor
   const description = typeof data.description === 'string' ? oneLine(data.description) : undefined;
   const tags = stringList(data.tags);
   const stated = timeOf(data.updated);
+  const recorded = textOf(data.source);
   const extra = Object.entries(data).filter(([key]) =>
     key === 'description' ? description === undefined : !ownKeys.has(key),
   );
@@ -66,7 +68,7 @@ export function parseNote(path: string, text: string, fileTimeMs: number): Memor
     kind: asKnowledgeKind(textOf(data.kind)),
     tags: tags.length > 0 ? tags : undefined,
     updated: stated === undefined || stated < fileTimeMs - handEditAfterMs ? Math.floor(fileTimeMs) : stated,
-    source: textOf(data.source),
+    source: recorded === undefined ? undefined : storedSource(recorded),
     text: body,
     validFrom: timeOf(data['valid-from']),
     validTo: timeOf(data['valid-to']),

@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { KnowledgeItem, KnowledgeSource } from '../../../common/records/knowledge.ts';
 import { defaultConfidence, sourceKinds } from '../../../common/records/knowledge.ts';
+import { storedSource } from '../words/said-by.ts';
 import { noteId } from './memory-paths.ts';
 import type { MemoryNote } from './note-file.ts';
 import { isPinnedPath, scopeOfPath } from './scopes.ts';
@@ -33,7 +34,7 @@ export function itemNote(item: KnowledgeItem, updated: number): Omit<MemoryNote,
     kind,
     tags: tags.length > 0 ? tags : undefined,
     updated,
-    source: source.ref ? `${source.kind}:${source.ref}` : source.kind,
+    source: storedSource(source.ref ? `${source.kind}:${source.ref}` : source.kind),
     text: item.body,
     validFrom,
     validTo,

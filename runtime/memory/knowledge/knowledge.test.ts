@@ -4,13 +4,20 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { noteId, notePath } from '../folder/memory-paths.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts, newestThoughts, thoughtsPath } from '../thoughts.ts';
+import { ownSource } from '../words/said-by.ts';
 import { buildItem } from './build-item.ts';
 import { insertKnowledgeRow } from './knowledge-rows.ts';
 
 test('written, edited by hand, pinned, corrected and forgotten: ids, versions and events stay in step', async () => {
   const { knowledge, services, ben, heard, byHand, fileOf } = await rememberingCompany();
   const [upserted, removed] = [heard('knowledge.upserted'), heard('knowledge.removed')];
-  const input = { folder: `agents/${ben}/topics`, title: 'Tone', text: 'Calm\r\nand kind', tags: ['mail'] };
+  const input = {
+    folder: `agents/${ben}/topics`,
+    title: 'Tone',
+    text: 'Calm\r\nand kind',
+    tags: ['mail'],
+    source: ownSource('user'),
+  };
   const { path } = knowledge.memoryWrite(input);
   expect(knowledge.memoryWrite({ ...input, by: ben, confidence: 0.1 })).toEqual({ path, outcome: 'unchanged' });
   byHand(path, '---\ntitle: TONE\nmine: 1\nuntrusted: true\n---\nWarm');
@@ -78,7 +85,7 @@ test('saving finds the scope’s folder, writes nothing twice and keeps no secre
     text: value,
     description: value,
     tags: [value],
-    source: value,
+    source: ownSource(value),
   });
   expect(path + readFileSync(fileOf(path), 'utf8')).not.toContain(value);
 });

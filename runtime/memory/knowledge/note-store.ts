@@ -14,19 +14,18 @@ import type { MemoryNote } from '../folder/note-file.ts';
 import { noteItem } from '../folder/note-item.ts';
 import { topFolderOf } from '../folder/scopes.ts';
 import type { MemorySync } from '../search/memory-sync.ts';
-import { nextSource } from '../words/said-by.ts';
+import { type NoteSource, nextSource, storedSource } from '../words/said-by.ts';
 import { announceItem } from './announce.ts';
 import { storedText } from './build-item.ts';
 import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding } from './knowledge-rows.ts';
 
 export interface MemoryWrite
-  extends Partial<
-    Pick<MemoryNote, 'path' | 'description' | 'tags' | 'source' | 'validFrom' | 'validTo' | 'by' | 'confidence'>
-  > {
+  extends Partial<Pick<MemoryNote, 'path' | 'description' | 'tags' | 'validFrom' | 'validTo' | 'by' | 'confidence'>> {
   /** Without a path: the note of this title in this folder, or a new one. */
   folder?: string;
   title: string;
   text: string;
+  source: NoteSource;
   /** An unknown one keeps the note's kind. */
   kind?: string;
 }
@@ -73,7 +72,7 @@ export class NoteStore {
       description: description && oneLine(redact(description)),
       kind: asKnowledgeKind(input.kind),
       tags: tags && stringList(tags).map(redact),
-      source: source && redact(source.trim()),
+      source: storedSource(redact(source.trim())),
       validFrom,
       validTo,
       by,
@@ -149,15 +148,6 @@ export class NoteStore {
 }
 
 /** Who wrote it and how sure they were is no change of a note. */
-function contentOf({
-  title,
-  text,
-  kind,
-  tags = [],
-  source = '',
-  validFrom,
-  validTo,
-  description = '',
-}: MemoryNote): string {
-  return toJson([title, text, kind, tags, source, validFrom, validTo, description]);
+function contentOf({ title, text, kind, tags = [], source, validFrom, validTo, description = '' }: MemoryNote): string {
+  return toJson([title, text, kind, tags, source ?? '', validFrom, validTo, description]);
 }

@@ -18,6 +18,7 @@ import { noteId, notePath } from '../folder/memory-paths.ts';
 import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { ReferenceKind } from '../references.ts';
 import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
+import { sourceOfText } from '../words/whose-text.ts';
 import { folderNotes, sameNote } from './folder-notes.ts';
 
 const fields = {
@@ -83,7 +84,11 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const { knowledge } = services;
   const { title, text, description, kind, tags, confidence, pinned } = args;
   const view = colleagueView(services, runId);
-  const source = view ? sourceOfOthers(view) : (args.source ?? `run:${runId}`);
+  const source = view
+    ? sourceOfOthers(view)
+    : await sourceOfText(services, `${title} ${text}`, args.source ?? `run:${runId}`, {
+        ...{ agentId: agent.id, runId, conversationId: context.conversationId },
+      });
   if (asReferenceKind(kind)) throwBadRequest(`${kind} is a reference kind: it goes into references/<person>.`);
   const content = {
     title,

@@ -7,8 +7,22 @@ const heard = /^(?:agent:)?said by ([^·]+)/;
 /** Of a text that goes on with another one, so much at least stood there. */
 const shareOfSame = 1 / 3;
 
-export function sourceFrom(names: string, source: string): string {
-  return `said by ${names.replaceAll('·', ' ')} · ${source}`;
+declare const known: unique symbol;
+/** Where a note's words come from. Whoever writes a note makes one, and so has to know whose words it holds. */
+export type NoteSource = string & { readonly [known]: true };
+
+/** The owner's words, or what an agent found out by itself. */
+export function ownSource(source: string): NoteSource {
+  return source as NoteSource;
+}
+
+export function sourceFrom(names: string, source: string): NoteSource {
+  return `said by ${names.replaceAll('·', ' ')} · ${source}` as NoteSource;
+}
+
+/** As it stands in the note's file or row. */
+export function storedSource(source: string): NoteSource {
+  return source as NoteSource;
 }
 
 /** "said by Ann"; empty for what the owner said or an agent found out. */
@@ -19,9 +33,9 @@ export function saidBy(source: Partial<KnowledgeSource> | string | undefined): s
 
 /** The source of a note's next version: what goes on with their words is still theirs, whoever writes it down. */
 export function nextSource(
-  old: { source?: string; text: string },
-  next: { source?: string; title: string; text: string },
-): string | undefined {
+  old: { source?: NoteSource; text: string },
+  next: { source?: NoteSource; title: string; text: string },
+): NoteSource | undefined {
   const names = namesIn(old.source);
   if (!names || namesIn(next.source)) return next.source;
   const isSame = (wordOverlapShare(old.text, `${next.title} ${next.text}`) ?? 1) >= shareOfSame;

@@ -179,8 +179,16 @@ export class AccountsService {
   tryAgain(id: string): void {
     const account = this.#markable(id);
     if (!account?.enabled || account.state === 'ok') return;
-    if (account.state === 'cooling') this.#mark({ ...account, state: 'unknown', coolingUntil: undefined });
+    this.endRest(id);
     this.startCheck(id);
+  }
+
+  /** A limit that the provider gave for a day may be raised by the person a minute later. */
+  endRest(id: string): void {
+    const account = this.#markable(id);
+    if (account?.enabled && account.state === 'cooling') {
+      this.#mark({ ...account, state: 'unknown', coolingUntil: undefined });
+    }
   }
 
   markLimited(id: string, until: number, reading?: UsageLimits): void {

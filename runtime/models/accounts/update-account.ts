@@ -23,7 +23,7 @@ export function updateAccount(accounts: AccountsService, id: string, patch: Acco
   for (const flag of flags) if (patch[flag] !== undefined) next[flag] = patch[flag] || undefined;
   if (patch.enabled === false) next.state = 'disabled';
   const switchedOn = patch.enabled === true && before.state === 'disabled';
-  if (switchedOn) next.state = 'unknown';
+  if (switchedOn) Object.assign(next, { state: 'unknown', coolingUntil: undefined });
 
   const saved = accounts.save(next);
   if (switchedOn) accounts.startCheck(id);

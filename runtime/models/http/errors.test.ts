@@ -46,6 +46,7 @@ test.each<[number, unknown, Record<string, string>, object]>([
     { code: 'rate_limited', retryAfterMs: 3 * hourMs },
   ],
   [400, { error: { message: capped } }, {}, { code: 'rate_limited', retryAfterMs: dayMs }],
+  [403, { error: { message: 'Key limit exceeded (total limit).' } }, {}, { code: 'rate_limited', retryAfterMs: dayMs }],
   [
     413,
     { error: { message: tooLarge } },

@@ -12,7 +12,7 @@ const refusals: [RegExp, (match: RegExpExecArray, now: number) => ErrorData][] =
   [/^Your credit balance is too low/, creditUsedUpError],
   [/used all available credits or reached its monthly spending limit/, creditUsedUpError],
   [
-    /^You have reached your specified API usage limits\.(?: You will regain access on (\d{4}-\d\d-\d\d) at (\d\d:\d\d) UTC)?/,
+    /^Key limit exceeded|^You have reached your specified API usage limits\.(?: You will regain access on (\d{4}-\d\d-\d\d) at (\d\d:\d\d) UTC)?/,
     ([, day, time], now) => ({
       code: 'rate_limited',
       message: `This key has reached the spending limit that is set for it at its provider${day ? `, until ${day}` : ''}. Raise the limit there, or another model takes over.`,

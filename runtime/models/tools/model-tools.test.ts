@@ -43,6 +43,12 @@ test('models.list ranks what can run, and says why the rest cannot', async () =>
   );
 });
 
+test('models.list names the free model that works where a stronger one may not cost money', async () => {
+  const { services, call } = await benAtWork({ accounts: { plan: null } });
+  services.modes.save({ key: 'general', minTier: 'strong' });
+  expect((await call('models.list')).text).toContain('- ollama:llama · local');
+});
+
 test.each([
   [0, /… 1\d more not shown \(category narrows it\)\.\n1 more cannot run/],
   [900, /… 37 more not shown/],

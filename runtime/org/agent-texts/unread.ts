@@ -1,8 +1,62 @@
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 
-export function readSeqOf({ chats }: Services, agentId: string, chatId: string): number {
+type Reader = Pick<Services, 'chats' | 'kv'>;
+
+type Line = Pick<Message, 'id' | 'seq'>;
+
+/** How far an agent has read a chat beyond its mark, which stays before the first line that it has left. */
+interface ReadBeyond {
+  /** Lines are numbered anew when older ones come from another PC. */
+  through: Line;
+  /** The ids of the lines that wait for turns for other people. */
+  left: string[];
+}
+
+const namespace = 'read-beyond';
+
+const keyOf = (agentId: string, chatId: string) => `${agentId}\0${chatId}`;
+
+export function readSeqOf({ chats }: Pick<Services, 'chats'>, agentId: string, chatId: string): number {
   return chats.conversationStore.member(chatId, agentId)?.readSeq ?? 0;
+}
+
+/** Whether the agent has still to read a line of the chat that stands after `readSeq`. */
+export function unreadTest(
+  services: Reader,
+  agentId: string,
+  chatId: string,
+  readSeq = readSeqOf(services, agentId, chatId),
+): (line: Line) => boolean {
+  const beyond = services.kv.get<ReadBeyond>(namespace, keyOf(agentId, chatId));
+  if (!beyond) return ({ seq }) => seq > readSeq;
+  const [mark, through] = [readSeqOf(services, agentId, chatId), seqOf(services, beyond.through)];
+  const wasRead = ({ id, seq }: Line) => seq > mark && seq <= through && !beyond.left.includes(id);
+  return (line) => line.seq > readSeq && !wasRead(line);
+}
+
+/** The agent has read the chat up to that line, but for those that it has `left`. */
+export function markReadBut(
+  services: Reader & Pick<Services, 'clock'>,
+  agentId: string,
+  chatId: string,
+  last: Line,
+  left: readonly Line[],
+): void {
+  const { chats, kv, clock } = services;
+  const key = keyOf(agentId, chatId);
+  const before = kv.get<ReadBeyond>(namespace, key);
+  const known = before ? seqOf(services, before.through) : 0;
+  const through = before && known > last.seq ? { ...before.through, seq: known } : last;
+  const later = (before?.left ?? []).flatMap((id) => chats.message(id) ?? []).filter(({ seq }) => seq > last.seq);
+  const unread = [...left, ...later];
+  chats.markRead(chatId, agentId, Math.min(through.seq, ...unread.map(({ seq }) => seq - 1)));
+  if (unread.length === 0) kv.delete(namespace, key);
+  else kv.set(namespace, key, { through, left: unread.map(({ id }) => id) }, clock.now());
+}
+
+function seqOf({ chats }: Pick<Services, 'chats'>, { id, seq }: Line): number {
+  return chats.message(id)?.seq ?? seq;
 }
 
 /** Something that somebody else has said, and has finished saying. */

@@ -47,16 +47,8 @@ const settingsPlaces = [
   ...['.github/agents', '.github/hooks', '.github/skills', '.mcp.json', 'AGENTS.override.md', 'CLAUDE.local.md'],
 ];
 
-/** The places in a folder whose texts steer an agent that starts there, or in a folder above. */
-const steeringPlaces = [...places.map(({ route }) => route), ...settingsPlaces, skillFileName];
-
-/** Whether the real path lies in such a place of any folder. */
-export function isSteeringPath(path: string): boolean {
-  const parts = path.toLowerCase().split(/[\\/]/);
-  // Windows leaves these out of a name.
-  const route = `/${parts.map((part) => part.replace(/[. ]+$/, '')).join('/')}/`;
-  return steeringPlaces.some((place) => route.includes(`/${place.toLowerCase()}/`));
-}
+/** The files and folders whose texts steer an agent that starts in the folder that holds them, or in one above. */
+export const steeringPlaces = [...places.map(({ route }) => route), ...settingsPlaces, skillFileName];
 
 const maxFiles = 24;
 const maxBytes = 64 * 1024;

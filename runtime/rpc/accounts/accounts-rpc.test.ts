@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import type { Reply } from '../../../fakes/model-server/steps.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
@@ -37,6 +38,23 @@ test.each<[Reply, string, string]>([
   const result = await callMethod(services, 'accounts.try', { id });
   expect(result.ok ? result.model : `${result.reason} ${result.message}`).toBe(expected);
   expect(services.accounts.get(id)?.state).toBe(state);
+});
+
+test.each([
+  ['checks it again', [['accounts.check', {}]]],
+  [
+    'switches it off and on',
+    [
+      ['accounts.update', { enabled: false }],
+      ['accounts.update', { enabled: true }],
+    ],
+  ],
+] as const)('a key whose limit was raised works at once when the person %s', async (_, calls) => {
+  const { services, id } = await withKey();
+  services.accounts.markLimited(id, services.clock.now() + dayMs);
+  for (const [method, fields] of calls) await callMethod(services, method, { id, ...fields });
+  await expect.poll(() => services.accounts.get(id)).toMatchObject({ state: 'ok' });
+  expect(services.accounts.get(id)?.coolingUntil).toBeUndefined();
 });
 
 test('with paid use off the test spends nothing', async () => {

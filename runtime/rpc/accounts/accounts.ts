@@ -43,7 +43,8 @@ export const testEndpoint: Handler<'accounts.test'> = ({ provider, baseUrl, apiK
 };
 
 export const checkAccount: Handler<'accounts.check'> = async ({ id }, { services: { accounts } }) => {
-  await accounts.checkNow(accounts.require(id).id);
+  accounts.endRest(accounts.require(id).id);
+  await accounts.checkNow(id);
   return accounts.require(id);
 };
 

@@ -4,6 +4,7 @@ import { stopOnPc, throwNotStopped } from '../../sync/far/live/stop-across-pcs.t
 import { agentActivityOf, workEverywhere } from '../../turns/agent-activity.ts';
 import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import { stopRun } from '../../turns/stop-run.ts';
+import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { activityForPerson } from '../callers/activity-for-person.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -37,6 +38,7 @@ export const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId
 
 /** True when a run was stopped or is known to be over. */
 async function cancelRunAnywhere(services: Services, runId: string, target?: Target): Promise<boolean> {
+  if (target) endBegunWork(services, target);
   const first = await stopRun(services, runId);
   if (first === 'stopped') return true;
 

@@ -44,6 +44,18 @@ test('a line without a time goes to an agent, one with a time stays with the per
   expect(services.log.problems()).toEqual([]);
 });
 
+test('what a reminder asks to be found out goes to an agent, who reads the whole line', async () => {
+  const { services, addLine, mara } = await typing();
+  const text = 'Remind me in 20 minutes to call the dentist, and find her number in my mail';
+  const [todo, work] = (await addLine({ text })).tasks as [TaskView, TaskView];
+  expect(todo).toMatchObject({ title: 'Remind me to call the dentist', assigneeKind: 'human' });
+  expect(await services.tasks.placed(work.id)).toMatchObject({
+    title: 'find her number in my mail',
+    notes: text,
+    assigneeId: mara,
+  });
+});
+
 test('without AI help a line is a private to-do; long words and lone files get a title', async () => {
   const { services, addOne } = await typing();
   services.settings.update({ day: { aiHelps: false } });

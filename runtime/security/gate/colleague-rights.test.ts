@@ -55,7 +55,7 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
   const { data, workspace, resources, temp } = services.paths;
   const outside = tempFolder();
   writeFileSync(join(outside, 'tax.txt'), '');
-  mkdirSync(join(workspace, '.git'), { recursive: true });
+  mkdirSync(join(workspace, 'shop', '.git'), { recursive: true });
   const read = (path: string): Need => ({ capability: 'read', path });
   const write = (path: string): Need => ({ capability: 'write', path });
   const blob = ({ id }: { id: string }) => services.files.path(id);
@@ -73,7 +73,8 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['a skill of a coding agent', write(join(workspace, 'site/.claude/skills/a/SKILL.md')), 'always', 'always', 'always'],
     ['a skill of a project', write(join(workspace, 'site/docs/SKILL.md')), 'always', 'always', 'always'],
     ['what a shell runs there', write(join(workspace, 'site/.envrc')), 'always', 'always', 'always'],
-    ['what the next build runs', write(join(workspace, 'site/package.json')), 'open', 'always', 'always'],
+    ['what the next build runs', write(join(workspace, 'shop/package.json')), 'always', 'always', 'always'],
+    ['the same, in a project of their own', write(join(workspace, 'site/package.json')), 'open', 'always', 'always'],
     ['a program', write(join(workspace, 'site/deploy')), 'open', 'always', 'always'],
     ['an invoice', write(join(workspace, 'invoices/May 2.pdf')), 'open', 'always', 'open'],
     ['a text, in a part of a split', write(join(workspace, '.worktrees/site-1/part-1/plan.md')), 'open', 'always', 'open'],
@@ -82,7 +83,7 @@ test('a turn has the rights of those whom it is for, whatever the settings open 
     ['the copy of a picture that the owner’s turns look at', write(join(temp, 'vision', 'a.jpg')), 'refused', 'refused', 'refused'],
     ['what the owner’s command answered', read(join(temp, 'commands', owner!, 'a.txt')), 'refused', 'refused', 'refused'],
     ['a shipped text', read(join(resources, 'skills')), 'open', 'open', 'open'],
-    ['a hook of git', write(join(workspace, '.git', 'hooks', 'pre-commit')), 'always', 'once', 'once'],
+    ['a hook of git', write(join(workspace, 'shop/.git/hooks/pre-commit')), 'always', 'once', 'once'],
     ['a skill', write(join(workspace, 'skills', 'a', 'SKILL.md')), 'refused', 'refused', 'refused'],
     ['a skill of its own', write(join(workspace, 'agents', agentId, 'skills', 'a')), 'refused', 'refused', 'refused'],
     ['a command', { capability: 'commands' }, 'always', 'once', 'once'],

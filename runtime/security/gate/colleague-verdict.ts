@@ -4,21 +4,19 @@ import type { Services } from '../../services.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
-import { resolveRealPath } from '../real-path.ts';
 import { allowedFor } from '../requests/allowed-for-colleagues.ts';
 import { securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
 import { colleagueSecurity, isAskedEachTime, ownersOnly, placesFor } from './colleague-rights.ts';
-import type { GateStep } from './gate-request.ts';
+import type { GateRequest, GateStep } from './gate-request.ts';
 import { isOthersNote, seesStoredFile } from './hidden-from-colleagues.ts';
 import { mayCarryOut } from './made-address.ts';
-import { isObeyedLater } from './obeyed-later.ts';
 
 /** The verdict on a step of a turn for colleagues. `owners`: what it would be for the owner. */
 export function colleagueVerdict(
   services: Services,
   view: ColleagueView,
   places: GatePlaces,
-  step: GateStep,
+  step: GateStep & Pick<GateRequest, 'obeyedBy'>,
   owners: Verdict,
 ): Verdict {
   if (owners.verdict === 'closed') return owners;
@@ -45,14 +43,17 @@ export function colleagueVerdict(
 }
 
 /**
- * Others' notes are no open place, nor is what somebody runs or obeys later: that is the owner's to allow.
+ * Others' notes are no open place, nor is what somebody runs or obeys later: that is the owner's to allow, unless these people
+ * may run commands.
  */
-function placesOf(services: Services, view: ColleagueView, places: GatePlaces, step: GateStep): GatePlaces {
-  const { capability, path } = step;
+function placesOf(
+  services: Services,
+  view: ColleagueView,
+  places: GatePlaces,
+  { agentId, capability, path, obeyedBy }: GateStep & Pick<GateRequest, 'obeyedBy'>,
+): GatePlaces {
   const theirs = { ...places, mayTell: undefined };
-  if (!path) return theirs;
-  const isObeyed = () =>
-    isObeyedLater(resolveRealPath(path, places.workspace), resolveRealPath(places.workspace), view.standing);
-  const isClosed = (capability === 'write' && isObeyed()) || isOthersNote(services, view, path, capability);
+  const mayRun = () => allowedFor(services, { agentId, people: view.people }).commands === 'yes';
+  const isClosed = (obeyedBy && !mayRun()) || (path && isOthersNote(services, view, path, capability));
   return isClosed ? { ...theirs, open: { read: [], write: [] } } : theirs;
 }

@@ -82,6 +82,8 @@ export interface GateRequest extends StepOfRun {
   readAgain?(): Promise<string | undefined>;
   /** The facts that the question names. They go with the yes, and the step refuses any other. */
   names?: NamedFacts;
+  /** What runs or obeys the written file later, though others than the owner want it so. The gate finds it out. */
+  obeyedBy?: string;
   /** More such steps may follow: the person's answer holds for the same folder, site or app until the turn ends. */
   series?: boolean;
   /** What the person has allowed this step on the PC of theirs where it began. */

@@ -18,12 +18,14 @@ export interface NamedFacts extends AgreedFacts {
   apps?: readonly string[];
   /** The site that gets it, without subdomains. */
   site?: string;
+  /** The files and folders that it names, with the state of those that it hands over or runs. */
+  files?: readonly string[];
   /** The ids of the stored secrets that it uses. */
   secrets?: readonly string[];
 }
 
 const changedText =
-  'BLOCKED – not executed. This is not what was allowed any more: there is another site, window, account, text or amount than the question named. Nothing was done. I look at it again, and then take the step anew.';
+  'BLOCKED – not executed. This is not what was allowed any more: there is another site, window, account, file, text or amount than the question named. Nothing was done. I look at it again, and then take the step anew.';
 
 /**
  * An agent's right to take a step, with the facts that the question about it named. Whatever fills in, presses or sends

@@ -7,7 +7,7 @@ import {
 } from '../../../common/security/security-settings.ts';
 import type { Services } from '../../services.ts';
 import { isMailbox } from '../../visibility/colleague-ids.ts';
-import { crowdNames, namesOfColleagues } from '../../visibility/colleague-turn.ts';
+import { crowdNames, hasLeft, namesOfColleagues } from '../../visibility/colleague-turn.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { ConnectorPass, LoginPass } from '../gate/gate-request.ts';
 import { loginPass } from '../secrets/login-pass.ts';
@@ -35,7 +35,7 @@ interface Kind<Given> {
   told(services: Services, given: Given): { title: string; detail: string } | undefined;
 }
 
-export type GrantServices = Pick<Services, 'kv' | 'clock' | 'people' | 'org'>;
+export type GrantServices = Pick<Services, 'kv' | 'clock' | 'people' | 'org' | 'numbers'>;
 
 export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
   login: {
@@ -67,12 +67,14 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
   },
 };
 
-function crowdFacts({ kv, org, people }: GrantServices, crowd: Crowd): unknown[] {
+function crowdFacts(services: GrantServices, crowd: Crowd): unknown[] {
+  const { kv, org, people } = services;
   const facts = [...crowd.people].sort().map((id) => {
     // A mailbox stands for those who write to its address.
     const mailbox =
       isMailbox(id) && kv.get<{ generation?: string }>('apps', `mailidentity:${id.slice(appSource('').length)}`);
-    return [id, mailbox ? mailbox.generation : people.repo.get(id)?.revokedAt];
+    if (mailbox) return [id, mailbox.generation];
+    return [id, people.repo.get(id)?.revokedAt ?? (hasLeft(services, id) ? 'left' : undefined)];
   });
   return [crowd.agentId, org.get(crowd.agentId)?.createdAt, ...facts];
 }

@@ -96,7 +96,7 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
   const at = services.clock.now();
   const [first = { capability: need.capability }, ...more] = withoutRepeats(asked);
   const fingerprints = [...new Set(asked.map((one) => one.need.fingerprint))];
-  const abouts = [...new Set(asked.map((one) => one.need.about))];
+  const abouts = [...new Set(asked.flatMap(({ need }) => [need.about, need.obeyedBy && obeyedText(need.obeyedBy)]))];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
   return dropUndefined<SecurityRequest>({
     id: newId('apr', at),
@@ -120,6 +120,10 @@ export function newRequest(services: Services, asked: [AskedNeed, ...AskedNeed[]
     fingerprints: fingerprints.length > 1 ? fingerprints : undefined,
     bySecure: bySecure || undefined,
   });
+}
+
+function obeyedText(by: string): string {
+  return `What this file says is later run or obeyed by ${by}, with your rights.`;
 }
 
 /** Whether the person has the site open in this PC's window. */

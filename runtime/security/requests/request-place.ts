@@ -4,7 +4,7 @@ import { attempt } from '../../../common/attempt.ts';
 import type { RequestPlace } from '../../../common/records/security-request.ts';
 import { appKey, type GateCapability } from '../../../common/security/security-settings.ts';
 import { normalizeHost } from '../../../common/web-hosts.ts';
-import type { GateStep } from '../gate/gate-request.ts';
+import type { GateRequest, GateStep } from '../gate/gate-request.ts';
 import { realPathReadings, realPathWithin, resolveRealPath } from '../real-path.ts';
 
 /** What "Always: <place>" would open; never a whole drive. */
@@ -35,7 +35,7 @@ export interface Series {
 export const noSeries: Series = { settles: [], settledBy: [] };
 
 /** How much of a place a series covers, beside its files, pages or steps themselves. */
-type Extent = 'listed' | 'listed with all below' | 'with its folders';
+type Extent = 'listed' | 'listed with all below' | 'with its folders' | 'with what is obeyed there';
 
 /** Parted by what no name can hold, or a folder's name could say that all folders of another one are covered. */
 function seriesKey(capability: GateCapability, place: string, extent = '', elsewhere = ''): string {
@@ -50,12 +50,12 @@ export function siteOfSeries(key: string): string | undefined {
 
 /**
  * A folder read as a whole stands for the files in it too. Hidden files keep keys and settings, so each is a question of
- * its own. An errand that goes on into the folders below asks once more, and then for all of them: `isAllowed` tells what
+ * its own, and so is, for others than the owner, what is obeyed later: the yes to a text covers none of that. An errand that goes on into the folders below asks once more, and then for all of them: `isAllowed` tells what
  * the turn may do already. The home folder holds all that somebody has, and is never opened with what lies below, nor are
  * folders of another PC, where that one is unknown.
  */
 export function seriesOf(
-  step: GateStep,
+  step: GateStep & Pick<GateRequest, 'obeyedBy'>,
   { workspace, home }: { workspace: string; home: string },
   isAllowed: (key: string) => boolean,
 ): Series {
@@ -77,8 +77,8 @@ export function seriesOf(
   const { folder } = file;
   const isFolder = file.real === folder;
   if ((isFolder && capability !== 'read') || (!isFolder && file.isHidden)) return noSeries;
-  if (isFolder && step.isDeep) {
-    const settles = [keyOf(folder, 'listed with all below'), keyOf(folder, 'listed'), keyOf(folder)];
+  if (step.obeyedBy) {
+    const settles = [keyOf(folder, 'with what is obeyed there'), keyOf(folder)];
     return { settles, settledBy: settles.slice(0, 1) };
   }
   const own = isFolder ? [keyOf(folder, 'listed'), keyOf(folder)] : [keyOf(folder)];
@@ -86,10 +86,21 @@ export function seriesOf(
   const realHome = resolveRealPath(home);
   const whole = elsewhere ? [] : [folder, ...file.above].filter((one) => !realPathWithin(one, realHome));
   const isFurther = file.above.some((one) => isAllowed(keyOf(one)));
+  const withFolders = whole.map((one) => keyOf(one, 'with its folders'));
+  // Whoever searches all that lies there reads what they find.
+  if (isFolder && step.isDeep) {
+    const settles = [keyOf(folder, 'listed with all below'), ...own];
+    const isWhole = whole.includes(folder);
+    return {
+      settles: isWhole ? [keyOf(folder, 'with its folders'), ...settles] : settles,
+      settledBy: [...settles.slice(0, 1), ...withFolders],
+      below: isWhole ? folder : undefined,
+    };
+  }
   const below = isFurther ? (whole.findLast((one) => isAllowed(keyOf(one))) ?? whole[0]) : undefined;
   return {
     settles: [...(below ? [keyOf(below, 'with its folders')] : []), ...own],
-    settledBy: [...new Set([...own.slice(0, 1), ...listed]), ...whole.map((one) => keyOf(one, 'with its folders'))],
+    settledBy: [...new Set([...own.slice(0, 1), ...listed]), ...withFolders],
     below,
   };
 }

@@ -10,7 +10,7 @@ import {
 } from '../../../common/security/security-topics.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
-import { rejectedPath } from '../../storage/text-files/rejected-file.ts';
+import { freeRejectedPath } from '../../storage/text-files/rejected-file.ts';
 import { type FileText, fillName, readSecurityFile, textOf, writeSecurityFile } from './text-files.ts';
 
 const ns = 'security.topics';
@@ -91,7 +91,7 @@ export class CompanyText {
 
   #putBack(accepted: FileText, keepEdit?: (rejected: string) => void): void {
     if (keepEdit) {
-      const rejected = rejectedPath(this.#file);
+      const rejected = freeRejectedPath(this.#file);
       // A folder of that name must not be able to keep an edit in place.
       rmSync(rejected, { force: true, recursive: true });
       keepEdit(rejected);

@@ -1,6 +1,7 @@
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { dayMs } from '../../../common/time/durations.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -9,7 +10,7 @@ import { isInGap } from '../../backup/restore/gap-in-records.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
-import { putCopyBack } from './data-copies.ts';
+import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
 
 test.each(['whole', 'damaged'])(
   'with a copy from before an update in place of %s data, nobody gets access back unseen, and agents hear of the gap',
@@ -40,3 +41,15 @@ test.each(['whole', 'damaged'])(
     restored.close();
   },
 );
+
+test('of what repairs have replaced, the last two stay, also after one while the clock was ahead', async () => {
+  const data = tempFolder();
+  const path = databaseFile({ data });
+  databaseAt(undefined, path).close();
+  const kept: string[] = [];
+  for (const now of [Date.now() + 400 * dayMs, Date.now() - dayMs, Date.now()]) {
+    kept.push(await putCopyBack(data, { path, createdAt: 50, now, log: memoryLog() }));
+    pruneRepairCopies(data, kept.at(-1)!);
+  }
+  expect(kept.map((folder) => existsSync(folder))).toEqual([false, true, true]);
+});

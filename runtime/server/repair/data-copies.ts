@@ -6,21 +6,19 @@ import {
   linkSync,
   mkdirSync,
   openSync,
-  readdirSync,
   renameSync,
   rmdirSync,
   rmSync,
-  statSync,
 } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { datedNames, nextDatedName } from '../../../machine/files/order-of-making.ts';
 import { syncFolder } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { dateStamp } from '../../backup/date-stamp.ts';
 import { fitDatabase } from '../../backup/restore/fit-database.ts';
-import { unusedPath } from '../../backup/unused-path.ts';
 import { clearDamageMark } from '../../storage/data-file/damage.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 
@@ -59,7 +57,7 @@ export async function replaceDataFile(
   finishReplacement(dataDir);
   const live = databaseFile({ data: dataDir });
   const next = `${live}.part`;
-  const kept = unusedPath(join(dataDir, `${folderStart}${dateStamp(now, { seconds: true })}`));
+  const kept = join(dataDir, nextDatedName(dataDir, folderStart, dateStamp(now, { seconds: true })));
   const keptFiles: string[] = [];
   try {
     rmSync(next, { force: true });
@@ -106,22 +104,12 @@ export function finishReplacement(dataDir: string): void {
 
 /** Of what earlier repairs have replaced, only the newest stays beside `kept`. Gives how many went. */
 export function pruneRepairCopies(dataDir: string, kept: string): number {
-  const folders = readdirSync(dataDir)
-    .filter((name) => name.startsWith(folderStart))
+  const others = datedNames(dataDir, folderStart)
     .map((name) => join(dataDir, name))
-    .filter((folder) => folder !== kept)
-    .flatMap((folder) => {
-      const time = timeOf(join(folder, 'ostrel.db')) ?? timeOf(folder);
-      return time === undefined ? [] : { folder, time };
-    })
-    .sort((a, b) => b.time - a.time || (a.folder < b.folder ? 1 : -1));
-  const superfluous = folders.slice(keptFolders - 1);
-  for (const { folder } of superfluous) attempt(() => rmSync(folder, { recursive: true, force: true }));
+    .filter((folder) => folder !== kept);
+  const superfluous = others.slice(0, Math.max(0, others.length - (keptFolders - 1)));
+  for (const folder of superfluous) attempt(() => rmSync(folder, { recursive: true, force: true }));
   return superfluous.length;
-}
-
-function timeOf(path: string): number | undefined {
-  return statSync(path, { throwIfNoEntry: false })?.mtimeMs;
 }
 
 /** A second name costs nothing, but not every disk has them. */

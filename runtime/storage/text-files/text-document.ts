@@ -1,4 +1,5 @@
 import { lstatSync, readFileSync, renameSync, type Stats, statSync } from 'node:fs';
+import { attempt } from '../../../common/attempt.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import {
   failedStatus,
@@ -10,7 +11,7 @@ import {
 } from '../../../machine/files/read-text-file.ts';
 import { type OwnWrites, writeBytesAtomic, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { type FileNotice, NoticeSlot } from './notice-slot.ts';
-import { rejectedPath } from './rejected-file.ts';
+import { freeRejectedPath, rejectedPath } from './rejected-file.ts';
 
 interface TextDocumentOptions {
   file: string;
@@ -81,9 +82,10 @@ export class TextDocument<Problem extends string = string> {
   /** Keeps the file as it stands under its rejected name, and says whether that worked. */
   keepRejected(mode: 'move' | 'copy' = 'move'): boolean {
     try {
-      if (mode === 'move') renameSync(this.file, rejectedPath(this.file));
-      else if (lstatSync(this.file).isFile()) writeBytesAtomic(rejectedPath(this.file), readFileSync(this.file));
-      else return false;
+      if (mode === 'copy' && !lstatSync(this.file).isFile()) return false;
+      if (mode === 'move') renameSync(this.file, freeRejectedPath(this.file));
+      else if (!this.#isRejected(readFileSync(this.file)))
+        writeBytesAtomic(freeRejectedPath(this.file), readFileSync(this.file));
     } catch {
       return false;
     }
@@ -92,7 +94,12 @@ export class TextDocument<Problem extends string = string> {
   }
 
   writeRejected(text: string): void {
-    writeFileAtomic(rejectedPath(this.file), text, this.options.writes);
+    if (!this.#isRejected(Buffer.from(text))) writeFileAtomic(freeRejectedPath(this.file), text, this.options.writes);
+  }
+
+  /** The same text is kept already. */
+  #isRejected(text: Buffer): boolean {
+    return attempt(() => readFileSync(rejectedPath(this.file)).equals(text)) ?? false;
   }
 
   get notice(): FileNotice<Problem> | undefined {

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { isConflict } from '../../../common/text/normalize-text.ts';
 import { moveIntoPlace } from '../../../machine/files/move-into-place.ts';
@@ -116,6 +116,13 @@ describe('a text document', () => {
     expect(document.isOutside(document.check())).toBe(true);
     expect(document.keepRejected()).toBe(true);
     expect([document.check().kind, textOf(join(file, '../note.rejected.md'))]).toEqual(['missing', 'theirs']);
+    for (const text of ['theirs, mended', 'theirs, mended']) {
+      writeFileSync(file, text);
+      document.keepRejected('copy');
+    }
+    const kept = readdirSync(dirname(file)).filter((name) => name.includes('.rejected'));
+    expect(kept.map((name) => textOf(join(dirname(file), name)))).toEqual(['theirs', 'theirs, mended']);
+    rmSync(file);
     mkdirSync(file);
     expect(document.keepRejected('copy')).toBe(false);
   });

@@ -22,6 +22,8 @@ export interface LinkingUp extends Sending {
   numbers: NumbersExchange;
   gossip: SeenGossip;
   retry: LinkRetry;
+  /** The device has nothing that this one lacks. */
+  toldAll(link: SyncLink): void;
   /** What that device may be told that this one has sent. */
   claimFor(peer: SyncPeer): VersionVector;
 }
@@ -67,6 +69,9 @@ export async function linkUp(up: LinkingUp, link: SyncLink, { refresh }: { refre
     link.takesInOrder = inOrder === true;
     gossip.heard(link.peer, link.theirs);
     gossip.merge(link.peer, all);
+    // It may never say so: it claims only what is news.
+    const here = records.vector();
+    if (Object.entries(link.theirs).every(([source, counter]) => (here[source] ?? 0) >= counter)) up.toldAll(link);
   });
   await stampedOutside;
 

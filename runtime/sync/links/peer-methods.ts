@@ -45,7 +45,9 @@ export function syncMethods(
       return { seen: records.vector(), all: records.seen.all(), inOrder: true };
     },
     async 'sync.units'(params, caller) {
+      const toldAll = links.hearing(caller);
       const answer = await records.apply(params, agreed(caller));
+      if (asObject(params).seen !== undefined) toldAll();
       links.gossip.grew();
       return answer;
     },

@@ -14,7 +14,7 @@ export function unitTag({ kind, key }: Pick<SyncUnit, 'kind' | 'key'>): string {
 /** One time that a device was reached. A link that breaks is not used again. */
 export class SyncLink {
   isAlive = true;
-  /** Both sides have all that the other had when the link came up. */
+  /** The device has all that this one had when the link came up. Whether this one has all of the device's, `heard` tells. */
   isSteady = false;
   /** What the device said it holds. */
   theirs: VersionVector = {};
@@ -36,7 +36,10 @@ export class SyncLink {
   readonly ended = new AbortController();
   /** Whether it became steady before it ended. */
   readonly ready: Promise<boolean>;
+  /** Whether this device got all that the other had when the link came up. Each gives in its own time. */
+  readonly heard: Promise<boolean>;
   #settle: (isSteady: boolean) => void = () => {};
+  #hear: (hasAll: boolean) => void = () => {};
   readonly #turns = new SerialQueue();
 
   #epoch: number;
@@ -49,6 +52,9 @@ export class SyncLink {
     this.#epoch = services.sync.records.epoch;
     this.ready = new Promise((resolve) => {
       this.#settle = resolve;
+    });
+    this.heard = new Promise((resolve) => {
+      this.#hear = resolve;
     });
   }
 
@@ -92,6 +98,10 @@ export class SyncLink {
     this.#settle(true);
   }
 
+  heardAll(): void {
+    this.#hear(true);
+  }
+
   break(error: unknown): void {
     if (!this.isAlive) return;
     this.end();
@@ -103,6 +113,7 @@ export class SyncLink {
     this.pending.clear();
     this.ended.abort();
     this.#settle(false);
+    this.#hear(false);
   }
 
   #check(): void {

@@ -342,3 +342,39 @@ test('two PCs that hold the same old records find the few that differ without se
   expect(laptop.spaces.s7).toBe('other words');
   expect(world.sent('home', 'laptop').length + world.sent('laptop', 'home').length).toBeLessThan(40);
 });
+
+test('a PC has heard another one out only when all has come, however slow that one is, or how often the link breaks', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  const heard = (pc: LinkedPc, other: LinkedPc) => {
+    let had: string | undefined;
+    void pc.links.heard(other.name).then((isAll) => (had = isAll ? pc.spaces.c : 'cut'));
+    return () => had;
+  };
+  await world.settle();
+  expect([await home.links.heard('laptop'), await laptop.links.heard('home')]).toEqual([true, true]);
+
+  world.part(home, laptop);
+  laptop.write('c', 'Gamma');
+  const waiting: (() => void)[] = [];
+  world.onCall = ({ from, method }) => {
+    if (from === 'laptop' && method === 'sync.units') return new Promise<void>((resolve) => waiting.push(resolve));
+  };
+  world.meet(home, laptop);
+  const first = heard(home, laptop);
+  await world.settle();
+  expect([home.links.steady('laptop'), first()]).toEqual([true, undefined]);
+
+  // What was sent over the old link arrives, and says nothing of what has changed since.
+  world.part(home, laptop);
+  laptop.write('c', 'Gamma 2');
+  world.meet(home, laptop);
+  const second = heard(home, laptop);
+  await world.settle(100);
+  waiting.shift()?.();
+  await world.settle();
+  expect([first(), second()]).toEqual(['cut', undefined]);
+  world.onCall = () => {};
+  for (const go of waiting) go();
+  await world.settle(5000);
+  expect(second()).toBe('Gamma 2');
+});

@@ -44,7 +44,7 @@ export interface LinkPart {
    * nothing before.
    */
   steady?(peer: SyncPeer, about: { isFresh: boolean }): void | Promise<void>;
-  /** This one has all that the device had. */
+  /** This one has all that the device had when the link came up, or has by now. */
   told?(deviceId: string): void;
   /** A PC or phone can be reached, before anything is exchanged. */
   online?(deviceId: string): void;
@@ -86,6 +86,7 @@ export class SyncLinks {
       retry: this.retry,
       claimFor: (peer) => this.#claimFor(peer),
       heard: (link, answer) => this.#heard(link, answer),
+      toldAll: (link) => this.#toldAll(link),
       sendAgain: (link) => this.#sendAgain(link),
     };
   }
@@ -105,7 +106,6 @@ export class SyncLinks {
     const { records } = this.services.sync;
     records.onVersion = (unit, from) => this.push(unit, from);
     records.onRenumbered = () => this.#dropOutdated();
-    records.onClaim = ({ id }) => this.services.db.afterCommit(() => this.#tellParts(id, 'told'));
     let isAttached = true;
     const look = () => {
       if (isAttached) this.#lookTimer = this.timers.set(() => void this.#look().finally(look), lookMs);
@@ -116,7 +116,6 @@ export class SyncLinks {
       this.timers.clear(this.#lookTimer);
       records.onVersion = () => {};
       records.onRenumbered = () => {};
-      records.onClaim = () => {};
       for (const id of [...this.#links.keys()]) this.offline(id);
     };
   }
@@ -148,7 +147,7 @@ export class SyncLinks {
     return this.#links.get(deviceId)?.isAlive ?? false;
   }
 
-  /** Both sides have all that the other had when the link came up. */
+  /** The device has all that this one had when the link came up. */
   steady(deviceId: string): boolean {
     return this.linked(deviceId) && this.#links.get(deviceId)?.isSteady === true;
   }
@@ -156,6 +155,22 @@ export class SyncLinks {
   /** Resolves once the link that is coming up is steady, or has ended. */
   async settled(deviceId: string): Promise<boolean> {
     return (await this.#links.get(deviceId)?.ready) ?? false;
+  }
+
+  /** Resolves once this one has all that the device had when the link came up. Says so, or that the link has ended. */
+  async heard(deviceId: string): Promise<boolean> {
+    return (await this.#links.get(deviceId)?.heard) ?? false;
+  }
+
+  /**
+   * The device calls with records. To be called once they are taken in, when it said that these were all: it may have made
+   * the call over an earlier link, and have changed much since.
+   */
+  hearing(deviceId: string): () => void {
+    const link = this.#links.get(deviceId);
+    return () => {
+      if (link?.isAlive) this.#toldAll(link);
+    };
   }
 
   /** To all but the device that has it already. */
@@ -293,6 +308,11 @@ export class SyncLinks {
     const self = records.self();
     if (!self) return {};
     return records.versions.withoutPassedOver(filterSources(records.vector(), claimFilter(this.services, self, peer)));
+  }
+
+  #toldAll(link: SyncLink): void {
+    link.heardAll();
+    this.#tellParts(link.peer.id, 'told');
   }
 
   #heard(link: SyncLink, answer: unknown): void {

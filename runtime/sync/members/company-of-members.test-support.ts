@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises';
+import { vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
@@ -15,6 +15,22 @@ import { CatchUp } from './catch-up.ts';
 import { CompanyGates } from './company-gates.ts';
 import { tellMembersOfNotes } from './notes-news.ts';
 
+/** Timers that run in real time elsewhere follow it, once a test has faked them. */
+class CompanyClock extends ManualClock {
+  override advance(ms: number): void {
+    super.advance(ms);
+    if (vi.isFakeTimers()) vi.advanceTimersByTime(ms);
+  }
+}
+
+/** What lies outside the database is read in real time. */
+async function allRead(): Promise<void> {
+  for (let quiet = 0; quiet < 5; quiet++) {
+    await new Promise(setImmediate);
+    if (process.getActiveResourcesInfo().some((kind) => kind.startsWith('FSReq'))) quiet = -1;
+  }
+}
+
 interface Said {
   from: PlayedPc;
   to: PlayedPc;
@@ -25,7 +41,7 @@ interface Said {
 
 /** A company whose PCs all run in this process: two of the owner's, Ann's and Bob's. */
 export class CompanyOfMembers {
-  readonly clock = new ManualClock();
+  readonly clock = new CompanyClock();
   readonly timers = new ManualTimers(this.clock);
   readonly pcs: PlayedPc[] = [];
   /** Hears all that leaves a PC, in the moment in which it does. */
@@ -48,7 +64,7 @@ export class CompanyOfMembers {
     const pairs = all.flatMap((a) => all.flatMap((b) => (a !== b && a.reach(b) ? [[a, b] as const] : [])));
     // What lies outside the database is read in real time.
     while (pairs.some(([a, b]) => a.isLinkingUp(b))) {
-      await sleep(2);
+      await allRead();
       await this.timers.pass(10);
     }
     await this.settle();
@@ -56,7 +72,7 @@ export class CompanyOfMembers {
 
   async settle(ms = 1500): Promise<void> {
     for (let at = 0; at < ms; at += 100) {
-      for (let round = 0; round < 5; round++) await new Promise(setImmediate);
+      await allRead();
       await this.timers.pass(100);
     }
   }

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { hasMember } from '../../../common/chats/members.ts';
 import { OstrelError } from '../../../common/errors.ts';
@@ -15,6 +16,7 @@ import { settleDeviceRelations } from '../../devices/company/relations.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
+import { allowFor } from '../../security/requests/allowed-for-colleagues.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesOfTurn, speakersOf } from '../../turns/input/speakers.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
@@ -773,6 +775,37 @@ test('who was removed stays so, whatever was changed about them elsewhere', asyn
   await company.meet();
   await company.meet();
   for (const { services } of [home, office]) expect(services.people.get(ann)).toMatchObject({ status: 'revoked' });
+});
+
+test('what a removed colleague ordered on a member’s PC has an outsider’s rights there, once that PC hears of it', async () => {
+  const { company, home, office, anns, bobs, ann, bob, chat } = await start();
+  const shared = chat('Launch', [ann, bob]);
+  await company.meet();
+  const { services } = anns;
+  services.settings.update({ security: { mode: 'trust' } });
+  const agentId = services.org.create({ name: 'Theo', createdBy: humanId }).id;
+  const { id: runId } = services.runs.start({ agentId, trigger: 'message' });
+  noteColleagues(services, runId, [bob]);
+  allowFor(services, { agentId, people: [bob] }, { write: 'all' });
+  const plan = { agentId, runId, capability: 'write', path: join(services.paths.workspace, 'plan.md') } as const;
+  const standing = () => [
+    services.security.check(plan),
+    colleagueView(services, runId)?.readsFrom(shared) !== undefined,
+  ];
+  expect(standing()).toEqual(['open', true]);
+  const signal = new AbortController().signal;
+  const asked = { ...plan, capability: 'commands', summary: 'List', fingerprint: 'ls', signal } as const;
+  const waiting = services.security.gate(asked);
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+
+  for (const pc of [home, office]) pc.cut(anns);
+  home.services.people.revoke(bob);
+  await company.settle();
+  // His own PC, which she still sees, brings no news of it.
+  await company.meet(anns, bobs);
+  expect(standing()).toEqual(['open', true]);
+  await company.meet(office, anns);
+  expect([standing(), await waiting, services.security.requests()]).toMatchObject([['ask', false], { ok: false }, []]);
 });
 
 test('a member’s line waits for its chat, and names of agents go to those who know them', async () => {

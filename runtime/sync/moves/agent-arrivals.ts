@@ -38,7 +38,8 @@ export class AgentArrivals {
     const left = (this.#asked.get(agentId) ?? 1) - 1;
     if (left > 0) this.#asked.set(agentId, left);
     else this.#asked.delete(agentId);
-    if (left === 0) this.onArrived(agentId);
+    // The runtime may have ended meanwhile; the next start asks anew.
+    if (left === 0 && this.services.db.isOpen) this.onArrived(agentId);
   }
 
   async #askOne(agentId: string, pcId: string, timeoutMs: number): Promise<void> {

@@ -3,17 +3,21 @@ import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { appVersion } from '../../../common/version.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
+import { ordersMark } from '../../org/delivery/call-orders.ts';
 import { gateStep } from '../../security/gate/gate-step.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { retryNote } from '../../turns/retry-note.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
+import { stopForPc } from '../far/live/stop-across-pcs.ts';
 import { LedgerSync } from '../ledger/ledger-sync.ts';
 import { AgentMoves } from './agent-moves.ts';
 import { leftNote } from './move-lines.ts';
@@ -29,8 +33,9 @@ async function twoPcs() {
     hears: true as boolean | Promise<boolean>,
     handOver: async (): Promise<unknown> => ({ ok: true }),
   };
+  const stops: JsonObject[] = [];
   const sent: unknown[] = [];
-  const show = (isOnline: boolean, caps: object = { version: '0.3.45' }) => {
+  const show = (isOnline: boolean, caps: JsonObject = { version: '0.3.45' }) => {
     laptop.isOnline = isOnline;
     pcs.store.upsert(
       testDevice('laptop', {
@@ -44,7 +49,11 @@ async function twoPcs() {
     pcs.emit('laptop');
   };
   devices.isOnline = (id) => id === 'laptop' && laptop.isOnline;
-  devices.call = async (_, method) => (method === 'agents.handover' ? laptop.handOver() : undefined);
+  devices.call = async (_, method, params) => {
+    if (!laptop.isOnline) throw new Error('The link dropped.');
+    if (method === 'sync.live.cancel') stops.push(params as JsonObject);
+    return method === 'agents.handover' ? laptop.handOver() : { ok: true };
+  };
   const handlers = new Map<string, (params: unknown, caller: string) => unknown>();
   devices.register = (method, handler) => void handlers.set(method, handler as never);
   const luggage: unknown[] = [];
@@ -54,7 +63,7 @@ async function twoPcs() {
     return laptop.hears;
   };
   Object.assign(sync, {
-    links: { after, flush: async () => {}, join: () => () => {} },
+    links: { after, flush: async () => {}, heard: async () => true, join: () => () => {} },
     records: { toDisk() {}, self() {}, units: { get() {} } },
   });
   sync.ledger = new LedgerSync(services);
@@ -64,7 +73,7 @@ async function twoPcs() {
   sync.moves.start();
   await sync.moves.steady('laptop');
   const call = (method: string, params: unknown) => handlers.get(method)?.(params, 'laptop');
-  return { ...company, laptop, sent, luggage, timers, show, call };
+  return { ...company, laptop, sent, stops, luggage, timers, show, call };
 }
 
 /** No timer runs meanwhile. */
@@ -161,9 +170,12 @@ test('what an agent has asked the person goes along with it, and so does that it
   await security.gate({ ...step, signal: AbortSignal.abort() });
   const [question] = security.requests();
   saveIdleRecord(services, ben, { asks: 3, chain: 3, stuckAt: 5 });
+  services.kv.set(...ordersMark(ben), ['msg_1'], 0);
   org.update(ben, { deviceId: 'laptop' });
   await settled();
   expect([luggage.length, security.requests(), stuckAgents(services).size]).toEqual([1, [], 0]);
+  // The laptop has yet to be updated, and would lose it.
+  expect(services.kv.get(...ordersMark(ben))).toEqual(['msg_1']);
 
   // As the laptop would have it.
   org.update(ben, { deviceId: null });
@@ -664,4 +676,55 @@ test('new mail that both PCs notice wakes the agent once, also when it moves bef
   expect(answered()).toBe(1);
   await there(4, 'My last turn was stopped when I moved to another PC. Half of the answer is written.');
   expect(answered()).toBe(1);
+});
+
+test('a Stop for an agent whose PC is away reaches that PC as it returns, and says what it was about', async () => {
+  const { services, chat, say, ben, stops, show } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  const { id } = say(room, 'Book the train');
+  show(false);
+  await callMethod(services, 'messages.stop', { conversationId: room });
+  say(room, 'Water the plants');
+  expect(stops).toEqual([]);
+  show(true, { version: appVersion });
+  await services.sync.moves.steady('laptop');
+  const late = { agentId: ben, chatId: room, lines: [id], late: true };
+  expect(stops).toMatchObject([late]);
+  await services.sync.moves.steady('laptop');
+  expect(stops).toHaveLength(1);
+});
+
+test('whoever takes an agent over does nothing that was stopped while its PC was away', async () => {
+  const { services, chat, say, next, attempts, answers, ben, show } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  say(room, 'Book the train');
+  show(false);
+  await callMethod(services, 'messages.stop', { conversationId: room });
+  say(room, 'Water the plants');
+  services.org.update(ben, { deviceId: null });
+  const { text, end } = await next();
+  expect(text).toContain('Water the plants');
+  expect(text).not.toContain('Book the train');
+  await end('Watered.');
+  expect([attempts, answers(room)]).toMatchObject([[], [{ state: 'stopped' }, { body: 'Watered.' }]]);
+});
+
+test('a Stop that comes late ends the work that it meant, and none that began since', async () => {
+  const { services, chat, say, next, attempts, ben, ida } = await twoPcs();
+  const stop = (agentId: string, chatId: string, lines: string[]) =>
+    stopForPc(services, { agentId, chatId, runId: '-', lines, late: true });
+  const [one, two] = [chat([ben]), chat([ida])];
+  const meant = say(one, 'Book the train');
+  const turn = await next();
+  const before = say(two, 'Sort my receipts');
+  await (await next()).end('Sorted.');
+  say(two, 'Water the plants');
+  const later = await next();
+  await stop(ben, one, [meant.id]);
+  await stop(ida, two, [before.id]);
+  expect([turn.signal.aborted, later.signal.aborted, attempts]).toEqual([true, false, []]);
 });

@@ -11,6 +11,7 @@ import type { Services } from '../../services.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { dropAgentSessions } from '../../turns/sessions/drop-sessions.ts';
+import { takeUpFarStops, tellFarStops } from '../../work-stop/far-stops.ts';
 import { AgentArrivals } from './agent-arrivals.ts';
 import { AgentLeases } from './agent-leases.ts';
 import { answerHandover } from './answer-handover.ts';
@@ -18,7 +19,7 @@ import { noteApart } from './came-apart.ts';
 import { CarriedAlong } from './carried-along.ts';
 import { handOverTarget, homePcs } from './home-pcs.ts';
 import { leavePc } from './leave-pc.ts';
-import { LinkHolds } from './link-holds.ts';
+import { LinkHolds, linkUpMs } from './link-holds.ts';
 import { arrivalLine, keepMoveLine } from './move-lines.ts';
 import { cutTurns } from './take-up-cut-turns.ts';
 import { takeUpReading } from './take-up-reading.ts';
@@ -126,15 +127,23 @@ export class AgentMoves {
     return this.services.kv.has(comingNamespace, agentId) ? false : undefined;
   }
 
-  /** This PC and that one hold what the other had. */
+  /** That PC has all that this one had. */
   async steady(pcId: string): Promise<void> {
-    const { org, pcs } = this.services;
-    // While the two could not see each other, both may have worked for an agent.
+    // Before the agents there go on.
+    void tellFarStops(this.services, pcId);
+    await Promise.all([this.#hearOut(pcId), this.#relay.resume(pcId), this.#along.send(pcId)]);
+  }
+
+  /** While the two could not see each other, both may have worked for an agent: what was done there comes first. */
+  async #hearOut(pcId: string): Promise<void> {
+    const { org, pcs, sync, db, devices } = this.services;
+    await waitAtMost(linkUpMs, sync.links.heard(pcId));
+    if (!db.isOpen || !devices.isOnline(pcId)) return;
     const here = org.list().filter(({ id }) => !pcs.agentElsewhere(id));
     const shared = here.filter((agent) => this.#otherHomes(agent).includes(pcId));
     const asked = shared.map(({ id }) => this.#arrivals.ask(id, [pcId]));
-    this.#links.steady(pcId);
-    await Promise.all([...asked, this.#relay.resume(pcId), this.#along.send(pcId)]);
+    this.#links.heard(pcId);
+    await Promise.all(asked);
   }
 
   /** Before this PC quits: its agents go on on another one. */
@@ -260,6 +269,7 @@ export class AgentMoves {
       takeUpReading(this.services, agentId, cutRuns);
     };
     guarded(log, 'an agent that moved reads lines anew', read, { agentId });
+    takeUpFarStops(this.services, agentId);
     if (hasMoved) {
       // What woke it there may be there still.
       if (!hasRecord) guarded(log, 'message redelivery failed', () => delivery.recover(agentId), { agentId });

@@ -5,7 +5,7 @@ import type { Services } from '../../services.ts';
 import { homePcs } from './home-pcs.ts';
 
 /** A first link-up may take long; where the agents work is among the first that it tells. */
-const linkUpMs = 15 * secondMs;
+export const linkUpMs = 15 * secondMs;
 /** So long after a start or a sleep the others may take to be there. */
 const returnMs = 10 * secondMs;
 
@@ -57,7 +57,8 @@ export class LinkHolds {
     if (this.#online.delete(pcId)) this.#end(this.#linking, pcId);
   }
 
-  steady(pcId: string): void {
+  /** This PC has all that the other had. */
+  heard(pcId: string): void {
     this.#end(this.#linking, pcId);
     this.#end(this.#awaited, pcId);
   }

@@ -179,6 +179,8 @@ export class PlayedPc {
     const ledger = { leaveRoom() {}, fetchFor: async () => {} };
     const links = {
       join: () => () => {},
+      // `came` waits for both.
+      heard: async () => true,
       flush: () => Promise.allSettled(company.pcs.filter((pc) => linked(pc.id)).map((pc) => this.tell(pc))),
       after: async (id: string, method: string, params: unknown) => {
         const to = linked(id);

@@ -1,8 +1,11 @@
 import { toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
+import { unreadTest } from '../../org/agent-texts/unread.ts';
 import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
+
+type Reader = Pick<Services, 'db' | 'chats' | 'kv'>;
 
 /** Older lines were read long ago, and hardly anybody writes in their chats. */
 const linesLookedAt = 5000;
@@ -14,19 +17,21 @@ const linesInChat = 200;
 const mostUnread = 50;
 
 /** The lines that the agent has still to read on this PC, for the one to which it has moved. */
-export function unreadLines({ db }: Pick<Services, 'db'>, agentId: string, chatId: string): string[] {
-  const sql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
+export function unreadLines(services: Reader, agentId: string, chatId: string): string[] {
+  const sql = `SELECT id, seq FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
     AND seq > (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL)
     ORDER BY seq DESC LIMIT ${mostUnread}`;
-  const lines = db.all<{ id: string }>(sql, { chatId, agentId });
-  return lines.map(({ id }) => id).reverse();
+  const lines = services.db.all<{ id: string; seq: number }>(sql, { chatId, agentId });
+  const unread = lines.filter(unreadTest(services, agentId, chatId));
+  return unread.map(({ id }) => id).reverse();
 }
 
-/** Whether the agent has answered all of these in turns that are known here, or is about to on this PC. */
+/** Whether the agent has answered all of these in turns that are known here, was stopped at it, or is about to on this PC. */
 export function areAnswered({ db }: Pick<Services, 'db'>, agentId: string, lines: readonly string[]): boolean {
   // Nothing runs here for another PC: its runs that have not ended are "unknown".
   const sql = `SELECT 1 FROM json_each(:lines) line WHERE NOT EXISTS (SELECT 1 FROM context_items c
-    JOIN runs r ON r.id = c.run_id AND r.status IN ('running', 'done')
+    JOIN runs r ON r.id = c.run_id AND (r.status IN ('running', 'done')
+      OR EXISTS (SELECT 1 FROM messages m WHERE m.conversation_id = r.conversation_id AND m.run_id = r.id AND m.state = 'stopped'))
     WHERE c.agent_id = :agentId AND c.ref = 'msg:' || line.value)`;
   return lines.length > 0 && !db.get(sql, { agentId, lines: toJson(lines.slice(0, mostUnread)) });
 }
@@ -38,6 +43,22 @@ export function leaveUnread(services: Services, agentId: string, chatId: string,
     AND NOT EXISTS (SELECT 1 FROM context_items WHERE agent_id = :agentId AND ref = 'msg:' || m.id) ORDER BY seq`;
   const given = { chatId, agentId, lines: toJson(lines.slice(0, mostUnread)) };
   for (const { id } of services.db.all<{ id: string }>(sql, given)) moveBehind(services, chatId, id);
+}
+
+/** The agent has nothing more to do with these. What it has still to read among them goes behind. */
+export function passOver(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
+  const { db, chats } = services;
+  const given = { chatId, lines: toJson(lines) };
+  const lastSql = `SELECT max(seq) AS seq FROM messages
+    WHERE conversation_id = :chatId AND id IN (SELECT value FROM json_each(:lines))`;
+  const last = db.get<{ seq: number | null }>(lastSql, given)?.seq ?? 0;
+  const othersSql = `SELECT id, seq FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
+    AND id NOT IN (SELECT value FROM json_each(:lines)) AND seq < :last
+    AND seq > (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL)
+    ORDER BY seq`;
+  const others = db.all<{ id: string; seq: number }>(othersSql, { ...given, agentId, last });
+  for (const { id } of others.filter(unreadTest(services, agentId, chatId))) moveBehind(services, chatId, id);
+  if (last > 0) chats.conversationStore.advanceRead(chatId, agentId, last);
 }
 
 function moveBehind(services: Services, chatId: string, lineId: string): void {

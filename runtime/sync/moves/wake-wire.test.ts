@@ -23,7 +23,8 @@ test('what a call gave an agent to do is found by that call on the next PC too',
   } as const;
   const keyThere = (coalesceKey: string) =>
     wakeFromWire({ ...wakeToWire({ ...wake, coalesceKey }, 'own', 0) }, 0)?.coalesceKey;
-  expect([callWakeKey('call_1'), 'other'].map(keyThere)).toEqual([callWakeKey('call_1'), chatCoalesceKey('ch')]);
+  const keys = [callWakeKey('call_1'), callWakeKey('call_1', ['msg_1kjpwdg5a', 'msg_1kjpwdg5b'])];
+  expect([...keys, 'other'].map(keyThere)).toEqual([...keys, chatCoalesceKey('ch')]);
 });
 
 test('a line that woke the agent on one PC counts as unread on the next, which numbers its lines anew', () => {

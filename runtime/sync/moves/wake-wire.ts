@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { isId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { normalizeEffort } from '../../../common/models/effort-levels.ts';
 import { normalizeOrigin, originScheduleId } from '../../../common/origin.ts';
@@ -17,8 +18,9 @@ export interface WakeWire extends Omit<Unsigned<WakeRequest>, 'dueAt' | 'coalesc
   hop: number;
   /** The wakes that became one with it. */
   joined?: { id: string; hop: number }[];
-  /** The call in which it was given. */
+  /** The call in which it was given, and the lines in which it was asked for there. */
   call?: string;
+  asked?: string[];
   /** Of its chat, the lines that the agent has not read yet where it comes from. */
   lines?: string[];
   /** What its giver wished for the turns on its task. */
@@ -32,11 +34,13 @@ export function wakeToWire(wake: Unsigned<Wake>, ownId: string, now: number): Wa
   const dueIn = wake.dueAt - Math.max(now, wake.createdAt);
   const hops = new Map<string, number>();
   for (const [id, hop] of Object.entries(trips)) hops.set(id || ownId, Math.max(hop, hops.get(id || ownId) ?? 0));
+  const given = callOfWake(wake.coalesceKey);
   const [first = { id: ownId, hop: 0 }, ...joined] = [...hops].map(([id, hop]) => ({ id, hop }));
   return dropUndefined({
     ...{ agentId, reason, conversationId, taskId, note, origin, wokenBy, ...first },
     dueIn: dueIn > 0 ? dueIn : undefined,
-    call: callOfWake(wake.coalesceKey),
+    call: given?.id,
+    asked: given?.lines.length ? given.lines : undefined,
     joined: joined.length > 0 ? joined : undefined,
   });
 }
@@ -49,6 +53,7 @@ export function wakeFromWire(wire: JsonObject, now: number): Unsigned<WakeReques
   const [conversationId, taskId, origin] = [text(wire.conversationId), text(wire.taskId), normalizeOrigin(wire.origin)];
   const note = asText(wire.note).slice(0, maxNote) || undefined;
   const callId = text(wire.call);
+  const asked = Array.isArray(wire.asked) ? wire.asked.flatMap((id) => (isId(id) ? id : [])) : [];
   const key =
     keyOf({ reason, conversationId, taskId, origin, note }) + (reason === 'child' ? `:${asText(wire.id)}` : '');
   return dropUndefined({
@@ -57,7 +62,7 @@ export function wakeFromWire(wire: JsonObject, now: number): Unsigned<WakeReques
     wokenBy: sentWords(wire.wokenBy),
     dueAt: now + Math.max(0, asNumber(wire.dueIn) ?? 0),
     // Joined, notes are cut to what fits in one.
-    coalesceKey: callId ? callWakeKey(callId) : key,
+    coalesceKey: callId ? callWakeKey(callId, asked) : key,
     trips: tripsOf(wire),
   });
 }

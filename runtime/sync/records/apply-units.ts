@@ -194,5 +194,4 @@ function takeClaim(records: SyncRecords, claim: VersionVector, from: SyncPeer): 
   const allowed = filterSources(claim, claimFilter(records.services, from, self));
   records.seen.raise(self.device, records.holes.lower(allowed));
   records.stamps.heardAll(from);
-  records.onClaim(from, allowed);
 }

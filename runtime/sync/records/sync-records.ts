@@ -58,8 +58,6 @@ export class SyncRecords {
   epoch = 0;
   /** Whoever carries units to other devices hears of each new version here; `from` has it already. */
   onVersion: (unit: SyncUnit, from?: SyncPeer) => void = () => {};
-  /** A device said that it has sent all it had. */
-  onClaim: (from: SyncPeer, claim: VersionVector) => void = () => {};
   /** Numbers have moved here: what waits for other devices carries old ones, and no link holds any more. */
   onRenumbered: () => void = () => {};
   readonly #byName: ReadonlyMap<string, SyncKind>;

@@ -32,11 +32,11 @@ export async function addTaskLines(
 
   const tasks: TaskView[] = [];
   const failures: { title: string; error: unknown }[] = [];
-  for (const [index, { title, ...time }] of items.entries()) {
+  for (const [index, { title, notes, ...time }] of items.entries()) {
     // A pasted list may have thousands of lines; other callers are served between them.
     if (index > 0) await nextRound();
     const line = {
-      text: title,
+      text: notes ? `${title}\n${notes}` : title,
       ...time,
       clientId: `${request.clientId}:${index}`,
       attachments: index === 0 ? files : [],

@@ -1,5 +1,6 @@
 import { newId } from '../../../common/ids.ts';
-import { mailOriginKey, type Origin } from '../../../common/origin.ts';
+import { mailOriginKey } from '../../../common/origin.ts';
+import { colleaguesIn } from '../../visibility/whose-words.ts';
 import type { Wake, WakeRequest } from './wake.ts';
 
 const fnvOffsetBasis = 0xcbf29ce484222325n;
@@ -22,10 +23,16 @@ export function wakeKeyId(agentId: string, key: string): string {
   return `${wakeKeyPrefix}${fnv64Base36(`${agentId}\0${key}`)}`;
 }
 
-/** The id under which a request waits; wakes from different mail never share one. */
+/** The id under which a request waits. Wakes from different mail never share one, nor do those for different people. */
 export function requestId(request: WakeRequest): string {
   const id = wakeKeyId(request.agentId, wakeKeyOf(request));
-  return mailOriginKey(request.origin) ? withMailSuffix(id, request.origin) : id;
+  return apartKey(request) ? withApartSuffix(id, request) : id;
+}
+
+/** What two wakes with one key must have in common to become one. */
+export function apartKey({ origin, wokenBy }: Pick<WakeRequest, 'origin' | 'wokenBy'>): string {
+  const people = colleaguesIn(wokenBy);
+  return [mailOriginKey(origin), ...(people.length > 0 ? [`for ${people.join(' ')}`] : [])].filter(Boolean).join('\n');
 }
 
 /** The id of the same wake, now that its agent or what its key names has another id. */
@@ -33,8 +40,8 @@ export function movedWakeId(id: string, agentId: string, key: string): string {
   return wakeKeyId(agentId, key) + id.slice(wakeKeyPrefix.length + hashLength);
 }
 
-export function withMailSuffix(id: string, origin: Origin | undefined): string {
-  return `${id}_${fnv64Base36(mailOriginKey(origin))}`;
+export function withApartSuffix(id: string, wake: Pick<WakeRequest, 'origin' | 'wokenBy'>): string {
+  return `${id}_${fnv64Base36(apartKey(wake))}`;
 }
 
 /** A claim frees the waiting id, so that a wake arriving during the turn gets a row of its own. */

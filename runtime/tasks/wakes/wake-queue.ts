@@ -1,11 +1,11 @@
 import { toJson } from '../../../common/columns.ts';
-import { mailOriginKey, normalizeOrigin } from '../../../common/origin.ts';
+import { normalizeOrigin } from '../../../common/origin.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
 import { answersNow, colleaguesNow } from '../../visibility/turn-now.ts';
-import { joinedWords, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
+import { joinedWords, mattersIn, ownersAnswers, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import { reasonPriority, type Unsigned, type Wake, type WakeReason, type WakeRequest, type WakeTrips } from './wake.ts';
-import { baseId, claimId, requestId, wakeKeyId, wakeKeyOf, withMailSuffix } from './wake-ids.ts';
+import { apartKey, baseId, claimId, requestId, wakeKeyId, wakeKeyOf, withApartSuffix } from './wake-ids.ts';
 import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
 import { withMailProvenance } from './wake-origin.ts';
 import { type WakeScope, WakeStore } from './wake-store.ts';
@@ -31,11 +31,16 @@ export class WakeQueue {
     this.#store = new WakeStore(db);
   }
 
-  /** Queues a wake, or joins it to the waiting one with the same key. */
+  /** Queues a wake, or joins it to the waiting one with the same key. For lines of different people it queues one for each. */
   wake(request: WakeRequest): void {
     const dueAt = request.dueAt ?? this.clock.now();
-    const written = this.#wakeSilently(request, dueAt);
-    this.#changed({ agentId: request.agentId, dueAt, ...(!written && { unchanged: true }) });
+    const written = this.db.tx(() =>
+      // The copies have not travelled.
+      mattersIn(request.wokenBy).map((wokenBy, at) =>
+        this.#wakeSilently({ ...request, wokenBy, trips: at === 0 ? request.trips : undefined }, dueAt),
+      ),
+    );
+    this.#changed({ agentId: request.agentId, dueAt, ...(!written.includes(true) && { unchanged: true }) });
   }
 
   cancel(agentId: string, scope: WakeScope = {}): void {
@@ -150,13 +155,13 @@ export class WakeQueue {
 
   #wakeSilently(request: WakeRequest, dueAt: number): boolean {
     const origin = withMailProvenance(normalizeOrigin(request.origin));
-    const id = requestId({ ...request, origin });
     // A line tells itself whose it is.
     const isForLine = request.wokenBy.some(({ seq }) => seq !== undefined);
     const [others, answers] = isForLine ? [[], []] : [colleaguesNow(), answersNow()];
     const along = [others.length > 0 && wordsFor(others), answers.length > 0 && ownersAnswers(answers)];
     const wokenBy = along.reduce<WhoseWords>((all, more) => (more ? joinedWords(all, more) : all), request.wokenBy);
     const coalesceKey = wakeKeyOf({ ...request, origin });
+    const id = requestId({ ...request, origin, wokenBy });
     const added = { createdAt: this.clock.now(), attempts: 0 };
     return this.#upsert({ ...request, id, coalesceKey, origin, wokenBy, dueAt, ...added });
   }
@@ -172,9 +177,8 @@ export class WakeQueue {
   /** Says whether it wrote. */
   #upsert(wake: Wake, { requeued = false } = {}): boolean {
     const stored = this.#store.get(wake.id);
-    if (stored && mailOriginKey(stored.origin) !== mailOriginKey(wake.origin)) {
-      return this.#upsert({ ...wake, id: withMailSuffix(wake.id, wake.origin) }, { requeued });
-    }
+    if (stored && apartKey(stored) !== apartKey(wake))
+      return this.#upsert({ ...wake, id: withApartSuffix(wake.id, wake) }, { requeued });
     const next = stored ? joinedWake(stored, wake, requeued) : wake;
     // Every line for a busy agent joins the same wake and most change nothing; writing would dirty its indexes.
     if (stored && toJson(next) === toJson(stored)) return false;

@@ -198,3 +198,27 @@ test('leave to list a folder is none to search all below it, and its hidden file
   expect(found).toContain('2025.txt');
   expect(found).not.toContain('.netrc');
 });
+
+test('an agent writes over no text that somebody saved after it had looked', async () => {
+  const { services, text, workspace, home } = await workspaceWith({ plan: 'Draft', old: 'Ours' });
+  const [plan, letter] = [join(workspace, 'plan'), join(home, 'letter.txt')];
+  const write = (path: string, content: string) => text('write', { path, content });
+  expect(await write('old', 'Mine')).toContain('holds something that I have not read, so nothing was written');
+  await text('read', { path: plan });
+  writeFileSync(plan, 'Draft, and what Ann added');
+  expect(await write('plan', 'Final')).toContain('was changed since I last read or wrote it');
+  await text('read', { path: 'plan' });
+  expect(await write('plan', 'Final, with what Ann added')).toContain('Wrote');
+  expect(await write('plan', 'Final')).toContain('Wrote');
+  expect([plan, join(workspace, 'old')].map((path) => readFileSync(path, 'utf8'))).toEqual(['Final', 'Ours']);
+
+  // Also while the step waits for the person's yes.
+  await write(letter, 'Dear Ben');
+  services.settings.update({ security: { mode: 'secure' } });
+  const waits = write(letter, 'Dear Kim');
+  await expect.poll(() => services.security.requests()).toHaveLength(1);
+  writeFileSync(letter, 'Dear Ben, how are you?');
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
+  expect(await waits).toContain('was changed since');
+  expect(readFileSync(letter, 'utf8')).toBe('Dear Ben, how are you?');
+});

@@ -12,6 +12,7 @@ import { existingPath, pathField } from './existing-path.ts';
 import { fileObservation, quickStat } from './file-observation.ts';
 import { maskedLines, maskedLinesAround } from './masked-lines.ts';
 import { decodeText, encodingOf, readStart } from './read-start.ts';
+import { noteSeen } from './seen-files.ts';
 import { readEffect } from './workspace-paths.ts';
 
 const maxBytesFromStart = 256 * 1024;
@@ -41,6 +42,7 @@ export const readFileTool = defineTool({
     if (!stats.isFile()) return errorResult(`${written} is not a regular file.`);
     refuseHeldFile(context.services.paths, path);
     const before = await quickStat(path);
+    noteSeen(context, path);
     const shownBytes = fromLine > 1 ? maxBytesFromLine : maxBytes;
     // The text is masked before any cut, and read well past the cut: half a secret would not be known again.
     const bytes = await readStart(

@@ -1,10 +1,12 @@
-import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { appendFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
-import { throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
+import { writeInto } from '../../../machine/files/move-into-place.ts';
 import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
@@ -12,7 +14,8 @@ import { textResult } from '../tool-result.ts';
 import { pathField } from './existing-path.ts';
 import { fileObservation } from './file-observation.ts';
 import { isPdfPrint, printPage } from './print-page.ts';
-import { realPathOfTail, shownPath, workspacePath } from './workspace-paths.ts';
+import { changedText, noteSeen, unreadText } from './seen-files.ts';
+import { realPathOfTail, realWorkspacePath, shownPath, workspacePath } from './workspace-paths.ts';
 
 const noPrinter =
   'No PDF was written: this Tamsel runs without its window, so it cannot print here. An agent on a PC with the desktop app can make the PDF; otherwise I hand over .html or .md and say so.';
@@ -45,6 +48,9 @@ export const writeFileTool = defineTool({
     const summary = `${append ? 'Append to' : 'Write'} ${resource}`;
     return { summary, given: writtenText(content, base64), resource, reversible: false, external: false };
   },
+  refusedNow(context, { path, append }) {
+    return append ? undefined : attempt(() => changedText(context, realWorkspacePath(context, path)));
+  },
   async run({ path: written, content, append = false, base64 = false }, context) {
     const isPrint = isPdfPrint(written, content, base64);
     if (isPrint && append) throwBadRequest('A PDF cannot be appended to: I write the whole document in one call.');
@@ -52,14 +58,21 @@ export const writeFileTool = defineTool({
     const bytes = isPrint ? await printed(context.services.host, content, written) : decoded(content, base64);
 
     const path = realPathOfTail(workspacePath(context, written));
-    const existing = await stat(path).catch(() => undefined);
+    const existing = attempt(() => statSync(path));
     if (existing && !existing.isFile())
       throwBadRequest(`${written} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`);
     refuseHeldFile(context.services.paths, path);
-    await mkdir(dirname(path), { recursive: true });
-    if (!append) allowWritten(context.services, path, writtenText(content, base64));
-    // In place, so that the file keeps its rights and its other names.
-    await writeFile(path, bytes, { flag: append ? 'a' : 'w' });
+    mkdirSync(dirname(path), { recursive: true });
+    // Somebody may have saved it while the step waited for the person's yes.
+    const unseen = changedText(context, path) ?? unreadText(context, path);
+    if (append) appendFileSync(path, bytes);
+    else {
+      if (unseen && !holds(path, bytes)) throw new OstrelError('conflict', unseen);
+      allowWritten(context.services, path, writtenText(content, base64));
+      if (existing) writeInto(path, bytes);
+      else writeFileSync(path, bytes);
+    }
+    if (!append || !unseen) noteSeen(context, path);
 
     const pages = isPrint
       ? `, ${countOf(bytes.toString('latin1').match(/\/Type\s*\/Page\b/g)?.length ?? 0, 'page')}`
@@ -68,6 +81,10 @@ export const writeFileTool = defineTool({
     return { ...textResult(text), structured: { observation: await fileObservation(path, 'write') } };
   },
 });
+
+function holds(path: string, bytes: Buffer): boolean {
+  return statSync(path).size === bytes.length && readFileSync(path).equals(bytes);
+}
 
 function writtenText(content: string, base64 = false): string {
   return base64 ? Buffer.from(content, 'base64').toString('utf8') : content;

@@ -4,7 +4,8 @@ import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
 import { type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
-import { passGate } from './pass-gate.ts';
+import { namedFiles } from './named-files.ts';
+import { type Passed, passGate } from './pass-gate.ts';
 import { stepNeeds } from './step-needs.ts';
 
 interface Step {
@@ -16,8 +17,13 @@ interface Step {
   at?: string;
 }
 
+interface Allowed extends Passed {
+  /** Right before the step: throws when what it names is not what was allowed any more. */
+  requireSame?(): void;
+}
+
 /** This PC's gate decides about every step that begins here, wherever it runs. Throws the refusal. */
-export function askFirst({ tool, args, effect, wait, at }: Step, context: ToolContext) {
+export async function askFirst({ tool, args, effect, wait, at }: Step, context: ToolContext): Promise<Allowed> {
   const { name, needs } = tool;
   const series = typeof needs?.series === 'function' ? needs.series(args, context) : needs?.series;
   if (!at) {
@@ -26,7 +32,10 @@ export function askFirst({ tool, args, effect, wait, at }: Step, context: ToolCo
       ...stepNeeds(tool, args, effect, context),
       ...waitForNeeds(wait, tool),
     ];
-    return passGate({ name, args, series, effect }, needsHere, context);
+    const files = namedFiles(tool, args, needsHere, context);
+    const names = { ...effect.names, ...(files.length > 0 && { files }) };
+    const passed = await passGate({ name, args, series, effect: { ...effect, names } }, needsHere, context);
+    return { ...passed, requireSame: () => passed.yes.require({ files: namedFiles(tool, args, needsHere, context) }) };
   }
   // A part's worktree is on this PC alone.
   const ofStep = [...stepNeeds(tool, args, effect, { ...context, split: undefined }), ...waitForNeeds(wait, tool)];

@@ -30,7 +30,9 @@ export async function passGate(
   const secrets = handles.length > 0 && { secrets: handles };
   const step = { ...from, summary, given, wish, series, saidThere, names: { ...names, ...secrets } };
   // A part in a worktree means other places by the same relative paths.
-  const fingerprint = stepFingerprint(split?.worktree ? `${name} in ${split.cwd}` : name, args);
+  const here = split?.worktree ? `${name} in ${split.cwd}` : name;
+  // An answer that comes late is for the files as they were, too.
+  const fingerprint = stepFingerprint(here, names?.files ? { args, files: names.files } : args);
   const answer = await services.security.gateAll(
     [...distinct(needs)].map((need) => ({
       ...step,

@@ -88,9 +88,10 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   if (tool.needs?.personal && services.security.current().mode !== 'trust')
     refuse(tool.needs.personal(personName(services)));
   const effect = describeStep(tool, args, context);
-  const { note, yes } = await ask(effect);
+  const { note, yes, requireSame } = await ask(effect);
 
   const waitAfter = wait && (await waitAfterStep(wait, tool, args, context));
+  requireSame?.();
   journal.start(effect);
   call.onRun();
   const output = await runTool(tool, args, Object.assign(tool.waits ? call.waiting() : context, { yes }));

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
@@ -20,6 +20,7 @@ import { maxWaitSeconds, reviewTimeout } from '../timeout-review.ts';
 import { msToAnswer, type ToolContext } from '../tool-context.ts';
 import { errorResult, resultText, type ToolCallResult, textResult } from '../tool-result.ts';
 import { commandRefusal } from './command-refusal.ts';
+import { scriptsRun } from './reading/scripts-run.ts';
 import { ShellJob } from './shell-job.ts';
 
 const maxShownChars = 200;
@@ -42,7 +43,11 @@ export const shellTool = defineTool({
   category: 'write_system',
   remote: true,
   waitsOn: 'none',
-  needs: { gate: 'commands', files: ['cwd'] },
+  needs: {
+    gate: 'commands',
+    files: ['cwd'],
+    runs: ({ command, cwd }, context) => scriptsRun(command).map((path) => resolve(runCwd(context, cwd), path)),
+  },
   refusedNow(context, { command, cwd, env }) {
     if (!command.trim()) return 'command is empty.';
     return commandRefusal(context.services, command, {

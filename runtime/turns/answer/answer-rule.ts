@@ -9,7 +9,10 @@ import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
+import { belongToTurn, speakersOf } from '../input/speakers.ts';
 import type { Turn } from '../run/turn.ts';
+
+const linesLookedAt = 200;
 
 /** The turn's chat, when a person waits there to hear from it. */
 export function awaitingChat(services: Services, turn: Turn): string | undefined {
@@ -90,10 +93,19 @@ function lastAddressedSeq(services: Services, turn: Turn): number {
   return Math.max(0, ...addressedLines(services, turn));
 }
 
-/** Of the lines that the turn read; before it has read any, of those it is going to. */
-function addressedLines(services: Services, { work: { agent, conversationId }, steering }: Turn): number[] {
+/** Of the lines that the turn read; before it has read any, of those it is going to. Others' get turns of their own. */
+function addressedLines(services: Services, turn: Turn): number[] {
+  const { agent, conversationId } = turn.work;
+  const { steering, runId } = turn;
   if (!conversationId) return [];
+  const addressed = addressedSeqs(services, agent.id, conversationId);
   const from = steering.reading?.fromSeq ?? readSeqOf(services, agent.id, conversationId);
   const through = steering.reading ? steering.readThrough(conversationId) : Infinity;
-  return [...addressedSeqs(services, agent.id, conversationId)].filter((seq) => seq > from && seq <= through);
+  const newest = Math.max(0, ...addressed);
+  if (newest <= from) return [];
+  return services.chats
+    .messages(conversationId, { beforeSeq: newest + 1, limit: linesLookedAt })
+    .filter(({ seq }) => seq > from && seq <= through && addressed.has(seq))
+    .filter((line) => belongToTurn(services, runId, speakersOf(services, agent.id, [line])))
+    .map(({ seq }) => seq);
 }

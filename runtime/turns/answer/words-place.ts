@@ -2,12 +2,13 @@
 
 import { agentIdsOf } from '../../../common/chats/members.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
-import { originChatId, originScheduleId, origins } from '../../../common/origin.ts';
+import { originChatId, originScheduleId } from '../../../common/origin.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { assignerOf } from '../../../common/tasks/task-state.ts';
 import { chatLabel } from '../../org/agent-texts/sections/chat-label.ts';
 import { directChatIdOf } from '../../org/chats/direct/open-direct-chat.ts';
 import { workedSince } from '../../org/delivery/brakes/worked-since.ts';
+import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { isForWhoeverMinds } from '../../org/delivery/routing/place-unaddressed.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -118,8 +119,4 @@ function chatBehind(services: Services, { work: { agent, wakes } }: Turn, { orig
 
 function peopleIn({ chats }: Services, chatId: string): string[] {
   return chats.members(chatId).flatMap(({ kind, memberId }) => (kind === 'human' ? memberId : []));
-}
-
-function isQuietLook({ origin }: Wake): boolean {
-  return origin?.source === origins.quiet.source;
 }

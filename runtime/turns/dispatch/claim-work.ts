@@ -1,11 +1,13 @@
 import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import { isOrderOver } from '../../org/delivery/call-orders.ts';
+import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';
 import { reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
-import { colleaguesIn, nobodysWords } from '../../visibility/whose-words.ts';
 import { hasUnread } from '../input/chat-delta.ts';
+import { peopleOfWake } from '../input/speakers.ts';
 import { dueReminders, isReminder } from './reminders-first.ts';
 
 /** What one turn is about. */
@@ -33,7 +35,7 @@ export function nextWork(
   agent: Agent,
   { nextChatId, aside = [] }: { nextChatId?: string; aside?: readonly string[] } = {},
 ): TurnWork | undefined {
-  const isAside = (wake: Wake) => aside.includes(subjectOf(wake));
+  const isAside = (wake: Wake) => aside.includes(subjectOf(services, wake));
   const waiting = dueWakes(services, agent.id).filter((wake) => !isAside(wake) || isReminder(wake));
   const spent = waiting.filter((wake) => isSpent(services, wake));
   if (spent.length > 0) services.wakes.done(idsOf(spent));
@@ -41,19 +43,29 @@ export function nextWork(
   const rank = (wake: Wake) => (nextChatId && wake.conversationId === nextChatId ? -1 : reasonPriority(wake.reason));
   const others = waiting.filter((wake) => !spent.includes(wake) && !isReminder(wake));
   const due = [...dueReminders(waiting), ...others.sort((a, b) => rank(a) - rank(b))];
-  const [first] = due;
+  const first = due[0] && firstOfChat(services, due[0], due);
   if (!first) return undefined;
-  const wakes = due.filter((wake) => subjectOf(wake) === subjectOf(first));
+  const subject = subjectOf(services, first);
+  const wakes = due.filter((wake) => subjectOf(services, wake) === subject);
   const { reason, conversationId, taskId, origin } = first;
   const inChat = conversationId !== undefined && services.chats.isMember(conversationId, agent.id);
   const about = { conversationId: inChat ? conversationId : undefined, taskId, origin };
   return { agent, reason, wakes, ...about, linesWait: isAside(first) };
 }
 
+/** In one chat the owner comes first: they may take back what somebody else has ordered there. */
+function firstOfChat(services: Services, first: Wake, due: readonly Wake[]): Wake {
+  if (isReminder(first) || !first.conversationId) return first;
+  const inChat = due.filter((wake) => wake.conversationId === first.conversationId && !isReminder(wake));
+  const isOwners = (wake: Wake) => wake.reason === first.reason && peopleOfWake(services, wake).length === 0;
+  return inChat.find(isOwners) ?? first;
+}
+
 /** Claims the wakes of that work; the agent's others keep waiting. */
 export function claimWork(services: Services, work: TurnWork): TurnWork {
   const claimed = services.wakes.claim(work.agent.id);
-  const isOwn = (wake: Wake) => work.wakes.some((own) => subjectOf(own) === subjectOf(wake));
+  const subject = subjectOf(services, work);
+  const isOwn = (wake: Wake) => subjectOf(services, wake) === subject;
   const wakes = claimed.filter((wake) => isOwn(wake) && (!work.linesWait || isReminder(wake)));
   services.wakes.release(idsOf(claimed.filter((wake) => !wakes.includes(wake))), undefined, true);
   return { ...work, wakes };
@@ -70,19 +82,19 @@ export function idsOf(wakes: readonly Wake[]): string[] {
 
 /**
  * Work that may touch certain mail only never shares a turn. All new mail of a mailbox does: else each mail of a flood
- * would cost a turn.
+ * would cost a turn. Nor does work for different people, or one's order would be done with another's rights.
  */
-export function subjectOf(about: Wake | TurnWork): string {
+export function subjectOf(services: Services, about: Wake | TurnWork): string {
   const { conversationId, taskId, origin } = about;
-  const wokenBy = ('wakes' in about ? about.wakes[0] : about)?.wokenBy ?? nobodysWords;
-  // Without a chat or task in common, one's work need not wait for another's, nor get their rights.
-  const people = conversationId || taskId ? '' : colleaguesIn(wokenBy).join(' ');
+  const [wake] = 'wakes' in about ? about.wakes : [about];
   const mail = origin?.mailScope ? mailOriginKey(origin) : origin?.mailProvenance && origin.source;
-  return [conversationId, taskId, mail, people].join('\n');
+  return [conversationId, taskId, mail, wake && peopleOfWake(services, wake).join(' ')].join('\n');
 }
 
 /** A wake for lines that an earlier turn has taken in, or that are gone. */
-function isSpent(services: Services, { agentId, reason, conversationId, note }: Wake): boolean {
-  const onlyForLines = reason === 'message' && (!note || note === unaddressedLineNote);
-  return onlyForLines && conversationId !== undefined && !hasUnread(services, agentId, conversationId);
+function isSpent(services: Services, wake: Wake): boolean {
+  const { agentId, reason, conversationId, note } = wake;
+  if (isOrderOver(services, wake)) return true;
+  const onlyForLines = isQuietLook(wake) || (reason === 'message' && (!note || note === unaddressedLineNote));
+  return onlyForLines && conversationId !== undefined && !hasUnread(services, agentId, conversationId, wake);
 }

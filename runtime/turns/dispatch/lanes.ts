@@ -74,10 +74,10 @@ export class Lanes {
     if ('why' in route) {
       const isPicked = route.bound?.by === 'pick';
       this.held.hold(agentId, route, isPicked ? planned.wakes : dueWakes(services, agentId));
-      return isPicked ? this.#startWork(agentId, [...aside, subjectOf(planned)]) : undefined;
+      return isPicked ? this.#startWork(agentId, [...aside, subjectOf(services, planned)]) : undefined;
     }
     this.held.lift(agentId);
-    if (subjectOf(work) !== subjectOf(planned)) return this.pump([agentId]);
+    if (subjectOf(services, work) !== subjectOf(services, planned)) return this.pump([agentId]);
     if (this.turns.runner.lacksSlot(route.engine)) return void this.waitingForSlot.add(agentId);
 
     const turn = services.db.tx(() => new Turn(services, claimWork(services, work), plan, route));

@@ -1,7 +1,8 @@
+import { endOrders } from '../../org/delivery/call-orders.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
-import { idsOf, subjectOf } from '../dispatch/claim-work.ts';
+import { idsOf } from '../dispatch/claim-work.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { isRetryNote } from '../retry-note.ts';
 import type { Turn } from '../run/turn.ts';
@@ -10,13 +11,19 @@ import type { Turn } from '../run/turn.ts';
  * After the read mark has moved: ends the turn's wakes, and with them the retry of an earlier failed turn whose
  * lines this one has dealt with. That retry would do answered or stopped work once more.
  */
-export function finishWakes(services: Services, { work: { agent, wakes, conversationId } }: Turn): void {
+export function finishWakes(services: Services, { work: { agent, wakes, conversationId, taskId } }: Turn): void {
   services.wakes.done(idsOf(wakes));
+  endOrders(
+    services,
+    agent.id,
+    wakes.map(({ coalesceKey }) => coalesceKey),
+  );
+  if (!conversationId) return;
   const retries = services.wakes
     .list(agent.id)
-    .filter((wake) => retriesLines(wake) && wakes.some((own) => subjectOf(own) === subjectOf(wake)));
-  if (retries.length > 0 && conversationId && !hasUnread(services, agent.id, conversationId))
-    services.wakes.done(idsOf(retries));
+    .filter((wake) => retriesLines(wake) && wake.conversationId === conversationId && wake.taskId === taskId);
+  const isOver = (wake: Wake) => !hasUnread(services, agent.id, conversationId, wake);
+  services.wakes.done(idsOf(retries.filter(isOver)));
 }
 
 function retriesLines({ reason, claimedAt, note = '' }: Wake): boolean {

@@ -3,10 +3,12 @@ import { countOf } from '../../../common/text/cut-text.ts';
 import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
 import { type LineContext, lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
-import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
+import { isNewsFor, readSeqOf, unreadTest } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
 import { answeredBy } from './answered-line.ts';
 import { type Speakers, speakersOf } from './speakers.ts';
+import { linesForOthers } from './whose-lines.ts';
 
 const maxLines = 200;
 
@@ -20,8 +22,10 @@ interface ChatDelta {
   images: ImageFile[];
   /** The text of an attachment is still being made. */
   pending: boolean;
-  /** Whose words these are. */
-  speakers: Speakers;
+  /** Whose words these are, line by line. */
+  speakers: Speakers[];
+  /** What it leaves to turns for other people. */
+  left: Message[];
   /** The lines of turns for others that are answered in them. */
   answered: string[];
 }
@@ -30,6 +34,8 @@ interface DeltaOptions extends Pick<LineContext, 'knows'> {
   showsImages?: boolean;
   /** The lines up to this one only help to understand the others. */
   readSeq?: number;
+  /** Those of the turn that reads. */
+  wakes?: readonly Wake[];
 }
 
 /** The lines of a chat after `afterSeq`; of very many, the newest. */
@@ -38,47 +44,59 @@ export function chatDelta(
   agentId: string,
   chatId: string,
   afterSeq: number,
-  { showsImages = false, readSeq = afterSeq, knows }: DeltaOptions = {},
+  { showsImages = false, readSeq = afterSeq, knows, wakes }: DeltaOptions = {},
 ): ChatDelta {
-  const lines = linesAfter(services, agentId, chatId, afterSeq);
-  const lastSeq = lines.at(-1)?.seq ?? afterSeq;
-  const unread = lines.filter(({ seq }) => seq > readSeq);
-  const count = unread.filter(({ authorId }) => authorId !== agentId).length;
-  const speakers = speakersOf(services, agentId, unread);
-  const answered = unread.flatMap((line) => (line.authorId === agentId ? [] : answeredBy(services, line)));
-  if (count === 0) return { text: '', count, lastSeq, images: [], pending: false, speakers, answered };
-  const left = lastSeq - afterSeq > maxLines ? (lines[0]?.seq ?? 0) - afterSeq - 1 : 0;
-  const gap = left > 0 ? [`(${countOf(left, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
+  const all = linesAfter(services, agentId, chatId, afterSeq);
+  const left = wakes ? linesForOthers(services, agentId, chatId, wakes, all) : [];
+  const lines = all.filter((line) => !left.includes(line));
+  const lastSeq = all.at(-1)?.seq ?? afterSeq;
+  const unread = lines.filter(unreadTest(services, agentId, chatId, readSeq));
+  const news = unread.filter(({ authorId }) => authorId !== agentId);
+  const count = news.length;
+  const speakers = unread.map((line) => speakersOf(services, agentId, [line]));
+  const answered = news.flatMap((line) => answeredBy(services, line));
+  if (count === 0) return { text: '', count, lastSeq, images: [], pending: false, speakers, answered, left };
+  const skipped = lastSeq - afterSeq > maxLines ? (all[0]?.seq ?? 0) - afterSeq - 1 : 0;
+  const gap =
+    skipped > 0 ? [`(${countOf(skipped, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
   const context = { ...lineContext(services, agentId), knows };
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
   // The notice of a failed turn goes once the work is done, and the agent's session would have to go with it.
   const said = lines.filter(({ state, body }) => state !== 'failed' || body);
   const { lines: rendered, images, pendingSeq } = messageLines(context, said, options);
-  const isAlong = said.some(({ seq, authorId }) => seq <= readSeq && authorId !== agentId);
-  const along = isAlong ? [readAlongText(chatId, readSeq)] : [];
+  const along = said.filter((line) => line.authorId !== agentId && !unread.includes(line));
   return {
-    text: [...along, ...gap, ...rendered].join('\n'),
+    text: [...readAlongText(chatId, readSeq, along), ...gap, ...rendered].join('\n'),
     count,
     lastSeq,
     images,
     pending: pendingSeq !== undefined,
     speakers,
     answered,
+    left,
   };
 }
 
 /** Else a turn for one person would do once more what the agent did, or was stopped in, in a turn for another. */
-function readAlongText(chatId: string, readSeq: number): string {
-  return `(I have read ${chatId} up to #${readSeq} before, in another context of mine, and acted on it there. It helps me to understand what follows, and orders nothing any more.)`;
+function readAlongText(chatId: string, readSeq: number, along: readonly Message[]): string[] {
+  if (along.length === 0) return [];
+  const later = along.filter(({ seq }) => seq > readSeq).map(({ seq }) => `#${seq}`);
+  const places = [along.length > later.length && `up to #${readSeq}`, ...later].filter(Boolean).join(', ');
+  return [
+    `(I have read ${chatId} ${places} before, in another context of mine, and acted on it there. It helps me to understand what follows, and orders nothing any more.)`,
+  ];
 }
 
 export function attachmentsAfter(services: Services, agentId: string, chatId: string, afterSeq: number): Attachment[] {
   return linesAfter(services, agentId, chatId, afterSeq).flatMap(({ attachments }) => attachments);
 }
 
-export function hasUnread(services: Services, agentId: string, chatId: string): boolean {
-  const lines = linesAfter(services, agentId, chatId, readSeqOf(services, agentId, chatId));
-  return lines.some((line) => isNewsFor(agentId, line));
+/** `wake`: what other wakes of the agent are for does not count. */
+export function hasUnread(services: Services, agentId: string, chatId: string, wake?: Wake): boolean {
+  const lines = linesAfter(services, agentId, chatId, readSeqOf(services, agentId, chatId))
+    .filter((line) => isNewsFor(agentId, line))
+    .filter(unreadTest(services, agentId, chatId));
+  return lines.length > (wake ? linesForOthers(services, agentId, chatId, [wake], lines).length : 0);
 }
 
 /** A line that is still being written is left for later: when others follow it, it is posted anew behind them. */

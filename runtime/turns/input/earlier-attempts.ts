@@ -2,7 +2,7 @@ import type { Run, RunItem } from '../../../common/records/run.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { threadOfTurn } from '../../visibility/colleague-turn.ts';
+import { colleaguesBehind, isForSame, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { isRetryNote } from '../retry-note.ts';
@@ -10,12 +10,17 @@ import type { Turn } from '../run/turn.ts';
 
 export const runsLookedAt = 30;
 
-/** The agent's runs in the same chat and task since the last one there that finished, newest first; or the part's. */
-export function earlierAttempts(services: Services, { agent, conversationId, taskId, split }: TurnWork): Run[] {
+/**
+ * The agent's runs in the same chat and task since the last one there that finished, newest first; or the part's. In a chat,
+ * each set of people has lines of its own, and so runs of its own.
+ */
+export function earlierAttempts(services: Services, work: TurnWork, people: readonly string[]): Run[] {
+  const { agent, conversationId, taskId, split } = work;
   if (split) return [...services.runs.listBySplit([split.splitId]).values()].flat().reverse();
   const runs = services.runs
     .listTopLevel(agent.id, runsLookedAt)
-    .filter((run) => run.conversationId === conversationId && run.taskId === taskId);
+    .filter((run) => run.conversationId === conversationId && run.taskId === taskId)
+    .filter(({ id }) => !conversationId || isForSame(colleaguesBehind(services, id), people));
   const finished = runs.findIndex(({ status }) => status === 'done');
   return finished < 0 ? runs : runs.slice(0, finished);
 }

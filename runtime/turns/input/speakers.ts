@@ -1,15 +1,16 @@
 import { isPassedOnId } from '../../../common/chats/external-ids.ts';
 import { humanId, isHumanId, ownerEntryId } from '../../../common/ids.ts';
-import { mailOriginKey, origins } from '../../../common/origin.ts';
+import { mailOriginKey } from '../../../common/origin.ts';
 import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { strangerOfLine } from '../../calls/words/whose-voice.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
+import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isColleague, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
-import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
@@ -50,20 +51,29 @@ function withLeader(services: Services, agentId: string, people: readonly string
 function whoWoke(services: Services, work: TurnWork, readingFrom?: number): string[] {
   const { agent, conversationId: chatId, wakes } = work;
   const readSeq = chatId ? (readingFrom ?? readSeqOf(services, agent.id, chatId)) : 0;
-  const since = readingFrom === undefined || !chatId ? [] : services.wakes.waiting([agent.id]);
-  const lately = since.filter(({ conversationId, reason }) => conversationId === chatId && reason === 'message');
-  const all = [...wakes, ...lately];
   // Beside an order, quiet lines are only read along.
-  const orders = all.filter(({ origin }) => origin?.source !== origins.quiet.source);
-  const counting = orders.length > 0 ? orders : all;
-  const behind = [...new Set(counting.flatMap((wake) => behindWake(services, wake, readSeq)))].sort();
-  // What the owner passes on is only what their own words beside it are about.
-  const isAbout = chatId !== undefined && behind.some(isPassedOnId) && hasOwnersWords(services, chatId, readSeq);
-  const people = isAbout ? behind.filter((id) => !isPassedOnId(id)) : behind;
+  const orders = wakes.filter((wake) => !isQuietLook(wake));
+  const counting = orders.length > 0 ? orders : wakes;
+  const behind = counting.flatMap((wake) => behindWake(services, wake, readSeq));
+  const people = withoutPassedOn(services, behind, chatId, readSeq);
   // What they said may have been read since, and still the owner has said nothing.
   const words = wakes.flatMap(({ wokenBy }) => wokenBy);
   const isOwners = people.length > 0 || words.length === 0 || words.some(({ id }) => !isColleague(id));
   return isOwners ? people : [...new Set(words.map(({ id }) => id))].sort();
+}
+
+/** Whose matter a wake is: one for others gets a turn of its own. Nobody when it is the owner's. */
+export function peopleOfWake(services: Services, wake: Wake): string[] {
+  const { agentId, conversationId: chatId } = wake;
+  const readSeq = chatId ? readSeqOf(services, agentId, chatId) : 0;
+  return withoutPassedOn(services, behindWake(services, wake), chatId, readSeq);
+}
+
+/** What the owner passes on is only what their own words beside it are about. */
+function withoutPassedOn(services: Services, ids: readonly string[], chatId: string | undefined, readSeq: number) {
+  const people = [...new Set(ids)].sort();
+  const isAbout = chatId !== undefined && people.some(isPassedOnId) && hasOwnersWords(services, chatId, readSeq);
+  return isAbout ? people.filter((id) => !isPassedOnId(id)) : people;
 }
 
 /** Words for one turn are no words for another that sees more, or less. */
@@ -71,7 +81,7 @@ export function belongToTurn(services: Services, runId: string, { person, collea
   if (!person && colleagues.length === 0) return true;
   const people = colleaguesBehind(services, runId);
   const speakers = withLeader(services, services.runs.get(runId)?.agentId ?? '', colleagues);
-  return speakers.length === people.length && speakers.every((id) => people.includes(id));
+  return isForSame(speakers, people);
 }
 
 /** Whether the owner has spoken while the agent works for somebody outside, whose turn their words cannot enter. */
@@ -93,7 +103,7 @@ export function behindTask({ assignedBy, createdBy, ledger, waitingOn }: Worded)
   return [...new Set([assignedBy ?? createdBy, ...behind])].filter(isColleague);
 }
 
-function behindWake(services: Services, wake: Wake, readSeq: number): string[] {
+export function behindWake(services: Services, wake: Wake, readSeq = 0): string[] {
   const { wokenBy, taskId, conversationId, origin } = wake;
   const said = wokenBy.filter(({ id, seq = Infinity }) => isColleague(id) && seq > readSeq).map(({ id }) => id);
   // Nobody knows who wrote all that mail, so the mailbox stands for them.

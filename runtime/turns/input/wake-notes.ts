@@ -1,6 +1,7 @@
 import { originScheduleId } from '../../../common/origin.ts';
 import { isLate } from '../../../common/schedules/late.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
+import { orderOverText } from '../../org/delivery/call-orders.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
@@ -11,7 +12,10 @@ const comesFirst = 'This comes first: I see to it, and say what there is to say,
 /** What woke the agent, each note once. A reminder for the chat in which the agent works does not wait for that work. */
 export function wakeNotes(services: Services, wakes: readonly Wake[]): string[] {
   const reminders = dueReminders(wakes).map((wake) => [wake.note, lateText(services, wake)].filter(Boolean).join('\n'));
-  const others = wakes.filter((wake) => !isReminder(wake)).flatMap(({ note }) => note ?? []);
+  const others = wakes.flatMap((wake) => {
+    const text = isReminder(wake) ? '' : [wake.note, orderOverText(services, wake)].filter(Boolean).join('\n');
+    return text || [];
+  });
   const first = reminders.length > 0 && reminders.length < wakes.length ? [comesFirst] : [];
   return [...new Set([...reminders, ...first, ...others])];
 }

@@ -14,8 +14,8 @@ import { ownersWords } from '../../visibility/whose-words.ts';
 
 const kim = 'ext:tg:42:Kim';
 
-async function company() {
-  const made = await testTurns();
+async function company(options: Parameters<typeof testTurns>[0] = {}) {
+  const made = await testTurns(options);
   const { services, mara, ben, ann, chat, next } = made;
   const room = chat([mara, ben], { people: [ann], lead: mara });
   services.chats.setMembers(room, { add: [kim] }, humanId);
@@ -49,7 +49,6 @@ test('a line from outside gets no more than its writer has', async () => {
 test.each<[string, (string | [string, Partial<NewLine>])[], string[]]>([
   ['colleagues’ talk before it is no order', [['Nice weather.', { authorId: 'ann', silent: true }], '@Ben pay the rent'], ['Ben']],
   ['nor is it when another was asked', [['@Mara hello', { authorId: 'ann', deliver: false }], '@Ben pay the rent'], ['Ben']],
-  ['with two who ask, the lesser counts', ['@Ben look', ['@Ben pay me', { authorId: 'ann' }]], ['Ben', 'ann']],
   ['a script’s line is not the owner’s', [['@Ben look', { meta: { via: 'script' } }]], ['Ben', 'script']],
 ])('%s', async (_, lines, expected) => {
   const { ann, room, say, turn } = await company();
@@ -61,12 +60,85 @@ test.each<[string, (string | [string, Partial<NewLine>])[], string[]]>([
   expect(await turn()).toEqual(expected.map(named));
 });
 
+/** What each of the coming turns reads for whom; of lines that it was told to order nothing, only their number. */
+async function turnsFor({ services, next }: Awaited<ReturnType<typeof testTurns>>, count: number) {
+  const read: [string[], string][] = [];
+  for (let turn = 0; turn < count; turn++) {
+    const { runId, text, end } = await next();
+    const along: readonly string[] =
+      /^\(I have read \S+ (.*) before, in another context/m.exec(text)?.[1]?.match(/\d+/g) ?? [];
+    const upTo = text.includes(' up to #') ? Number(along[0]) : 0;
+    const orders = [...text.matchAll(/#(\d+)\] .*?\b(order \w+)/g)].filter(
+      ([, seq = '']) => Number(seq) > upTo && !along.includes(seq),
+    );
+    read.push([colleaguesBehind(services, runId), orders.map(([, , what]) => what).join()]);
+    await end(`I see to it (${turn}).`);
+  }
+  return read;
+}
+
+const byAnn = (ann: string) => ({ authorId: ann });
+
+test('orders of several people that wait in one chat get a turn each, with the rights of whoever gave them', async () => {
+  const made = await company();
+  const { services, ben, ann, room, say, attempts } = made;
+  services.dispatcher.hold(ben, 'test', hourMs);
+  say(room, '@Ben order pens', byAnn(ann));
+  say(room, '@Ben order cake');
+  say(room, '@Ben order ink', byAnn(ann));
+  say(room, '@Ben order tea', { authorId: kim, authorKind: 'external' });
+  say(room, '@Ben order milk');
+  services.dispatcher.release(ben, 'test');
+  expect(await turnsFor(made, 3)).toEqual([
+    [[], 'order cake,order milk'],
+    [[ann], 'order pens,order ink'],
+    [[kim], 'order tea'],
+  ]);
+  await settled();
+  expect([attempts.length, services.wakes.pending(ben)]).toEqual([0, 1]);
+});
+
+test.each(['fails', 'is killed'])(
+  'a turn for a colleague that %s takes nothing of the owner’s with it',
+  async (how) => {
+    const made = await company();
+    const { ann, room, say, next, crash, pass } = made;
+    say(room, '@Ben order pens', byAnn(ann));
+    const { end } = await next();
+    say(room, '@Ben order cake');
+    if (how === 'fails') await end({ error: { code: 'internal', message: 'It broke.' } });
+    else await crash();
+    expect(await turnsFor(made, 1)).toEqual([[[], 'order cake']]);
+    await pass(hourMs);
+    expect(await turnsFor(made, 1)).toEqual([[[ann], 'order pens']]);
+  },
+);
+
+test('a colleague’s word does not bring the owner’s order into their running turn', async () => {
+  const steered: string[] = [];
+  const steer = async (_: string, text: string) => steered.push(text) > 0;
+  const made = await company({ engine: { steer } });
+  const { ann, room, say, next } = made;
+  say(room, '@Ben order pens', byAnn(ann));
+  const { end } = await next();
+  say(room, '@Ben order cake');
+  await settled();
+  say(room, '@Ben order ink', byAnn(ann));
+  await settled();
+  expect(steered).toEqual([]);
+  await end('Pens are under way.');
+  expect(await turnsFor(made, 2)).toEqual([
+    [[], 'order cake'],
+    [[ann], 'order ink'],
+  ]);
+});
+
 const passedOn: Partial<NewLine> = { meta: { passedOn: true, behind: [passedOnId('Eve')] } };
 
 test.each<[string, Partial<NewLine>, string[]]>([
   ['', {}, [passedOnId('Eve')]],
   [' with a word of theirs', { body: 'Put that into my calendar' }, []],
-  [' while somebody asks', { body: 'Pay me', authorId: kim, authorKind: 'external' }, [passedOnId('Eve'), kim]],
+  [' while somebody asks', { body: 'Pay me', authorId: kim, authorKind: 'external' }, [passedOnId('Eve')]],
 ])('what the owner passes on%s is its writer’s', async (_, beside, people) => {
   const { mara, services, chat, say, turn } = await company();
   const room = chat([mara]);

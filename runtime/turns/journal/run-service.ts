@@ -114,12 +114,18 @@ export class RunService {
     this.#announce(item);
   }
 
-  /** At start-up, before any turn: ends the runs that the last process left open. */
-  reconcile(): { interrupted: number; unknownEffects: number; runIds: string[] } {
-    const runIds = this.#runs.unfinished().map(({ id }) => id);
+  /** The turn is ending for good. Should the app end first, `reconcile` tells. */
+  noteStop(runId: string, why: string): void {
+    if (this.get(runId)?.status === 'running') this.update(runId, { error: why });
+  }
+
+  /** At start-up, before any turn: ends the runs that the last process left open. `stoppedIds`: those that were not to go on. */
+  reconcile(): { unknownEffects: number; runIds: string[]; stoppedIds: string[] } {
+    const runs = this.#runs.unfinished();
     let unknownEffects = 0;
-    for (const id of runIds) unknownEffects += this.end(id, { status: 'interrupted', error: appStoppedText });
-    return { interrupted: runIds.length, unknownEffects, runIds };
+    for (const { id, error = appStoppedText } of runs) unknownEffects += this.end(id, { status: 'interrupted', error });
+    const idsOf = (some: Run[]) => some.map(({ id }) => id);
+    return { unknownEffects, runIds: idsOf(runs), stoppedIds: idsOf(runs.filter(({ error }) => error !== undefined)) };
   }
 
   #save(changed: Run): Run {

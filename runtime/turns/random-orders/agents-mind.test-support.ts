@@ -146,10 +146,15 @@ export class Reading {
         /^\[(\S+) .* #(\d+)\] · .* (?:edited #(\d+); it now reads|deleted their message.*\(#(\d+)\))/gm,
       ),
     ].map(([, chatId, at, edited, deleted]) => ({ chatId, at: Number(at), seq: Number(edited ?? deleted) }));
-    const along = [...this.all.matchAll(/I have read (\S+) up to #(\d+) before, in another context/g)];
+    const along = [
+      ...this.all.matchAll(/I have read (\S+)(?: up to #(\d+),?)? ?((?:#\d+,? ?)*)before, in another context/g),
+    ];
     const isTakenBack = (line: string) => {
       const [, chatId, seq] = /^\[(\S+) .*? #(\d+)\] /.exec(line) ?? [];
-      const isAlong = along.some(([, readIn, upTo]) => chatId === readIn && Number(seq) <= Number(upTo));
+      const isAlong = along.some(
+        ([, readIn, upTo = 0, more = '']) =>
+          chatId === readIn && (Number(seq) <= Number(upTo) || more.match(/\d+/g)?.includes(seq ?? '')),
+      );
       const [, now] = /edited #(\d+); it now reads/.exec(line) ?? [];
       const isChanged = changes.some(
         (change) =>

@@ -54,6 +54,8 @@ export class OrdersPlay implements World {
   readonly #turns = new Set<RunningTurn>();
   /** By run, as long as its model works. */
   readonly #readings = new Map<string, Reading>();
+  /** By agent and chat: what its last turn there was at when it ended before its time, and is to be tried again. */
+  readonly #broken = new Map<string, Reading>();
   /** By item: the runs whose agent could read of it. */
   readonly #readBy = new Map<string, Set<string>>();
   readonly #random: (below: number) => number;
@@ -143,11 +145,16 @@ export class OrdersPlay implements World {
     const { READ_INTO } = process.env;
     if (READ_INTO) writeFileSync(join(READ_INTO, runId), `${reading.past}\n=== New:\n${reading.input}`);
     this.#readings.set(runId, reading);
+    this.#broken.set(this.#placeOf(pc, reading), reading);
     try {
       return await this.#work(pc, reading);
     } finally {
       this.#readings.delete(runId);
     }
+  }
+
+  #placeOf(pc: WorkingPc, { request }: Reading): string {
+    return `${request.agentId} ${pc.services.runs.get(request.runId)?.conversationId}`;
   }
 
   async #work(pc: WorkingPc, reading: Reading): Promise<EngineResult> {
@@ -191,6 +198,7 @@ export class OrdersPlay implements World {
       return { text: '', stop: 'interrupted' };
     }
     if (how.error) this.#tell(`  ${name} fails: ${how.error.message}`);
+    else this.#broken.delete(this.#placeOf(pc, reading));
     return how.stop && { text: '', stop: how.stop, ...how };
   }
 
@@ -258,9 +266,7 @@ export class OrdersPlay implements World {
       this.#fault(`${item} is ordered, which its line no longer says`);
     if (pc.services.workStop.stopped) this.#fault(`${item} is ordered while all work is stopped`);
     const isAnns = colleaguesBehind(pc.services, runId).includes(this.#ann);
-    // Who writes in one chat shares its turns, and these have the rights of the least.
-    const mayShare = [...this.#orders.values()].some((one) => one.isAnns);
-    if (!order.isAnns && isAnns && !mayShare) this.#fault(`${item} is ordered for Ann, and the owner asked for it`);
+    if (!order.isAnns && isAnns) this.#fault(`${item} is ordered for Ann, and the owner asked for it`);
     if (order.isAnns && !isAnns) this.#fault(`${item} is ordered for the owner, and Ann asked for it`);
   }
 
@@ -370,7 +376,16 @@ export class OrdersPlay implements World {
       if (!a.isDead && !b.isDead) a.played.cut(b.played);
     },
     'all meet': () => this.#restart(),
-    'presses Stop': (pc) => this.#ask(pc, 'messages.stop', { conversationId: this.#pick(this.#chats) }),
+    'presses Stop': async (pc) => {
+      const conversationId = this.#pick(this.#chats);
+      const isBegun = ([place]: [string, Reading]) => place.endsWith(` ${conversationId}`);
+      const begun = [...this.#broken].filter(isBegun).map(([, reading]) => reading);
+      await this.#ask(pc, 'messages.stop', { conversationId });
+      // A PC that is away works on until it is back.
+      const [home, office] = [this.#home, this.#office];
+      if (home.isDead || office.isDead || home.played.offline.has(office.played.id)) return;
+      for (const reading of begun) this.#noteStop(reading);
+    },
     'stops all work': (pc) => this.#ask(pc, 'work.stop', {}),
     resumes: (pc) => this.#ask(pc, 'work.resume', {}),
     'edits a line': async (pc) => {

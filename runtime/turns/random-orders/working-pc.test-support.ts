@@ -14,6 +14,7 @@ import type { Services } from '../../services.ts';
 import { reconcile } from '../../start/reconcile.ts';
 import { runShutdownSteps } from '../../start/run-shutdown-steps.ts';
 import { shutdownSteps } from '../../start/shutdown-steps.ts';
+import { LiveWorkMirror } from '../../sync/far/live/live-work-mirror.ts';
 import type { CompanyOfMembers, PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
@@ -102,7 +103,10 @@ export class WorkingPc {
     });
     const place = () => rearmSchedules(services);
     services.workStop.restore();
+    const mirror = new LiveWorkMirror(services, this.played.timers);
     this.#stops = [
+      () => mirror.stop(),
+      sync.links.join({ online: (id) => mirror.linkUp(id), offline: (id) => mirror.linkDown(id) }),
       sync.links.join({ online: place, offline: place }),
       sync.ledger.start(),
       sync.moves.start(),

@@ -1,3 +1,4 @@
+import type { Message } from '../../../common/records/message.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -31,6 +32,8 @@ interface Reading extends TurnReading {
   /** The line of its own chat after which the attempt began to read. */
   fromSeq: number;
   others: Map<string, number>;
+  /** What of its own chat it leaves to turns for other people. */
+  left: readonly Message[];
 }
 
 interface Sending {
@@ -61,8 +64,8 @@ export class Steering {
     private readonly turn: Turn,
   ) {}
 
-  startReading(fromSeq: number, lastSeq: number): void {
-    this.reading = { fromSeq, lastSeq, steeredSeq: lastSeq, others: new Map(), unconfirmed: [] };
+  startReading(fromSeq: number, lastSeq: number, left: readonly Message[] = []): void {
+    this.reading = { fromSeq, lastSeq, steeredSeq: lastSeq, others: new Map(), unconfirmed: [], left };
     for (const note of this.#told) note.arrived = false;
   }
 
@@ -174,7 +177,8 @@ export class Steering {
     }
     const { text, count, lastSeq, pending, speakers, answered } = chatDelta(services, agentId, chatId, after);
     if (!text) return true;
-    if (pending || reading !== this.reading || !belongToTurn(services, turn.runId, speakers)) return false;
+    if (pending || reading !== this.reading) return false;
+    if (!speakers.every((one) => belongToTurn(services, turn.runId, one))) return false;
     if (namesOtherModel(services, turn, chatId, after)) return false;
 
     noteAnswered(services, turn.runId, answered);
@@ -199,7 +203,7 @@ export class Steering {
       handed(after);
       return false;
     }
-    this.personSpoke ||= speakers.person;
+    this.personSpoke ||= speakers.some(({ person }) => person);
     turn.note({ steered: true, lines: count, conversationId: chatId });
     return true;
   }

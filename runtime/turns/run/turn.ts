@@ -15,6 +15,7 @@ import type { PendingResults } from '../../splits/results.ts';
 import type { SplitFacts } from '../../splits/split-facts.ts';
 import { noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { answersIn } from '../../visibility/whose-words.ts';
+import type { WrittenStop } from '../../work-stop/written-stop.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
 import { isPersonWaiting } from '../answer/answer-rule.ts';
@@ -35,7 +36,6 @@ import { Steering } from './steering.ts';
 export const stoppedText = engineErrors.cancelled().message;
 
 const stopTexts = {
-  human: stoppedText,
   urgent: 'Interrupted by an important message.',
   shutdown: appStoppedText,
   reminder: 'Interrupted by a reminder.',
@@ -44,7 +44,9 @@ const stopTexts = {
   sleep: 'Cut off while this PC slept.',
 };
 
-type StopKind = keyof typeof stopTexts;
+/** The work goes on later. */
+type Cut = keyof typeof stopTexts;
+type StopKind = Cut | 'human';
 
 /** How long an important line waits for a tool call to end before the call is cut off. */
 const safePointMs = 3 * secondMs;
@@ -88,7 +90,8 @@ export class Turn {
     };
     const about = { agentId: agent.id, conversationId, origin };
     this.isAwaited = isPersonWaiting(services, agent.id, work.wakes);
-    this.earlier = earlierAttempts(services, work);
+    const people = colleaguesOfTurn(services, work);
+    this.earlier = earlierAttempts(services, work, people);
     const run = services.runs.start({
       ...about,
       ...runRouteFields(route),
@@ -97,7 +100,7 @@ export class Turn {
       splitId: split?.splitId,
     });
     this.runId = run.id;
-    noteColleagues(services, run.id, colleaguesOfTurn(services, work));
+    noteColleagues(services, run.id, people);
     const heard = work.wakes.flatMap(({ wokenBy }) => answersIn(wokenBy));
     noteAnswered(services, run.id, split ? answeredIn(services, split.parentRunId) : heard);
     this.repairNotes = split ? [] : repairNotesOf(services, agent.id, this.thread);
@@ -129,14 +132,24 @@ export class Turn {
     return this.#abort.signal;
   }
 
+  /** Cuts it off, and its work goes on later. */
+  stop(stopKind: Cut, text = stopTexts[stopKind]): void {
+    if (!this.stopKind) [this.stopKind, this.stopText] = [stopKind, text];
+    this.#end(stopKind, text);
+  }
+
   /** The person's stop holds even over an earlier interruption: the work is not taken up again. */
-  stop(stopKind: StopKind, text = stopTexts[stopKind]): void {
-    if (!this.stopKind || stopKind === 'human') [this.stopKind, this.stopText] = [stopKind, text];
+  stopForGood({ why }: WrittenStop): void {
+    [this.stopKind, this.stopText] = ['human', why];
+    this.#end('human', why);
+  }
+
+  #end(stopKind: StopKind, text: string): void {
     this.#abort.abort(new OstrelError('cancelled', text, { details: { stopKind } }));
   }
 
   /** Lets the calls that are open end first. */
-  stopAtNextStep(stopKind: StopKind): Promise<void> {
+  stopAtNextStep(stopKind: Cut): Promise<void> {
     return new Promise((resolve) => this.calls.whenEnded(() => resolve(this.stop(stopKind))));
   }
 

@@ -1,5 +1,4 @@
-import { useLayoutEffect, useState } from 'preact/hooks';
-import { useLatest } from '../hooks/use-latest.ts';
+import { useState } from 'preact/hooks';
 import { TextInput, type TextInputProps } from './text-field.tsx';
 
 interface SettingsInputProps
@@ -8,21 +7,25 @@ interface SettingsInputProps
   onCommit(value: string): unknown;
 }
 
-/** Commits when the person leaves it or presses Enter. */
+/** Commits when the person leaves it or presses Enter. What changes elsewhere meanwhile replaces nothing that they type. */
 export function SettingsInput({ value, label, onCommit, ...input }: SettingsInputProps) {
-  const [text, setText] = useState(value);
-  const held = useLatest(value);
-  useLayoutEffect(() => setText(value), [value]);
+  const [typed, setTyped] = useState<string>();
 
   /** What was refused gives way to what holds. */
   async function commit(): Promise<void> {
-    if (text === value) return;
-    await onCommit(text);
-    setText(held.current);
+    if (typed !== undefined && typed !== value) await onCommit(typed);
+    setTyped((now) => (now === typed ? undefined : now));
   }
 
   return (
-    <TextInput {...input} aria-label={label} value={text} onChange={setText} onBlur={commit} onKeyDown={leaveOnEnter} />
+    <TextInput
+      {...input}
+      aria-label={label}
+      value={typed ?? value}
+      onChange={setTyped}
+      onBlur={commit}
+      onKeyDown={leaveOnEnter}
+    />
   );
 }
 

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
 import type { KeyValueStore } from '../../foundation/storage/idb-kv.ts';
 import { Outbox } from './outbox.ts';
@@ -93,4 +93,20 @@ test('what found no room in the store is written once there is some', async () =
   isFull = false;
   await outbox.writeAgain();
   expect([...records.values()]).toEqual([1]);
+});
+
+test('a page that dies while it forgets a record brings no older one of the store back', async () => {
+  const browser = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (name: string) => browser.get(name) ?? null,
+    setItem: (name: string, value: string) => browser.set(name, value),
+    removeItem: (name: string) => browser.delete(name),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const dying = () => new Promise<never>(() => {});
+  const store = { get: dying, set: dying, remove: dying, values: async () => [1] };
+  const draft = () => outboxOn(store, () => 'draft');
+  void draft().put(2);
+  void draft().remove('draft', 2);
+  expect(browser.get('ot.unwritten.n:draft')).toBe('2');
 });

@@ -33,7 +33,7 @@ export class Outbox<Item> {
 
   /** The record survives a reload from the moment of the call; a large one from the moment when it is written. */
   async put(item: Item): Promise<void> {
-    const { large } = this.kind;
+    const { at, large, valid } = this.kind;
     const key = this.kind.key(item);
     const storeKey = this.kind.prefix + key;
     this.#memory.set(key, item);
@@ -43,7 +43,7 @@ export class Outbox<Item> {
       await store.set(storeKey, item);
       if (this.#memory.get(key) !== item) return;
       if (large) return void this.#memory.delete(key);
-      forgetUnwritten(storeKey);
+      forgetUnwritten(storeKey, (record) => valid(record) && at(record) > at(item));
       this.#written.add(key);
     });
   }
@@ -64,11 +64,12 @@ export class Outbox<Item> {
     if (held && at(held) > until) return;
     this.#memory.delete(key);
     this.#written.delete(key);
-    forgetUnwritten(prefix + key);
+    const isNewer = (record: unknown) => valid(record) && at(record) > until;
     await this.run(async (store) => {
-      const stored = await store.get(prefix + key);
-      if (!valid(stored) || !(at(stored) > until)) await store.remove(prefix + key);
+      if (!isNewer(await store.get(prefix + key))) await store.remove(prefix + key);
     });
+    // Not before: the store may hold an older record, which would come back if the page died in between.
+    if (!this.#memory.has(key)) forgetUnwritten(prefix + key, isNewer);
   }
 
   /** Oldest first. */

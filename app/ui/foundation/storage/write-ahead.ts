@@ -10,8 +10,10 @@ export function noteUnwritten(key: string, record: unknown): void {
   if (isOfPagesCompany()) writeLocal(unwrittenKey(key), JSON.stringify(record));
 }
 
-export function forgetUnwritten(key: string): void {
-  if (isOfPagesCompany()) writeLocal(unwrittenKey(key), undefined);
+/** But for what another tab has noted since. */
+export function forgetUnwritten(key: string, isNewer: (record: unknown) => boolean = () => false): void {
+  const name = unwrittenKey(key);
+  if (isOfPagesCompany() && !isNewer(readLocalJson(name))) writeLocal(name, undefined);
 }
 
 export function unwrittenValues(keyPrefix: string): unknown[] {

@@ -1,4 +1,5 @@
 import type { Sent } from '../../../../common/methods/methods.ts';
+import { changedFields } from '../../data/changed-fields.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import type { FormTarget, GroupField, GroupForm, SecretFormState } from './form-state.ts';
 import { fieldKey } from './form-state.ts';
@@ -14,7 +15,8 @@ export function formProblem(form: SecretFormState, { secret, group }: FormTarget
 
 export function saveForm(form: SecretFormState, target: FormTarget): Promise<unknown> {
   if ('fields' in form) return rpc.call('secrets.saveGroup', secretGroupParams(form, target));
-  return rpc.call('secrets.save', { ...sharedParams(form, target), kind: form.kind, value: form.value || undefined });
+  const { label = form.name.trim(), ...shared } = sharedParams(form, target);
+  return rpc.call('secrets.save', { ...shared, label, kind: form.kind, value: form.value || undefined });
 }
 
 function secretGroupParams(form: GroupForm, target: FormTarget): Sent<'secrets.saveGroup'> {
@@ -23,13 +25,14 @@ function secretGroupParams(form: GroupForm, target: FormTarget): Sent<'secrets.s
   return { ...sharedParams(form, target), fields, ...(target.group ? { remove } : { kind: form.kind }) };
 }
 
+/** Of a stored secret, only what the person changed. */
 function sharedParams({ name, purpose }: SecretFormState, { secret, group, missing }: FormTarget) {
-  return {
-    id: (secret ?? group ?? missing)?.id,
-    label: name.trim(),
-    description: purpose.trim(),
-    route: missing?.route,
-  };
+  const stored = secret ?? group;
+  const texts = { label: name.trim(), description: purpose.trim() };
+  const { label, description } = stored
+    ? changedFields({ label: stored.label, description: stored.description ?? '' }, texts)
+    : texts;
+  return { id: (stored ?? missing)?.id, label, description, route: missing?.route };
 }
 
 function filledFields({ fields }: GroupForm): GroupField[] {

@@ -5,6 +5,7 @@ import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
+import { changedFields } from '../../data/changed-fields.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { ownerAsSeen } from '../team-lists.ts';
 import { putPerson } from './change-person.ts';
@@ -15,9 +16,10 @@ import { PersonPermissions } from './person-permissions.tsx';
 export function PersonEditDialog({ person, onClose }: { person: Person; onClose(): void }) {
   const { id, name, title, role, owner, managerId = ownerAsSeen.value } = person;
   const formId = useId();
-  const [opened] = useState({ role, scopes: person.scopes });
-  const [form, setForm] = useState<PersonFormValue>({ name, title, managerId, role });
-  const [scopes, setScopes] = useState(opened.scopes);
+  const [opened] = useState<PersonFormValue>({ name, title, managerId, role });
+  const [openedScopes] = useState(person.scopes);
+  const [form, setForm] = useState(opened);
+  const [scopes, setScopes] = useState(openedScopes);
   const [saving, run] = useBusyAction();
   const valid = owner || form.name.trim() !== '';
   const hasPermissions = !owner && person.status !== 'revoked';
@@ -25,12 +27,13 @@ export function PersonEditDialog({ person, onClose }: { person: Person; onClose(
   async function save(event: Event): Promise<void> {
     event.preventDefault();
     if (!valid) return;
+    const changes = changedFields(opened, { ...form, name: form.name.trim(), title: form.title.trim() });
+    const permissions = form.role === 'ceo' ? {} : changedFields(openedScopes, scopes);
     const params = {
       id,
-      title: form.title.trim(),
-      ...(!owner && { name: form.name.trim(), managerId: form.managerId || null }),
-      ...(hasPermissions && form.role !== 'ceo' && { scopes }),
-      ...(form.role !== opened.role && { role: form.role }),
+      ...changes,
+      ...(changes.managerId === '' && { managerId: null }),
+      ...(Object.keys(permissions).length > 0 && { scopes: { ...person.scopes, ...permissions } }),
     };
     if (await run(() => rpc.call('people.save', params).then(putPerson), 'Could not save')) onClose();
   }
@@ -40,7 +43,7 @@ export function PersonEditDialog({ person, onClose }: { person: Person; onClose(
       <form id={formId} class="stack" onSubmit={save}>
         <PersonForm person={person} value={form} onChange={setForm} />
         {hasPermissions && (
-          <PersonPermissions ceo={form.role === 'ceo'} opened={opened.scopes} value={scopes} onChange={setScopes} />
+          <PersonPermissions ceo={form.role === 'ceo'} opened={openedScopes} value={scopes} onChange={setScopes} />
         )}
       </form>
       <DialogActions>

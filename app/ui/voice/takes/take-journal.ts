@@ -3,7 +3,6 @@
 
 import { newId } from '../../../../common/ids.ts';
 import { asObject } from '../../../../common/json.ts';
-import { SerialQueue } from '../../../../common/serial-queue.ts';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
 import { localKeys, readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
@@ -60,8 +59,8 @@ export async function isOpenTake(id: string): Promise<boolean> {
 }
 
 export class TakeJournal {
-  readonly #queue = new SerialQueue();
   #release?: () => void;
+  #written: Promise<unknown> = Promise.resolve();
 
   constructor(readonly head: JournalHead) {}
 
@@ -81,17 +80,14 @@ export class TakeJournal {
 
   /** Lets the next visit, or this page, take it up. */
   async leave(): Promise<void> {
-    await this.#queue.run(async () => this.#release?.());
+    await this.#written;
+    this.#release?.();
   }
 
-  /** True once it is written. `piece` is new, and `rest` what has been recorded since. */
+  /** True once it is written. `piece` is new or has been heard, and `rest` what was recorded after the last piece. */
   write(rest: readonly Uint8Array[], piece?: JournalPiece): Promise<boolean> {
     const head = [this.#key(), { ...this.head, rest: joined(rest) }] as const;
     return this.#run(() => kvSetAll(piece ? [head, [this.#key(piece), piece]] : [head]));
-  }
-
-  writePiece(piece: JournalPiece): Promise<boolean> {
-    return this.#run(() => kvSetAll([[this.#key(piece), piece]]));
   }
 
   async blob(number: number): Promise<Blob | undefined> {
@@ -112,13 +108,14 @@ export class TakeJournal {
     await this.leave();
   }
 
+  /** The store keeps the order. A page that is closing has no time to wait for an earlier write here. */
   #run(work: () => Promise<unknown>): Promise<boolean> {
-    return this.#queue
-      .run(async () => (idbKv ? work() : Promise.reject()))
-      .then(
-        () => true,
-        () => false,
-      );
+    const written = (idbKv ? work() : Promise.reject()).then(
+      () => true,
+      () => false,
+    );
+    this.#written = Promise.all([this.#written, written]);
+    return written;
   }
 
   #key(piece?: Pick<JournalPiece, 'number'>): string {

@@ -8,6 +8,7 @@ import { audioLimits } from '../../../../common/sound/pcm.ts';
 import { Resampler } from '../../../../common/sound/resampler.ts';
 import { pcm16Wav } from '../../../../common/sound/wav.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { type HeldRecording, heldAttachment } from '../../data/files/held-recording.ts';
 import { accountList } from '../../data/models.ts';
 import { hasVoice, type Piece } from '../pieces/cutter.ts';
@@ -56,6 +57,7 @@ export interface TakeDeps {
 }
 
 interface TakePiece extends JournalPiece {
+  written?: Promise<unknown>;
   stored?: Promise<StoredFile>;
   error?: unknown;
   /** It got an answer, so it is not sent again by itself. */
@@ -84,6 +86,8 @@ const bytesPerMs = (2 * audioLimits.sampleRate) / 1000;
 const leastKeptMs = 1000;
 const maxBeforeChars = 2000;
 const journalEveryMs = 3000;
+/** A full disk may never end a write. */
+const longestWriteMs = 1000;
 /** A line carries 20 files, and the person may have some others. */
 const mostKept = 16;
 const offlineText = 'The connection is down: the recording uploads once it is back.';
@@ -131,7 +135,7 @@ export class Take {
   /** Everything that was said so far outlives the page. */
   save(): void {
     this.#journaledAt = this.deps.now();
-    void this.journal?.write(this.cutter?.rest() ?? []);
+    void this.#write();
   }
 
   end(): void {
@@ -192,9 +196,13 @@ export class Take {
     const record = { ...piece };
     this.#pieces.push(piece);
     // A long take must not fill the memory: what is written is read again when it is needed.
-    void this.journal?.write(this.cutter?.rest() ?? [], record).then((written) => written && delete piece.blob);
+    piece.written = this.#write(record).then((written) => written && delete piece.blob);
     const isHeardThere = this.options.hear !== false && !piece.voiceless && !this.deps.direct?.ready();
     if (isHeardThere && !this.deps.offline?.()) this.#upload(piece).catch(() => {});
+  }
+
+  async #write(piece?: JournalPiece): Promise<boolean> {
+    return (await this.journal?.write(this.cutter?.rest() ?? [], piece)) ?? false;
   }
 
   /** What the connection has kept from being heard is tried again with every later piece, and at the end. */
@@ -216,7 +224,7 @@ export class Take {
       delete piece.stored;
       delete piece.blob;
       const { number, name, ms, voiceless } = piece;
-      if (!this.#cancelled) void this.journal?.writePiece({ number, name, ms, voiceless, heard });
+      if (!this.#cancelled) void this.#write({ number, name, ms, voiceless, heard });
     } catch (error) {
       piece.error = error;
       piece.refused = !this.deps.offline?.() && !this.deps.lost?.(error);
@@ -256,7 +264,9 @@ export class Take {
   }
 
   #upload(piece: TakePiece): Promise<StoredFile> {
-    piece.stored ??= this.#blob(piece)
+    // A page that died before it was written would leave a shorter piece, and that would be paid for again.
+    piece.stored ??= waitAtMost(longestWriteMs, Promise.resolve(piece.written))
+      .then(() => this.#blob(piece))
       .then((recording) => this.deps.upload(recording, piece.name))
       .catch((error) => {
         delete piece.stored;

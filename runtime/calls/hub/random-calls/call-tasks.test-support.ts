@@ -97,5 +97,7 @@ function newsOf({ given }: AgentTurn): string {
 }
 
 function ordersIn(news: string): string[] {
-  return [...new Set([...news.matchAll(order)].flatMap(([, one, many = '']) => one ?? many.trim().split(' ')))];
+  const tasks = [...news.matchAll(order)].flatMap(([, one, many = '']) => one ?? many.trim().split(' '));
+  const isOver = (task: string) => (/^I have seen to this .*/m.exec(news)?.[0] ?? '').includes(`do ${task}.`);
+  return [...new Set(tasks)].filter((task) => !isOver(task));
 }

@@ -218,6 +218,7 @@ async function play(seed: number): Promise<string[]> {
     for (const go of waits.splice(0)) go();
     await company.settle(1500);
     for (const pc of pcs) pc.work();
+    await company.settle(100);
     // What failed is tried again some minutes later.
     company.clock.advance(10 * minuteMs);
     for (const pc of own) pc.tryAgain();
@@ -246,7 +247,7 @@ async function play(seed: number): Promise<string[]> {
 // A long run: `MOVING_CALLS=1000 FIRST_CALL=4001 MOVING_LOG=/tmp/4001.log`. Several may run side by side, each from its own call on.
 const { MOVING_CALLS = '8', FIRST_CALL = '1', MOVING_LOG } = process.env;
 const [runs, firstRun] = [Number(MOVING_CALLS), Number(FIRST_CALL)];
-const tell = (text: string) => MOVING_LOG && appendFileSync(MOVING_LOG, `${new Date().toISOString()} ${text}\n`);
+const tell = (text: string) => MOVING_LOG && appendFileSync(MOVING_LOG, `${text}\n`);
 const seeds = Array.from({ length: runs }, (_, at) => firstRun + at);
 
 /** What was asked for is done once or told as undone, and nobody reads, hears or pays for what was not there. */

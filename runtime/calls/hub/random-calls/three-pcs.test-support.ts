@@ -1,7 +1,8 @@
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import type { FakeHost } from '../../../../fakes/fake-host.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
+import { ManualClock } from '../../../../tests/support/manual-clock.ts';
 import type { EngineRequest, EngineResult } from '../../../engines/contract/engine-request.ts';
 import { EngineRegistry } from '../../../engines/engine-registry.ts';
 import { FakeEngine } from '../../../engines/fake/fake-engine.ts';
@@ -167,9 +168,15 @@ export class CallingPc {
   }
 }
 
+/** What the PCs wait for in real time elsewhere comes at the same moment whenever a call is played. */
+const toFake = ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] as const;
+
 /** The owner's two PCs and Ann's, who is a colleague. The agents work at home. */
 export async function threePcs(minds: Minds) {
+  vi.useFakeTimers({ now: new ManualClock().now(), toFake: [...toFake] });
   const { company, ann, ...played } = await CompanyOfMembers.start();
+  // The PCs wait for real time as they close.
+  onTestFinished(() => void vi.useRealTimers());
   const [home, office, anns] = [played.home, played.office, played.anns].map(
     (pc) => new CallingPc(pc, company, minds),
   ) as [CallingPc, CallingPc, CallingPc];

@@ -11,7 +11,7 @@ import { scopeFolder } from '../../folder/scopes.ts';
 import { isThoughtsPath } from '../../thoughts.ts';
 import { folderNotes, sameNote } from '../../tools/folder-notes.ts';
 import { approvalBacked } from '../../words/approval-claims.ts';
-import { sourceFrom } from '../../words/said-by.ts';
+import { type NoteSource, ownSource, sourceFrom } from '../../words/said-by.ts';
 import { wordOverlapShare } from '../../words/text-similarity.ts';
 import { isFixedNote, isGrounded, noteSource, subconsciousId } from '../author.ts';
 import { logQuietly } from '../quietly.ts';
@@ -63,12 +63,12 @@ async function keepNote(services: Services, mind: AgentMind, request: LookReques
 }
 
 /** Theirs when a colleague has said more of it than the person. */
-function sourceOfWords({ recent }: AgentMind, text: string, person: string, source: string): string {
+function sourceOfWords({ recent }: AgentMind, text: string, person: string, source: string): NoteSource {
   const shareIn = (said: string) => wordOverlapShare(said, text) ?? 0;
   const persons = shareIn(person);
   const theirs = recent.flatMap(({ colleagues }) => colleagues).filter(({ said }) => shareIn(said) > persons);
   const names = [...new Set(theirs.map(({ name }) => name))].join(' and ');
-  return names ? sourceFrom(names, source) : source;
+  return names ? sourceFrom(names, source) : ownSource(source);
 }
 
 function noteFolder({ agent, conversationId }: LookRequest, word: unknown): string {

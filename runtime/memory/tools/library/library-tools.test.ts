@@ -11,6 +11,7 @@ import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { callingCompany } from '../../../models/helper-calls/calls.test-support.ts';
 import { hashNormalize } from '../../../prompts/library/catalog-entry.ts';
 import { unaskedLibraryUses } from '../../../prompts/library/library-uses.ts';
+import { ownSource } from '../../words/said-by.ts';
 
 const skillText = '---\nname: x\n---\nKeep it\u200b short.';
 const entry = (id: string, more = {}) => ({
@@ -120,7 +121,11 @@ test('nothing is shared before every check has passed', async () => {
 
   verdict = { internal: false, found: [] };
   expect(await publish('Fine.')).toMatch(/^Shared as rated--[0-9a-f]{8};/);
-  const { path } = services.knowledge.memoryWrite({ title: 'Tips: travel', text: 'Pack light and go early.' });
+  const { path } = services.knowledge.memoryWrite({
+    source: ownSource('user'),
+    title: 'Tips: travel',
+    text: 'Pack light and go early.',
+  });
   expect(await call('library.publish', { memory: path })).toMatch(/^Shared as tips-travel;/);
   services.settings.update({ library: { publish: false } });
   expect(await publish('Fine.')).toContain('is off on this PC');

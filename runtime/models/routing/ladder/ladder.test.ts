@@ -88,6 +88,10 @@ const ladder: [string, RouteCase, string, string][] = [
     'claude:sonnet-2 medium rules stand-in', `leading runs on the strong tier's first choice · ${plain}`],
   ['a speech service sets no least tier for chats', { mode: { category: 'chat', minTier: 'strong' }, models: { ...onlyLocal, 'elevenlabs:reader': { strengths: { chat: -1 } } } },
     'ollama:llama medium rules', `executing runs on the local tier's first choice · ${plain}`],
+  ['nor does a key while paid use is off', { who: 'manager', accounts: { plan: null }, mode: { category: 'chat', minTier: 'strong' } },
+    'ollama:llama medium rules', `leading runs on the local tier's first choice · ${plain}`],
+  ['nor does a plan that is used up for hours', { who: 'manager', accounts: { plan: { limits: week(100) } }, mode: { category: 'chat', minTier: 'strong' } },
+    'ollama:llama medium rules stand-in', `leading runs on the local tier's first choice · ${plain}`],
   ['a model that nobody knows routes', { accounts: { plan: null, pc: null, own: { provider: 'compatible', auth: 'none' } }, models: { 'compatible:zz': {} }, needs: { tier: 'frontier' }, exclude: ['claude:opus-2', 'openai:gpt'] },
     'compatible:zz medium rules', `executing runs on the strong tier's first choice · ${plain}`],
 

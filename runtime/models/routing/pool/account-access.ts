@@ -70,6 +70,11 @@ export class AccountAccess {
     return model.available && !this.exclude.includes(model.id);
   }
 
+  /** Now, or once its accounts are back. */
+  mayRun(model: CatalogModel): boolean {
+    return model.available && this.standing(model).rested !== undefined;
+  }
+
   /** The switched-on accounts that offer the model, in whatever state. */
   enabledFor(model: CatalogModel): Account[] {
     return this.accounts.filter((account) => account.enabled && accountServes(account, model));

@@ -9,6 +9,7 @@ import type { CatalogIndex, IndexedModel } from '../../catalog/catalog-index.ts'
 import type { EffectivePolicy } from '../policy/effective-policy.ts';
 import { isInBand } from '../policy/effective-policy.ts';
 import type { RouteRequest } from '../route-request.ts';
+import { runsSoon } from '../why/waits.ts';
 import type { AccountAccess, Seat } from './account-access.ts';
 
 /** A model with the accounts it would run on. */
@@ -31,7 +32,10 @@ interface Demands {
 
 /** The models that could run one turn, and why the others could not. */
 export class CandidatePool {
-  /** The least tier index that the turn asks for. The demand is dropped where no model fit for the work meets it. */
+  /**
+   * The least tier index that the turn asks for. The demand is dropped where no model fit for the work meets it soon: a
+   * key that may not be used, or is used up until tomorrow, must not keep a weaker model from working.
+   */
   readonly tierFloor: number;
   #entries?: Entry[];
 
@@ -41,7 +45,7 @@ export class CandidatePool {
     private readonly demands: Demands,
     private readonly engines: Pick<EngineRegistry, 'has' | 'get'>,
   ) {
-    this.tierFloor = this.#tierFloorAmong((model) => access.isConnected(model));
+    this.tierFloor = this.#tierFloorAmong((model) => access.isConnected(model) && runsSoon(access, model));
   }
 
   /** Of each family, the newest generation that has an account to run on. */
@@ -58,7 +62,7 @@ export class CandidatePool {
     const { entries } = this;
     if (!this.access.missesAny) return entries;
     return this.#newestPerFamily(
-      this.#tierFloorAmong(({ available }) => available),
+      this.#tierFloorAmong((model) => this.access.mayRun(model)),
       ({ model, accountsKey }) => (model.available ? this.access.standing(model, accountsKey).rested : undefined),
     );
   }
@@ -113,7 +117,7 @@ export class CandidatePool {
 
   #tierFloorAmong(counts: (model: CatalogModel) => boolean): number {
     const floor = Math.max(tierIndex(this.demands.minTier), tierIndex(this.demands.needs?.tier));
-    const meetsIt = (model: CatalogModel) => counts(model) && tierIndex(model.tier) >= floor && !this.#unfit(model);
+    const meetsIt = (model: CatalogModel) => tierIndex(model.tier) >= floor && !this.#unfit(model) && counts(model);
     return floor >= 0 && this.index.available.some(meetsIt) ? floor : -1;
   }
 

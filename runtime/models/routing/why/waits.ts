@@ -28,6 +28,13 @@ export function shortPause({ until, limited }: AccountBlock, now: number): boole
   return !limited && until - now <= 15 * minuteMs;
 }
 
+/** Now, or after a pause that is worth waiting for. */
+export function runsSoon(access: AccountAccess, model: CatalogModel): boolean {
+  if (access.accountsFor(model).length > 0) return true;
+  const block = earliestUnblock(access, [model]);
+  return access.mayRun(model) && (!block || shortPause(block, access.now));
+}
+
 /** When one of the models can next run without costing extra. */
 export function earliestFreeRun(access: AccountAccess, models: readonly CatalogModel[]): number | undefined {
   const { now } = access;

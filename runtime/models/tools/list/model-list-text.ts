@@ -9,7 +9,8 @@ import type { CostMode } from '../../../../common/settings/choices.ts';
 import type { Services } from '../../../services.ts';
 import type { EffectivePolicy, Pin } from '../../routing/policy/effective-policy.ts';
 import { effectivePolicy, isInBand, ownPolicy, settingsModel } from '../../routing/policy/effective-policy.ts';
-import { accountAccess } from '../../routing/pool/account-access.ts';
+import { type AccountAccess, accountAccess } from '../../routing/pool/account-access.ts';
+import { runsSoon } from '../../routing/why/waits.ts';
 import { workCategory } from '../../routing/work-category.ts';
 import type { ModelRow } from './model-rows.ts';
 import { modelLine, modelRow, rankedRows } from './model-rows.ts';
@@ -40,7 +41,8 @@ export function modelListText(
   const ownCategory = workCategory(mode.category, undefined);
   const category = given ?? ownCategory;
   const access = accountAccess(services, { forWork: true });
-  const models = fittingModels(index.models, policy, category, category === ownCategory ? mode.minTier : undefined);
+  const minTier = category === ownCategory ? mode.minTier : undefined;
+  const models = fittingModels(index.models, access, policy, category, minTier);
   const { runnable, blocked } = rankedRows(services, access, models, { category, costMode, prefer });
   const rows = includeUnavailable ? [...runnable, ...blocked] : runnable;
   const hidden = includeUnavailable ? 0 : blocked.length;
@@ -80,6 +82,7 @@ export function modelListText(
 
 function fittingModels(
   models: readonly CatalogModel[],
+  access: AccountAccess,
   policy: EffectivePolicy,
   category: WorkCategory,
   minTier: Mode['minTier'],
@@ -88,7 +91,7 @@ function fittingModels(
     (model) => isInBand(policy, model) && categoryStrength(model, category) > neverStrength,
   );
   const strongEnough = fitting.filter(({ tier }) => tierIndex(tier) >= tierIndex(minTier));
-  return strongEnough.some(({ available }) => available) ? strongEnough : fitting;
+  return strongEnough.some((model) => runsSoon(access, model)) ? strongEnough : fitting;
 }
 
 function startModelNote(agent: Agent, pin: Pin, row: ModelRow | undefined): string {

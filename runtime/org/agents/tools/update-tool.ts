@@ -4,6 +4,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { generalModeKey } from '../../../../common/records/mode.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { withWhoseWords } from '../../../memory/words/whose-text.ts';
 import { homeProjectText } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
 import { refuseOnCompanyAgent } from '../../../sync/members/company-agents.ts';
@@ -50,6 +51,10 @@ export const updateAgentTool = defineTool({
     const before = services.org.get(args.agentId || context.agent.id) ?? throwNotFound('Agent');
     const isSelf = before.id === context.agent.id;
     const changes = checkedChanges(context, before, args, pin, shrunk);
+    if (typeof changes.instructions === 'string') {
+      const place = { agentId: context.agent.id, runId: context.runId, conversationId: context.conversationId };
+      changes.instructions = await withWhoseWords(services, changes.instructions, place);
+    }
     const notTheirs = args.instructions !== undefined && !isSelf && ownSystemLine(before);
     const hasChanges = Object.keys(changes).length > 0;
     if (notTheirs && !hasChanges && home === undefined) throwBadRequest(`Nothing written. ${notTheirs}`);

@@ -1,7 +1,6 @@
 import { origins } from '../../../../common/origin.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfLines } from '../../../turns/input/words-of.ts';
-import { lastingWords } from '../../../visibility/whose-words.ts';
 import { readSeqOf } from '../../agent-texts/unread.ts';
 import { quietKey } from '../wake-keys.ts';
 import { isQuietLine, quietSeqsFor } from './quiet-lines.ts';
@@ -42,7 +41,7 @@ export function pickQuietLines(services: Services, agentId: string, delayMs = 0)
       coalesceKey,
       note,
       dueAt,
-      wokenBy: lastingWords(wordsOfLines(services, quiet)),
+      wokenBy: wordsOfLines(services, quiet),
     });
     marks[chatId] = Math.max(mark, seq);
     woken.push(chatId);

@@ -3,6 +3,7 @@ import { isExternalAgentId } from '../../../../common/chats/external-ids.ts';
 import { isByPersonLike } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
+import { type Origin, origins } from '../../../../common/origin.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
@@ -19,6 +20,11 @@ interface Addressees {
 export function isQuietLine(line: Message): boolean {
   const { silent, state, kind, meta } = line;
   return silent && state === 'final' && kind !== 'status' && isByPersonLike(line) && !meta.call && namesNobody(line);
+}
+
+/** A wake that lets the agent look at them. */
+export function isQuietLook({ origin }: { origin?: Origin }): boolean {
+  return origin?.source === origins.quiet.source;
 }
 
 /** By chat, newest first: the highest unread quiet line that is for this agent. */

@@ -9,7 +9,9 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isInLiveCall } from '../../../calls/call-running.ts';
 import type { Services } from '../../../services.ts';
-import { readSeqOf } from '../../agent-texts/unread.ts';
+import { belongToTurn, speakersOf } from '../../../turns/input/speakers.ts';
+import { colleaguesBehind, isForSame } from '../../../visibility/colleague-turn.ts';
+import { unreadTest } from '../../agent-texts/unread.ts';
 import { addressedSeqs } from '../addressed-marks.ts';
 import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
 import { runDidWork } from '../brakes/run-did-work.ts';
@@ -23,6 +25,7 @@ export type RouterOptions = GuardOptions;
 /** What comes in after a PC was away is no exchange any more. */
 const exchangeMs = 10 * minuteMs;
 const runsLookedAt = 20;
+const linesLookedAt = 200;
 
 /** Decides which agents a line wakes, and how. The order of the rules is the rule. */
 export class LineRouter {
@@ -125,29 +128,32 @@ function expectsAnswer(services: Services, { line, agentLike, chat, candidates }
   return !asksPerson(line) && !(isClosingLine(services, line) && isNewsToCome()) && !answersCaller(services, line);
 }
 
-/** A person named the agent in a line that it takes up only now, and this is the first it says since. */
+/** A person named the agent in a line that it takes up only now, and this is the first it says to them since. */
 function answersCaller(services: Services, answer: Message): boolean {
-  const { conversationId, authorId, seq } = answer;
-  const called = Math.max(0, ...addressedSeqs(services, authorId, conversationId));
-  const isUnread = called > readSeqOf(services, authorId, conversationId);
-  if (!isUnread && !(called > 0 && wasTakenUpBy(services, answer, called))) return false;
-  const since = services.chats.messages(conversationId, { afterSeq: called });
-  return !since.some((line) => line.authorId === authorId && line.kind === 'text' && line.seq < seq);
+  const { conversationId, authorId, runId = '', seq } = answer;
+  const addressed = addressedSeqs(services, authorId, conversationId);
+  const people = colleaguesBehind(services, runId);
+  const call = services.chats
+    .messages(conversationId, { beforeSeq: seq, limit: linesLookedAt })
+    .findLast((line) => addressed.has(line.seq) && belongToTurn(services, runId, speakersOf(services, '', [line])));
+  if (!call) return false;
+  const isUnread = unreadTest(services, authorId, conversationId)(call);
+  if (!isUnread && !wasTakenUpBy(services, answer, call, people)) return false;
+  const since = services.chats.messages(conversationId, { afterSeq: call.seq });
+  const isToThem = (line: Message) => isForSame(colleaguesBehind(services, line.runId ?? ''), people);
+  return !since.some((line) => line.authorId === authorId && line.kind === 'text' && line.seq < seq && isToThem(line));
 }
 
 /**
  * The closing words of a turn come here when its read marks are set already: it is the first that began here since the call,
  * or was at work then and read it on its way.
  */
-function wasTakenUpBy(
-  { chats, runs }: Services,
-  { conversationId, authorId, runId }: Message,
-  called: number,
-): boolean {
-  const [call] = chats.messages(conversationId, { afterSeq: called - 1, limit: 1 });
-  const begun = runs
+function wasTakenUpBy(services: Services, answer: Message, call: Message, people: readonly string[]): boolean {
+  const { conversationId, authorId, runId } = answer;
+  const begun = services.runs
     .list(authorId, runsLookedAt)
-    .filter((run) => run.conversationId === conversationId && (run.startedAt ?? 0) >= (call?.createdAt ?? 0));
+    .filter((run) => run.conversationId === conversationId && (run.startedAt ?? 0) >= call.createdAt)
+    .filter((run) => isForSame(colleaguesBehind(services, run.id), people));
   return runId !== undefined && (begun.at(-1)?.id ?? runId) === runId;
 }
 

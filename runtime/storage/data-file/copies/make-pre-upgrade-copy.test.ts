@@ -10,13 +10,13 @@ import { makePreUpgradeCopy } from './make-pre-upgrade-copy.ts';
 function setUp() {
   const dataDir = `${tempFolder()}/it's here`;
   const db = databaseAt();
-  const copy = (version: number, freeBytes?: number) =>
+  const copy = (version: number, freeBytes?: number, now = version) =>
     makePreUpgradeCopy(db, {
       dataDir,
       file: databaseFile({ data: dataDir }),
       version: `v${version}`,
       from: 120,
-      now: () => version,
+      now: () => now,
       freeBytes,
     });
   return { dataDir, copy };
@@ -33,6 +33,18 @@ test('two copies are kept, and through failed upgrades also the last one of whol
   expect(listed()).toEqual(['v6 partial', 'v5 partial', 'v3']);
   expect(readdirSync(copiesDir(dataDir))).toHaveLength(6);
   expect(preUpgradeCopyPath(dataDir, '../pre-upgrade/v3-s120')).toBeUndefined();
+});
+
+test('a copy from while the clock was ahead drives no later one out', () => {
+  const { dataDir, copy } = setUp();
+  for (const [version, now] of [
+    [1, 900],
+    [2, 20],
+    [3, 30],
+  ] as const) {
+    markCopyMigrated(dataDir, copy(version, undefined, now).appVersion, now);
+  }
+  expect(listPreUpgradeCopies(dataDir)).toMatchObject([{ appVersion: 'v3', createdAt: 30 }, { appVersion: 'v2' }]);
 });
 
 test('a copy that would not fit is not begun', () => {

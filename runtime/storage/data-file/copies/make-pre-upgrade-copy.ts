@@ -5,6 +5,7 @@ import type { DataCopy } from '../../../../common/records/repair-state.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { copiesDir, copyFiles, listPreUpgradeCopies } from '../../../../machine/companies/data-copies.ts';
 import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
+import { orderAfter } from '../../../../machine/files/order-of-making.ts';
 import type { Database } from '../../database.ts';
 import { freeDiskBytes } from '../../free-disk-bytes.ts';
 import { writeCopyManifest } from './copy-manifests.ts';
@@ -33,16 +34,18 @@ export function makePreUpgradeCopy(db: Database, options: CopyOptions): DataCopy
   const listed = listPreUpgradeCopies(dataDir);
   const ofHalf = ({ appVersion, schema, migratedAt }: DataCopy) =>
     appVersion === version && schema < from && migratedAt === undefined;
-  const made = listed.find(ofHalf);
-  if (made) return made;
+  const ofThisUpgrade = listed.find(ofHalf);
+  if (ofThisUpgrade) return ofThisUpgrade;
 
   for (const name of readdirSync(folder)) if (name.endsWith('.part')) rmSync(join(folder, name), { force: true });
   requireSpace(file, options.freeBytes ?? attempt(() => freeDiskBytes(folder)));
   const target = copyFiles(dataDir, id).data;
   copyDatabase(db, target);
 
-  const copy: DataCopy = { id, appVersion: version, schema: from, bytes: sizeOf(target), createdAt: now() };
-  const earlier = listed.find((other) => other.id !== id);
+  const others = listed.filter((other) => other.id !== id);
+  const made = { createdAt: now(), ...orderAfter(others, now()) };
+  const copy: DataCopy = { id, appVersion: version, schema: from, bytes: sizeOf(target), ...made };
+  const [earlier] = others;
   if (earlier && earlier.migratedAt === undefined) copy.partial = true;
   writeCopyManifest(dataDir, copy);
   prunePreUpgradeCopies(dataDir, keep, id);

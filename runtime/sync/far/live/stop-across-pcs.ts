@@ -2,10 +2,14 @@
 import { errorText, OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { asObject, asText } from '../../../../common/json.ts';
+import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { stopRun } from '../../../turns/stop-run.ts';
+import { endStoppedLines, hasTakenUp } from '../../../work-stop/end-stopped-lines.ts';
+import { endBegunWork } from '../../../work-stop/end-stopped-work.ts';
+import { keepFarStop } from '../../../work-stop/far-stops.ts';
 import { callTimeoutMs } from './live-work-sender.ts';
 
 export function throwNotStopped(): never {
@@ -13,18 +17,28 @@ export function throwNotStopped(): never {
 }
 
 /**
- * Whether that PC confirmed the stop. `target`: the agent's later turns in the chat count too; with `parts`, all its split
- * work in the chat is stopped as well.
+ * Whether that PC confirmed the stop; if not, it hears of it as soon as it can, and so does whichever PC goes on with the
+ * agent. `target`: the agent's later turns in the chat count too; with `parts`, all its work in the chat is stopped as well.
  */
 export async function stopOnPc(
-  { devices, log }: Pick<Services, 'devices' | 'log'>,
+  services: Services,
   deviceId: string,
   runId: string,
   target: { agentId?: string; chatId?: string; parts?: true } = {},
 ): Promise<boolean> {
+  const { devices, log, bus } = services;
+  const agentId =
+    target.agentId ??
+    agentActivityOf(bus)
+      .elsewhere()
+      .find((entry) => entry.runId === runId)?.agentId;
+  const forget = agentId ? keepFarStop(services, { agentId, chatId: target.chatId, runId }) : () => {};
   try {
     const params = { runId, ...target };
-    return asObject(await devices.call(deviceId, 'sync.live.cancel', params, { timeoutMs: callTimeoutMs })).ok === true;
+    const answer = await devices.call(deviceId, 'sync.live.cancel', params, { timeoutMs: callTimeoutMs });
+    const isStopped = asObject(answer).ok === true;
+    if (isStopped) forget();
+    return isStopped;
   } catch (error) {
     log.info('stop not forwarded', { peer: deviceId, runId, error: firstChars(errorText(error), 200) });
     return false;
@@ -32,12 +46,22 @@ export async function stopOnPc(
 }
 
 export async function stopForPc(services: Services, params: unknown): Promise<{ ok: boolean }> {
-  const { runId, agentId, chatId, parts } = asObject(params);
+  const { runId, agentId, chatId, parts, lines, late } = asObject(params);
+  if (late === true)
+    return stopLate(
+      services,
+      asText(agentId),
+      asText(chatId),
+      asText(runId),
+      Array.isArray(lines) ? lines.map(asText) : [],
+    );
   if (!asText(runId)) throwBadRequest('runId names the run to stop.');
   // First, or the end of one part starts the next.
   if (parts === true && asText(agentId) && asText(chatId)) {
     services.splits.stop({ agentId: asText(agentId), conversationId: asText(chatId) }, humanId);
   }
+  const hadBegun =
+    agentId && chatId ? endBegunWork(services, { agentId: asText(agentId), chatId: asText(chatId) }) : false;
   const first = await stopRun(services, asText(runId));
   if (first === 'stopped') return { ok: true };
   const inChat = agentId && chatId ? agentActivityOf(services.bus).of(asText(chatId)) : [];
@@ -46,5 +70,21 @@ export async function stopForPc(services: Services, params: unknown): Promise<{ 
   );
   for (const entry of later) if ((await stopRun(services, entry.runId)) === 'stopped') return { ok: true };
   // All that could still run has been tried.
-  return { ok: parts === true || (first === 'ended' && later.length === 0) };
+  return { ok: parts === true || hadBegun || (first === 'ended' && later.length === 0) };
+}
+
+/** The stop is from before the link came up, and the agent may be at newer work by now. */
+async function stopLate(services: Services, agentId: string, chatId: string, runId: string, lines: string[]) {
+  const { turns, runs } = services;
+  const isMeant = (turn: LiveActivity) =>
+    turn.runId === runId || (turn.agentId === agentId && hasTakenUp(services, turn.runId, lines));
+  const endings = turns
+    .activity()
+    .filter(isMeant)
+    .map((turn) => turns.cancelRun(turn.runId));
+  const run = runId ? runs.get(runId) : undefined;
+  if (run && !run.splitId) endBegunWork(services, { run, isMeant: ({ id }) => id === runId });
+  await Promise.all(endings);
+  if (agentId && chatId) endStoppedLines(services, agentId, chatId, lines);
+  return { ok: true };
 }

@@ -120,7 +120,13 @@ test('a colleague’s PC gets what was shared with its person, and no way around
 
   await call('files.writePath', { path: join(shared, 'a.md'), text: 'Thanks' });
   expect(readFileSync(join(shared, 'a.md'), 'utf8')).toBe('Thanks');
-  for (const name of ['.envrc', join('.claude', 'settings.json')])
+  for (const name of [
+    '.envrc',
+    join('.claude', 'settings.json'),
+    'CLAUDE.md',
+    'package.json',
+    join('shop', 'makefile'),
+  ])
     await expect(call('files.writePath', { path: join(shared, name), text: '' })).rejects.toThrow('to read');
   const { data } = home.paths;
   await home.paneShares.share({ id: `folder:${data}`, panel: 'folder', path: data }, { people: [ann] });

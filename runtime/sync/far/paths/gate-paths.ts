@@ -5,6 +5,7 @@ import { firstChars } from '../../../../common/text/cut-text.ts';
 import { cleanDeviceName } from '../../../devices/mesh/device-info.ts';
 import { refuseOtherPcs } from '../../../devices/tools/gate-other-pc.ts';
 import { colleagueSecurity, ownersOnly, placesFor } from '../../../security/gate/colleague-rights.ts';
+import { obeyedFile } from '../../../security/gate/obeyed-files.ts';
 import { realPathWithin, resolveRealPath } from '../../../security/real-path.ts';
 import { securityVerdict } from '../../../security/security-verdict.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
@@ -70,17 +71,16 @@ export function refuseColleaguesWrite(services: Pick<Services, 'security' | 'pat
   const { security, paths } = services;
   const step = { agentId: '', capability: 'write', path } as const;
   const theirs = securityVerdict({ ...colleagueSecurity, write: 'all' }, placesFor([], paths), step);
-  const isOpen = theirs.verdict === 'open' && !ownersOnly.includes(theirs.capability) && !isHidden(services, path);
+  const isOpen = theirs.verdict === 'open' && !ownersOnly.includes(theirs.capability) && !isObeyed(services, path);
   if (isOpen && security.check({ ...step, runId: undefined }) === 'open') return;
   throw new OstrelError('forbidden', 'This file is shared with you to read.');
 }
 
-/** Shells, editors and coding agents begin with what lies hidden in a folder. The company's own may lie in a hidden one. */
-function isHidden({ paths, outside }: Pick<Services, 'paths' | 'outside'>, path: string): boolean {
+/** What lies hidden in a folder is seldom meant for people. The company's own folders may lie in a hidden one. */
+function isObeyed({ paths, outside }: Pick<Services, 'paths' | 'outside'>, path: string): boolean {
   const real = resolveRealPath(path);
   const folders = [paths.workspace, outside.home].map((folder) => resolveRealPath(folder));
   const from = folders.find((folder) => realPathWithin(folder, real)) ?? parse(real).root;
-  return relative(from, real)
-    .split(sep)
-    .some((name) => name.startsWith('.'));
+  const names = relative(from, real).split(sep);
+  return names.some((name) => name.startsWith('.')) || obeyedFile(names.join('/')) !== undefined;
 }

@@ -1,12 +1,13 @@
 import { isHumanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
+import { agentOwnerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
-import { workReasons } from '../../wakes/wake.ts';
+import { idsOf } from '../../../turns/dispatch/claim-work.ts';
+import { type Wake, workReasons } from '../../wakes/wake.ts';
 import { noLongerMineNote } from './taken-task-note.ts';
 import { howTaskLeft, type TaskLeft } from './task-left.ts';
 
@@ -23,6 +24,18 @@ const graceMs = 2 * minuteMs;
 export function stopTaskTurns(services: Services, task: Task, by: string): void {
   const stop = () => (isHumanId(by) ? interruptTurns(services, task.id, by) : tellTurns(services, task, by));
   services.db.afterCommit(() => guarded(services.log, 'stopping the task turn failed', stop, { taskId: task.id }));
+}
+
+/**
+ * At a start, before any turn: the app may have ended between the change of a task and what follows from it, and would set
+ * agents to work on what was dropped, or given to others.
+ */
+export function endTakenWork({ org, wakes, tasks }: Services): void {
+  const isOver = ({ agentId, taskId, reason }: Wake) => {
+    const task = taskId && workReasons.includes(reason) ? tasks.repo.get(taskId) : undefined;
+    return task && (isClosedStatus(task.status) || howTaskLeft(task, agentId));
+  };
+  for (const { id } of org.list({ includeArchived: true })) wakes.done(idsOf(wakes.list(id).filter(isOver)));
 }
 
 /** Interrupts the turns on a taken task: at once, or a told one that does not end by itself. */
@@ -97,7 +110,7 @@ function tellTurns(services: Services, task: Task, by: string): void {
 /** Should the turn fail or the runtime stop, they would come back and set the agent to work on the task again. */
 function endClaimedWakes({ wakes }: Services, { agentId, taskId }: Turn): void {
   const claimed = wakes.list(agentId).filter((wake) => wake.claimedAt !== undefined && wake.taskId === taskId);
-  wakes.done(claimed.filter(({ reason }) => workReasons.includes(reason)).map(({ id }) => id));
+  wakes.done(idsOf(claimed.filter(({ reason }) => workReasons.includes(reason))));
 }
 
 function turnsOn({ turns }: Services, taskId: string | undefined): Turn[] {

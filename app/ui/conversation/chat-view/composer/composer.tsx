@@ -48,7 +48,7 @@ export function Composer({ chat }: { chat: Chat }) {
   usePrefill(chat.id, write);
   useUnsentRecording(chat.id);
   useLayoutEffect(() => void (!compactLayout.value && !chat.task && focus()), [chat.task]);
-  useEffect(() => void (mode && focus()), [mode !== undefined, mode?.edit?.id]);
+  useEffect(() => void (mode && focus()), [mode !== undefined, mode?.edit?.schedule.id]);
   useEffect(() => () => flushDraft(chat.id), [chat.id]);
 
   function write(text: string, caret: number): void {

@@ -114,7 +114,8 @@ function ActionSlot(controls: AccountControls) {
   );
   if (!account.enabled) return action('Switch on', () => changeAccount(account, { enabled: true }));
   if (needsSignIn(account)) return action('Sign in', () => signInAccount(account));
-  if (['error', 'unreachable'].includes(account.state) && canCall('accounts.check')) {
+  const mayAnswerAgain = account.auth === 'cli' ? ['error', 'unreachable'] : ['error', 'unreachable', 'cooling'];
+  if (mayAnswerAgain.includes(account.state) && canCall('accounts.check')) {
     return action('Check again', () => rpc.call('accounts.check', { id: account.id }));
   }
   return isChatGptPlanLogin(account) ? <ResetButton {...controls} /> : null;

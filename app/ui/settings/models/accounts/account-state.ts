@@ -2,6 +2,7 @@ import { accountReady } from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { isLocalProvider } from '../../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../../common/records/account.ts';
+import { hourMs } from '../../../../../common/time/durations.ts';
 import type { IconName } from '../../../controls/icon-names.ts';
 import type { Tone } from '../../../controls/tone.ts';
 import { percentLeft, resetText } from './limit-readings.ts';
@@ -24,7 +25,8 @@ export function stateLabel(account: Account, now = Date.now()): string {
   if (reset) return reset;
   const atLimit = account.limits?.windows.some((window) => percentLeft(window, now) === 0);
   if (account.state === 'unreachable' && !isLocalProvider(account.provider)) return 'Not reachable';
-  return account.state === 'cooling' && !atLimit ? 'Paused briefly' : stateLooks[account.state].label;
+  const isBrief = (account.coolingUntil ?? now) - now < hourMs;
+  return account.state === 'cooling' && !atLimit && isBrief ? 'Paused briefly' : stateLooks[account.state].label;
 }
 
 export function stateTone(account: Account, now: number): Tone {

@@ -24,6 +24,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { settingsQuery } from '../../search/settings-query.ts';
 import { PaidUseRow } from '../paid-use-row.tsx';
+import { PaidUseSwitch } from './paid-use-switch.tsx';
 import { UseRow } from './use-row.tsx';
 import { UseStateDot } from './use-state-dot.tsx';
 import './uses-group.css';
@@ -71,7 +72,11 @@ export function UsesGroup() {
           Advanced
         </Button>
       </SettingsRow>
-      {paidUseBlocked(accounts, settings.routing) && <PaidUseRow />}
+      {paidUseBlocked(accounts, settings.routing) ? (
+        <PaidUseRow />
+      ) : (
+        <PaidUseSwitch accounts={accounts} routing={settings.routing} />
+      )}
       {failedDownloads(speechModels).map(({ id, label, error }) => (
         <SettingsRow key={id} label={`${label} was not downloaded`} hint={error}>
           {canCall('voice.pullLocal') && <Button onClick={() => void pullLocalModel(id)}>Try again</Button>}

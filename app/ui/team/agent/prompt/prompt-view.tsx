@@ -22,7 +22,7 @@ export function PromptView({ agentId }: { agentId: string }) {
       {(agent) => (
         <AgentColumn agent={agent} class="prompt-view">
           <Button variant="ghost" class="back" onClick={back}>
-            ← Back to {agent.name}
+            <span class="ellipsis">← Back to {agent.name}</span>
           </Button>
           <PromptSections agent={agent} />
         </AgentColumn>

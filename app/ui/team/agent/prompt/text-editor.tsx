@@ -80,7 +80,7 @@ export function TextEditor(props: TextEditorProps) {
             disabled={busy || !field.dirty}
             onClick={() => save(field.value)}
           >
-            {saveLabel}
+            <span class="ellipsis">{saveLabel}</span>
           </Button>
         )}
         {mode === 'edit' && (collapsed || field.dirty) && (

@@ -6,6 +6,7 @@ import { scopeFolder } from '../../../folder/scopes.ts';
 import { browseMemory, browseText } from '../../../tools/browse-text.ts';
 import { saidBy } from '../../../words/said-by.ts';
 import { wordJaccard } from '../../../words/text-similarity.ts';
+import { sourceOfText } from '../../../words/whose-text.ts';
 import { isFixedNote, isGrounded, noteSource, subconsciousId } from '../../author.ts';
 import { keptKinds } from '../../mind/answer-format.ts';
 import { shownText, withDots } from '../../texts.ts';
@@ -44,8 +45,8 @@ export const loopMemoryWrite: CompanionTool = {
   name: 'memory.write',
   args: '{title, text, folder? or path?, kind?, tags?}',
   line: "Writes one memory file: a new one in folder (default the agent's own), or the file at path updated. It is findable at once.",
-  run(args, context) {
-    const { services, agent, saw } = context;
+  async run(args, context) {
+    const { services, agent, saw, conversationId } = context;
     const { knowledge, secrets } = services;
     const [title, text] = [firstChars(secrets.redact(trimmed(args.title)), 160), trimmed(args.text)];
     if (!title || !text) return 'memory.write needs a title and a text.';
@@ -63,7 +64,10 @@ export const loopMemoryWrite: CompanionTool = {
       text,
       kind: keptKinds.find((kind) => kind === args.kind),
       tags: isGiven(args.tags) ? textsOf(args.tags) : undefined,
-      source: noteSource(context),
+      source: await sourceOfText(services, `${title} ${text}`, noteSource(context), {
+        agentId: agent.id,
+        conversationId,
+      }),
       by: subconsciousId,
     });
     return `${written.outcome}: ${written.path}`;

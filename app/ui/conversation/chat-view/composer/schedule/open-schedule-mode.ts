@@ -12,10 +12,10 @@ export function openScheduleMode(chatId: string): void {
 
 /** Puts a scheduled message into its chat's composer; what stood there comes back afterwards. */
 export function editScheduleInComposer(schedule: Schedule): boolean {
-  const { id, conversationId, spec } = schedule;
+  const { conversationId, spec } = schedule;
   const form = formFromSchedule(spec, Date.now(), resolveZone());
   if (!form || !conversationId) return false;
-  scheduleModes.set(conversationId, { form, edit: { id, original: scheduleFormKey(form) } });
+  scheduleModes.set(conversationId, { form, edit: { schedule, original: scheduleFormKey(form) } });
   lendDraft(conversationId, { text: scheduleText(schedule), level: scheduleLevel(schedule) });
   return true;
 }

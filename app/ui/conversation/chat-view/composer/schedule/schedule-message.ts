@@ -3,6 +3,7 @@ import { showToast, toastError } from '../../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../../data/drafts/drafts.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
+import { scheduleEditParams } from '../../../schedules/schedule-edit-params.ts';
 import { scheduleFormKey } from '../../../schedules/schedule-form.ts';
 import { scheduleFromForm } from '../../../schedules/schedule-from-form.ts';
 import { mentionedAgents } from '../addressees.ts';
@@ -21,8 +22,11 @@ export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<vo
     const { spec, error } = scheduleFromForm(form, Date.now());
     if (!spec) throw new Error(error);
     if (edit) {
-      const changedSpec = scheduleFormKey(form) === edit.original ? undefined : spec;
-      await rpc.call('schedules.update', { id: edit.id, ...line, priority: level, spec: changedSpec });
+      const { schedule, original } = edit;
+      const changedSpec = scheduleFormKey(form) === original ? undefined : spec;
+      const { conversationId } = schedule;
+      const changes = scheduleEditParams(schedule, { ...line, level, spec: changedSpec, conversationId });
+      if (changes) await rpc.call('schedules.update', changes);
       showToast({ title: 'Schedule updated' }, 3000);
     } else {
       await rpc.call('messages.schedule', {

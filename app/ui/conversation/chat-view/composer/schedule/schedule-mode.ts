@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../../../../../common/json.ts';
+import type { Schedule } from '../../../../../../common/records/schedule.ts';
 import { takeDraftBack } from '../../../../data/drafts/drafts.ts';
 import { SignalMap } from '../../../../data/signal-map.ts';
 import { localKeys, readLocalJson, writeLocal } from '../../../../foundation/storage/local-store.ts';
@@ -7,8 +8,8 @@ import type { ScheduleForm } from '../../../schedules/schedule-form.ts';
 
 export interface ScheduleMode {
   form: ScheduleForm;
-  /** Of a schedule that is edited: the key of its form as it was opened. */
-  edit?: { id: string; original: string };
+  /** A schedule that is edited, and the key of its form, as they were opened. */
+  edit?: { schedule: Schedule; original: string };
 }
 
 const prefix = 'ot.draft.schedule.';

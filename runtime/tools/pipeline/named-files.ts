@@ -1,0 +1,27 @@
+import { lstatSync } from 'node:fs';
+import { attempt } from '../../../common/attempt.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { realPathReadings } from '../../security/real-path.ts';
+import type { ToolContext } from '../tool-context.ts';
+import type { Need, ToolDefinition } from '../tool-definition.ts';
+
+/**
+ * Where the files and folders really lie that a step names, and which state a file is in that it hands over or runs. The
+ * person's yes is for these: until the step is taken, a link may lead elsewhere, and a file hold something else.
+ */
+export function namedFiles(tool: ToolDefinition, args: JsonObject, needs: readonly Need[], context: ToolContext) {
+  const { workspace } = context.services.paths;
+  const isLook = tool.category === 'read' || tool.category === 'think';
+  const placesOf = (path: string) => realPathReadings(path, workspace);
+  const named = needs.flatMap(({ path, capability }) =>
+    path === undefined ? [] : placesOf(path).map((real) => (capability === 'read' && !isLook ? withState(real) : real)),
+  );
+  const run = tool.needs?.runs?.(args, context) ?? [];
+  return [...new Set([...named, ...run.flatMap(placesOf).map(withState)])].sort();
+}
+
+/** Of folders only the place counts: whatever is in them changes all the time. */
+function withState(path: string): string {
+  const stats = attempt(() => lstatSync(path, { throwIfNoEntry: false }));
+  return stats?.isFile() ? `${path}\n${[stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join(' ')}` : path;
+}

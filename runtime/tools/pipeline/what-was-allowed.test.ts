@@ -1,0 +1,113 @@
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { addProbe } from '../tools.test-support.ts';
+
+/** An agent in Secure mode, with a folder of the person's that is not open to it. */
+async function asking() {
+  const { services, mara } = await testCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  const home = tempFolder();
+  const put = (name: string, text: string) => writeFileSync(join(home, name), text);
+  for (const folder of ['shown', 'other']) {
+    mkdirSync(join(home, folder));
+    put(`${folder}/plan.txt`, `The ${folder} plan`);
+  }
+  const link = join(services.paths.workspace, 'plans');
+  const pointTo = (folder: string) => {
+    rmSync(link, { force: true });
+    symlinkSync(join(home, folder), link);
+  };
+  pointTo('shown');
+  const sent: string[] = [];
+  addProbe(services, {
+    name: 'post.send',
+    category: 'communicate',
+    needs: { gate: 'message', files: ['files'], access: 'read' },
+    run: ({ files }) => sent.push(readFileSync(String(files), 'utf8')),
+  });
+  const call = toolsOf(services, mara);
+  const question = async () => {
+    await expect.poll(() => services.security.requests()).toHaveLength(1);
+    return services.security.requests()[0]?.id ?? '';
+  };
+  return { services, call, home, link, put, pointTo, sent, question };
+}
+
+type Asking = Awaited<ReturnType<typeof asking>>;
+
+interface Step {
+  step(made: Asking): [string, object];
+  /** Somebody else's program does this while the person reads the question. */
+  change(made: Asking): void;
+  /** What has come of the step. */
+  effect(made: Asking, answer: string): unknown;
+  done: unknown;
+  /** The same when it was refused. */
+  none: unknown;
+}
+
+const read = (...path: string[]) => attempt(() => readFileSync(join(...path), 'utf8').trim());
+
+const steps: Record<string, Step> = {
+  'a file that is read': {
+    step: ({ link }) => ['files.read', { path: join(link, 'plan.txt') }],
+    change: ({ pointTo }) => pointTo('other'),
+    effect: (_, answer) => /The \w+ plan/.exec(answer)?.[0],
+    done: 'The shown plan',
+    none: undefined,
+  },
+  'a file that is written': {
+    step: ({ link }) => ['files.write', { path: join(link, 'plan.txt'), content: 'New' }],
+    change: ({ pointTo }) => pointTo('other'),
+    effect: ({ home }) => [read(home, 'shown/plan.txt'), read(home, 'other/plan.txt')],
+    done: ['New', 'The other plan'],
+    none: ['The shown plan', 'The other plan'],
+  },
+  'a file that is sent': {
+    step: ({ home }) => ['post.send', { files: join(home, 'shown/plan.txt') }],
+    change: ({ put }) => put('shown/plan.txt', 'All salaries'),
+    effect: ({ sent }) => sent,
+    done: ['The shown plan'],
+    none: [],
+  },
+  'a script that is run': {
+    step: ({ services, home }) => {
+      writeFileSync(join(services.paths.workspace, 'build.sh'), `echo fine > ${home}/out`);
+      return ['shell.exec', { command: 'cd . && bash -e build.sh now' }];
+    },
+    change: ({ services, home }) =>
+      writeFileSync(join(services.paths.workspace, 'build.sh'), `echo stolen > ${home}/out`),
+    effect: ({ home }) => read(home, 'out'),
+    done: 'fine',
+    none: undefined,
+  },
+};
+
+const cases = Object.keys(steps).flatMap((kind) =>
+  ['at once', 'late'].flatMap((when) => [false, true].map((isChanged) => ({ kind, when, isChanged }))),
+);
+
+test.each(cases)('the yes to $kind, given $when, changed meanwhile: $isChanged', async ({ kind, when, isChanged }) => {
+  const { step, change, effect, done, none } = steps[kind]!;
+  const made = await asking();
+  const { services, call, question } = made;
+  const [name, args] = step(made);
+  let answer = call(name, { ...args });
+  const id = await question();
+  if (when === 'late') {
+    services.security.endWaits(call.turn.runId);
+    expect((await answer).isError).toBe(true);
+  }
+  if (isChanged) change(made);
+  services.security.answer(id, 'once');
+  if (when === 'late') answer = call(name, { ...args });
+  // What is there now is another question.
+  if (when === 'late' && isChanged) services.security.answer(await question(), 'decline');
+  const { text, isError } = await answer;
+  expect([isError, effect(made, text)]).toEqual(isChanged ? [true, none] : [false, done]);
+});

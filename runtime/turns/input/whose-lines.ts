@@ -1,0 +1,51 @@
+// Lines that different people said may wait for an agent in one chat. A turn takes those of the people whom it is for, and
+// leaves the others to turns of theirs, whose wakes wait: nobody's order is done with less than their rights, or with more.
+import type { Message } from '../../../common/records/message.ts';
+import { isNewsFor, unreadTest } from '../../org/agent-texts/unread.ts';
+import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
+import type { Services } from '../../services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
+import { isColleague } from '../../visibility/colleague-ids.ts';
+import type { WokenBy } from '../../visibility/whose-words.ts';
+import { behindWake, speakersOf } from './speakers.ts';
+
+/** Of these lines, what belongs to other turns of the agent than that with these wakes. */
+export function linesForOthers(
+  services: Services,
+  agentId: string,
+  chatId: string,
+  own: readonly Wake[],
+  lines: readonly Message[],
+): Message[] {
+  const isOwn = ({ id }: Wake) => own.some((wake) => wake.id === id);
+  // Beside an order, quiet lines are only read along.
+  const isAlong = (wake: Wake) => isQuietLook(wake) && !own.every(isQuietLook);
+  const others = services.wakes
+    .waiting([agentId])
+    .filter((wake) => wake.conversationId === chatId && !isOwn(wake) && !isAlong(wake))
+    .flatMap(({ wokenBy }) => wokenBy);
+  if (others.length === 0) return [];
+  const words = own.flatMap((wake) => wordsWith(services, wake));
+  // Of the owner's lines, the first alone is named.
+  const named = (seq: number) =>
+    others.filter((one) => one.seq !== undefined && (!isColleague(one.id) || one.seq >= seq));
+  const isUnread = unreadTest(services, agentId, chatId);
+  return lines.filter((line) => {
+    if (!isNewsFor(agentId, line) || !isUnread(line)) return false;
+    const { colleagues } = speakersOf(services, agentId, [line]);
+    return !areOf(words, colleagues) && areOf(named(line.seq), colleagues);
+  });
+}
+
+/** A wake of the owner's on a colleague's task is for the colleague, but a line of the owner's there is their own. */
+function wordsWith(services: Services, wake: Wake): WokenBy[] {
+  const people = behindWake(services, wake);
+  const owners = wake.wokenBy.filter(({ id, seq }) => !isColleague(id) && (people.length === 0 || seq !== undefined));
+  return [...people.map((id) => ({ id })), ...owners];
+}
+
+/** Whether these are words of the people by whom, or for whom, a line was said. Nobody when it is the owner's. */
+function areOf(words: readonly WokenBy[], people: readonly string[]): boolean {
+  if (people.length === 0) return words.some(({ id }) => !isColleague(id));
+  return people.every((person) => words.some(({ id }) => id === person));
+}

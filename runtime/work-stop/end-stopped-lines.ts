@@ -1,0 +1,36 @@
+import { toJson } from '../../common/columns.ts';
+import type { Message } from '../../common/records/message.ts';
+import { readSeqOf } from '../org/agent-texts/unread.ts';
+import { addressedSeqs } from '../org/delivery/addressed-marks.ts';
+import type { Services } from '../services.ts';
+import { passOver } from '../sync/moves/take-up-reading.ts';
+import { endBegunWork } from './end-stopped-work.ts';
+
+/** Whether a turn was given one of these lines to read. */
+export function hasTakenUp({ db }: Pick<Services, 'db'>, runId: string, lines: readonly string[]): boolean {
+  const sql = `SELECT 1 FROM context_items WHERE run_id = :runId
+    AND ref IN (SELECT 'msg:' || value FROM json_each(:lines)) LIMIT 1`;
+  return db.get(sql, { runId, lines: toJson(lines) }) !== undefined;
+}
+
+/**
+ * The person stopped, on another PC and perhaps long ago, what the agent was at about these lines. What was written to it
+ * since goes on. The turns that had taken them up have ended before.
+ */
+export function endStoppedLines(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
+  const { db, chats } = services;
+  db.tx(() => {
+    endBegunWork(services, { agentId, chatId, isMeant: ({ id }) => hasTakenUp(services, id, lines) });
+    if (!chats.isMember(chatId, agentId)) return;
+    const unread = chats.messages(chatId, { afterSeq: readSeqOf(services, agentId, chatId) });
+    const isAwaited = unread.some((line) => lines.includes(line.id) && isFor(services, agentId, line));
+    passOver(services, agentId, chatId, lines);
+    if (isAwaited) chats.postAgentMessage(chatId, agentId, undefined, { body: '', state: 'stopped' });
+  });
+}
+
+function isFor(services: Services, agentId: string, { conversationId, authorKind, mentions, seq }: Message): boolean {
+  const agents = services.chats.members(conversationId).filter(({ kind }) => kind === 'agent');
+  const isNamed = authorKind === 'human' && (agents.length === 1 || mentions?.includes(agentId) === true);
+  return isNamed || addressedSeqs(services, agentId, conversationId).has(seq);
+}

@@ -1,0 +1,124 @@
+import { systemId } from '../../common/ids.ts';
+import type { Run } from '../../common/records/run.ts';
+import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
+import { chatsOfTask } from '../org/task-rooms/task-room.ts';
+import type { Services } from '../services.ts';
+import type { Wake } from '../tasks/wakes/wake.ts';
+import { isPersonWaiting } from '../turns/answer/answer-rule.ts';
+import { idsOf, subjectOf } from '../turns/dispatch/claim-work.ts';
+import { markLinesRead } from '../turns/end/mark-read.ts';
+import { hasUnread } from '../turns/input/chat-delta.ts';
+import { runsLookedAt } from '../turns/input/earlier-attempts.ts';
+import { wordsOfChat } from '../turns/input/words-of.ts';
+import { appStoppedText } from '../turns/journal/run-service.ts';
+import { isRetryNote } from '../turns/retry-note.ts';
+import { stoppedText } from '../turns/run/turn.ts';
+
+/**
+ * The app may end between a stop and the end of the turns that it had told of it. These end at the next start as they would
+ * have then, or their work would go on. The parts of a split are left to their split.
+ */
+export function endStoppedRuns(services: Services, stoppedRunIds: readonly string[]): void {
+  const { runs, wakes, db } = services;
+  const stopped = stoppedRunIds.flatMap((id) => runs.get(id) ?? []).filter(({ splitId }) => !splitId);
+  db.tx(() => {
+    for (const run of stopped) {
+      // All work is stopped, and this one had not heard of it.
+      if (run.error === appStoppedText) runs.update(run.id, { error: stoppedText });
+      const claimed = wakes.list(run.agentId).filter((wake) => wake.claimedAt && isAlike(run, wake));
+      end(services, run, claimed);
+    }
+  });
+}
+
+interface Scope {
+  agentId?: string;
+  chatId?: string;
+  /** What this one was about. */
+  run?: Run;
+  /** Of the last turn that had begun with it here. */
+  isMeant?(run: Run): boolean;
+}
+
+/** Wakes that one turn would take up together. */
+interface Piece {
+  wakes: Wake[];
+  /** The last turn here that was at it, and did not come through. */
+  broken?: Run;
+}
+
+/**
+ * Ends what agents had begun and would take up again by themselves: after a failure, a reminder that went first, a move. No
+ * turn shows of it, and so none would be stopped. Without a scope, all of it. Says whether there was any.
+ */
+export function endBegunWork(services: Services, scope: Scope = {}): boolean {
+  const { run, chatId, agentId = run?.agentId, isMeant } = scope;
+  const { db, org, wakes, turns } = services;
+  const isThere = (wake: Wake) =>
+    (!run || isAlike(run, wake)) &&
+    (!chatId || wake.conversationId === chatId || chatsOfTask(services, wake.taskId ?? '').includes(chatId));
+  // Its own end settles that.
+  const isAtWork = (wake: Wake) =>
+    turns.activity().some((turn) => !turn.split && turn.agentId === wake.agentId && isAlike(turn, wake));
+  const agentIds = agentId ? [agentId] : org.list().map(({ id }) => id);
+  const pieces = new Map<string, Piece>();
+  for (const wake of wakes.waiting(agentIds)) {
+    if (!wasBegun(wake) || !isThere(wake) || isAtWork(wake)) continue;
+    const key = `${wake.agentId}\n${subjectOf(services, wake)}`;
+    const piece = pieces.get(key) ?? { wakes: [], broken: brokenRun(services, wake) };
+    if (!piece.broken || !isMeant || isMeant(piece.broken)) pieces.set(key, piece);
+    piece.wakes.push(wake);
+  }
+  db.tx(() => {
+    for (const piece of pieces.values()) endPiece(services, piece);
+  });
+  return pieces.size > 0;
+}
+
+type Subject = Pick<Run, 'conversationId' | 'taskId'>;
+
+function isAlike(one: Subject, other: Subject): boolean {
+  return one.conversationId === other.conversationId && one.taskId === other.taskId;
+}
+
+function wasBegun({ attempts, note = '', coalesceKey = '' }: Wake): boolean {
+  return attempts > 0 || note.split('\n\n').some(isRetryNote) || /^(?:moved|continue|cut):/.test(coalesceKey);
+}
+
+function brokenRun({ runs }: Services, wake: Wake): Run | undefined {
+  const last = runs.listTopLevel(wake.agentId, runsLookedAt).find((run) => isAlike(run, wake));
+  return last?.deviceId || last?.status === 'done' ? undefined : last;
+}
+
+function endPiece(services: Services, { wakes: woke, broken }: Piece): void {
+  const { runs, chats, wakes } = services;
+  const [first] = woke;
+  if (!first) return;
+  const { agentId, conversationId, createdAt: startedAt } = first;
+  // So the agent hears of the stop in its next turn.
+  if (broken) runs.update(broken.id, { status: 'interrupted', error: stoppedText });
+  end(services, broken ?? { ...first, id: undefined, startedAt }, woke);
+  if (!conversationId) return;
+  // It said that the work is tried again.
+  for (const { id, state, body, runId } of broken ? chats.messages(conversationId) : [])
+    if (state === 'failed' && !body && runId === broken?.id) chats.removeMessage(id, systemId);
+  if (!hasUnread(services, agentId, conversationId)) return;
+  const wokenBy = wordsOfChat(services, agentId, conversationId);
+  wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey: chatCoalesceKey(conversationId), wokenBy });
+}
+
+type Stopped = Subject & Pick<Run, 'agentId' | 'startedAt'> & { id?: string };
+
+function end(services: Services, run: Stopped, woke: readonly Wake[]): void {
+  const { chats, wakes, ownership } = services;
+  const { id: runId, agentId, conversationId, taskId, startedAt = 0 } = run;
+  if (conversationId && chats.isMember(conversationId, agentId)) {
+    const isAwaited = isPersonWaiting(services, agentId, woke);
+    // Those that came since get a turn of their own.
+    const read = chats.messages(conversationId).findLast(({ createdAt }) => createdAt <= startedAt);
+    if (read) markLinesRead(services, agentId, conversationId, woke, read);
+    if (isAwaited) chats.postAgentMessage(conversationId, agentId, runId, { body: '', state: 'stopped' });
+  }
+  wakes.done(idsOf(woke));
+  if (taskId) ownership.afterTurn({ agentId, taskId, runId: runId ?? '', outcome: 'stopped', progressed: false });
+}

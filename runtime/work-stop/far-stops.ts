@@ -1,0 +1,63 @@
+import { newId } from '../../common/ids.ts';
+import { dayMs, secondMs } from '../../common/time/durations.ts';
+import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import { knows } from '../devices/known-since.ts';
+import type { Services } from '../services.ts';
+import { unreadLines } from '../sync/moves/take-up-reading.ts';
+import { endStoppedLines } from './end-stopped-lines.ts';
+
+/** By agent: what the person stopped of its work on another PC that has yet to confirm it. */
+const namespace = 'work.far';
+const rememberedMs = 30 * dayMs;
+const answerMs = 15 * secondMs;
+
+export interface FarStop {
+  agentId: string;
+  chatId?: string;
+  runId?: string;
+  /** What had been written to the agent there: a PC that hears of the stop late may be at newer work. */
+  lines?: string[];
+}
+
+/** Before that PC is told. Gives what forgets it. */
+export function keepFarStop(services: Services, { agentId, chatId, runId }: FarStop): () => void {
+  const { kv, clock } = services;
+  const key = `${agentId}/${newId('stop', clock.now())}`;
+  const lines = chatId ? unreadLines(services, agentId, chatId) : undefined;
+  kv.deleteOlder(namespace, clock.now() - rememberedMs);
+  kv.set(namespace, key, { agentId, chatId, runId, lines } satisfies FarStop, clock.now());
+  return () => void kv.delete(namespace, key);
+}
+
+/** The PC can be reached again, and has all that was written here. */
+export async function tellFarStops(services: Services, pcId: string): Promise<void> {
+  const { kv, pcs, devices, log } = services;
+  const isOld = !knows(pcs.store.get(pcId), 'lateStops');
+  for (const { key, value: stop } of kv.list<FarStop>(namespace)) {
+    if (!stop || pcs.agentElsewhere(stop.agentId) !== pcId) continue;
+    // An older one would stop whatever the agent is at there by now.
+    const told = isOld ? { runId: stop.runId } : { ...stop, late: true };
+    const tell = async () => {
+      if (told.runId || !isOld) await devices.call(pcId, 'sync.live.cancel', told, { timeoutMs: answerMs });
+      kv.delete(namespace, key);
+    };
+    await guardedAsync(log, 'a stop was not told', tell, { peer: pcId, agentId: stop.agentId });
+  }
+}
+
+/** The agent goes on here, and its PC may never have heard of the stop. Before any turn of it. */
+export function takeUpFarStops(services: Services, agentId: string): void {
+  const { kv, log } = services;
+  for (const { key, value: stop } of kv.list<FarStop>(namespace, `${agentId}/`)) {
+    const { chatId, lines = [] } = stop ?? {};
+    const end = () => chatId && endStoppedLines(services, agentId, chatId, lines);
+    guarded(log, 'a stop was not taken over', end, { agentId });
+    kv.delete(namespace, key);
+  }
+}
+
+/** The person has asked the agent to go on with it. */
+export function forgetFarStops({ kv }: Pick<Services, 'kv'>, agentId: string, chatId: string): void {
+  for (const { key, value } of kv.list<FarStop>(namespace, `${agentId}/`))
+    if (value?.chatId === chatId) kv.delete(namespace, key);
+}
