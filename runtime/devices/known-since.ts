@@ -13,11 +13,15 @@ const knownSince = {
   luggage: '0.3.45',
   /** What was stopped in either version of a call stays so in both. */
   joinedStops: '0.3.47',
-  /** A stop that is told late ends only the work that it meant. */
+  /** A stop that comes late says which lines it was for. */
   lateStops: '0.3.48',
+  /** What an agent has seen to of what was asked for in calls. */
+  callOrders: '0.3.48',
 } as const;
 
+export type Knowledge = keyof typeof knownSince;
+
 /** A PC that has yet to tell its version is taken for a new one. */
-export function knows(device: Pick<Device, 'caps'> | undefined, what: keyof typeof knownSince): boolean {
+export function knows(device: Pick<Device, 'caps'> | undefined, what: Knowledge): boolean {
   return !(compareVersions(asText(device?.caps.version), knownSince[what]) < 0);
 }

@@ -37,7 +37,7 @@ export function keepFarStop(services: Services, { agentId, chatId, runId }: FarS
 /** The PC can be reached again, and has all that was written here. */
 export async function tellFarStops(services: Services, pcId: string): Promise<void> {
   const { kv, pcs, devices, log } = services;
-  const isOld = !takesLateStops(services, pcId);
+  const isOld = !knows(pcs.store.get(pcId), 'lateStops');
   for (const { key, value: stop } of kv.list<FarStop>(namespace)) {
     if (!stop || stop.from || pcs.agentElsewhere(stop.agentId) !== pcId) continue;
     // An older one would stop whatever the agent is at there by now.
@@ -57,7 +57,9 @@ export function tellHomes(services: Services, runId: string): void {
   const { runs, devices, log } = services;
   const { agentId, conversationId: chatId, splitId } = runs.get(runId) ?? {};
   if (!agentId || !chatId || splitId) return;
-  const homes = otherHomes(services, agentId).filter((id) => devices.isOnline(id) && takesLateStops(services, id));
+  const homes = otherHomes(services, agentId).filter(
+    (id) => devices.isOnline(id) && knows(services.pcs.store.get(id), 'lateStops'),
+  );
   if (homes.length === 0) return;
   const stop = { agentId, chatId, runId, lines: unreadLines(services, agentId, chatId), late: true };
   const tell = (pcId: string) => devices.call(pcId, 'sync.live.cancel', stop, { timeoutMs: answerMs });
@@ -67,10 +69,6 @@ export function tellHomes(services: Services, runId: string): void {
 /** Another PC has stopped its own agent. */
 export function noteStopThere({ kv, clock }: Services, stop: FarStop, from: string): void {
   kv.set(namespace, `${stop.agentId}/${newId('stop', clock.now())}`, { ...stop, from }, clock.now());
-}
-
-function takesLateStops({ pcs }: Pick<Services, 'pcs'>, pcId: string): boolean {
-  return knows(pcs.store.get(pcId), 'lateStops');
 }
 
 /** The agent goes on here, and its PC may never have heard of the stop. Before any turn of it. */

@@ -11,6 +11,7 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
+import { ordersMark } from '../../org/delivery/call-orders.ts';
 import { gateStep } from '../../security/gate/gate-step.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { retryNote } from '../../turns/retry-note.ts';
@@ -169,9 +170,12 @@ test('what an agent has asked the person goes along with it, and so does that it
   await security.gate({ ...step, signal: AbortSignal.abort() });
   const [question] = security.requests();
   saveIdleRecord(services, ben, { asks: 3, chain: 3, stuckAt: 5 });
+  services.kv.set(...ordersMark(ben), ['msg_1'], 0);
   org.update(ben, { deviceId: 'laptop' });
   await settled();
   expect([luggage.length, security.requests(), stuckAgents(services).size]).toEqual([1, [], 0]);
+  // The laptop has yet to be updated, and would lose it.
+  expect(services.kv.get(...ordersMark(ben))).toEqual(['msg_1']);
 
   // As the laptop would have it.
   org.update(ben, { deviceId: null });

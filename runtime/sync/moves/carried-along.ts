@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
-import { knows } from '../../devices/known-since.ts';
+import { type Knowledge, knows } from '../../devices/known-since.ts';
 import { ordersMark } from '../../org/delivery/call-orders.ts';
 import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
 import type { Services } from '../../services.ts';
@@ -68,10 +68,10 @@ export class CarriedAlong {
     const { org, security, pcs, db, kv, clock } = this.services;
     const agentId = asText(given);
     if (!org.get(agentId)) return;
-    for (const [name, [ns, key]] of Object.entries(marksOf(agentId))) {
+    for (const { name, place } of marksOf(agentId)) {
       const value = asObject(marks)[name];
       // Those made here are newer: the agent may have been taken over before its PC came back.
-      if (value !== undefined && !kv.has(ns, key)) kv.set(ns, key, value, clock.now());
+      if (value !== undefined && !kv.has(...place)) kv.set(...place, value, clock.now());
     }
     security.takeUp(agentId, questions);
     new ScheduleStore(db).takeUpRuns(agentId, asObject(runs));
@@ -87,9 +87,9 @@ export class CarriedAlong {
     // An older app would take it without a word, and lose it.
     if (!knows(pc, 'luggage')) return;
     db.tx(() => {
-      const places = Object.entries(marksOf(agentId));
-      const marks = dropUndefined(Object.fromEntries(places.map(([name, [ns, key]]) => [name, kv.get(ns, key)])));
-      for (const [, [ns, key]] of places) kv.delete(ns, key);
+      const known = marksOf(agentId).filter(({ since }) => knows(pc, since));
+      const marks = dropUndefined(Object.fromEntries(known.map(({ name, place }) => [name, kv.get(...place)])));
+      for (const { place } of known) kv.delete(...place);
       const runs = new ScheduleStore(db).runsMade(agentId);
       const luggage: Luggage = { agentId, questions: security.letGo(agentId), marks, runs };
       kv.set(namespace, `${pcId}/${newId('move', clock.now())}`, luggage, clock.now());
@@ -97,6 +97,17 @@ export class CarriedAlong {
   }
 }
 
-function marksOf(agentId: string): Record<string, readonly [ns: string, key: string]> {
-  return { ...morningMarks(agentId), idle: idleMark(agentId), orders: ordersMark(agentId) };
+interface Mark {
+  name: string;
+  place: readonly [ns: string, key: string];
+  /** It stays here when the agent goes to a PC that does not know it yet. */
+  since: Knowledge;
+}
+
+function marksOf(agentId: string): Mark[] {
+  const first = Object.entries({ ...morningMarks(agentId), idle: idleMark(agentId) });
+  return [
+    ...first.map(([name, place]): Mark => ({ name, place, since: 'luggage' })),
+    { name: 'orders', place: ordersMark(agentId), since: 'callOrders' },
+  ];
 }
