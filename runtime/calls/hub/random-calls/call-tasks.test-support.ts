@@ -40,12 +40,18 @@ export function voiceAnswer(text: string): string {
 /** What agents are asked for in one call, as in "Ben, do 7.", and what becomes of it. */
 export class CallTasks {
   readonly #all = new Map<string, Asked>();
-  readonly #turns: { turn: AgentTurn; isDone: boolean }[] = [];
+  /** Nothing where the person stopped all work. */
+  readonly #turns: ({ turn: AgentTurn; isDone: boolean } | undefined)[] = [];
 
   /** Gives what the agent says. */
   turnEnded(turn: AgentTurn, isDone: boolean): string {
     this.#turns.push({ turn, isDone });
     return [...ordersIn(newsOf(turn)).map((task) => `Did ${task}.`), '<idle/>'].join(' ');
+  }
+
+  /** What had failed is tried again no more. */
+  allStopped(): void {
+    this.#turns.push(undefined);
   }
 
   add(task: string, by: Name, messageId: string): void {
@@ -67,7 +73,12 @@ export class CallTasks {
     const faults: string[] = [];
     /** By agent: what it was at when it was stopped. */
     const stopped = new Map<Name, string[]>();
-    for (const { turn, isDone } of this.#turns) {
+    for (const ended of this.#turns) {
+      if (!ended) {
+        for (const task of [...stopped.values()].flat()) read.add(task);
+        continue;
+      }
+      const { turn, isDone } = ended;
       const name = nameOf(turn.agentId);
       const news = newsOf(turn);
       const left = news.includes('My voice stopped me') ? (stopped.get(name) ?? []) : [];
