@@ -2,7 +2,7 @@
 import { originScheduleId } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
+import { isNewsFor, readSeqOf, unreadTest } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
@@ -73,7 +73,7 @@ export function wordsOfMeant(services: Services, agentId: string, chatId: string
 function unreadNews(services: Services, agentId: string, chatId: string): Message[] {
   const afterSeq = readSeqOf(services, agentId, chatId);
   const lines = services.chats.messages(chatId, { afterSeq, limit: linesLookedAt });
-  return lines.filter((line) => isNewsFor(agentId, line));
+  return lines.filter((line) => isNewsFor(agentId, line)).filter(unreadTest(services, agentId, chatId));
 }
 
 /** One from an older version, here or on another PC, gets its source from whatever made it. */

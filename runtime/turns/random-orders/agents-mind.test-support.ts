@@ -11,6 +11,8 @@ export const orderWords = {
   hand: (name: Name, item: string, other: Name) => `${name}, have ${other} order ${item}.`,
   ask: (name: Name, item: string) => `${name}, ask me before you order ${item}.`,
   split: (name: Name, item: string) => `${name}, let a part order ${item}.`,
+  /** In Secure mode, or for a colleague, the owner is asked about this. */
+  post: (name: Name, item: string) => `${name}, order by post ${item}.`,
 };
 
 type Act = { tool: string; args: JsonObject } | { says: string };
@@ -121,6 +123,13 @@ export class Reading {
       ...find('order (o\\d+)\\.').map(([, item = '']) => item),
       ...[...news.matchAll(/\(answer to my ask "Shall I order (o\d+)\?"\)\s*Yes\b/g)].map(([, item = '']) => item),
     ];
+    const allowed = [...news.matchAll(/answered my request "Post (o\d+)": Allow/g)].map(([, item = '']) => item);
+    for (const item of new Set([...find('order by post (o\\d+)\\.').map(([, one = '']) => one), ...allowed])) {
+      if (this.#isDone(item) || this.#isHeld(item)) continue;
+      const mayBeOrdered = knows('verify before repeating') || knows(`shop.post: Post ${item}`);
+      if (mayBeOrdered && !knows(`shop.find {"item":"${item}"}`)) return { tool: 'shop.find', args: { item } };
+      return { tool: 'shop.post', args: { item } };
+    }
     for (const item of items) {
       if (this.#isDone(item)) continue;
       const mayBeOrdered = knows('verify before repeating') || knows(`shop.order: Order ${item}`);
@@ -136,7 +145,14 @@ export class Reading {
 
   /** Somebody else has it now: a colleague, a part, or whoever is asked. */
   hasPassedOn(item: string): boolean {
-    return this.#isGiven(item) || this.all.includes(`Shall I order ${item}?`);
+    return this.#isGiven(item) || this.all.includes(`Shall I order ${item}?`) || this.#isHeld(item);
+  }
+
+  /** It was told that the step did not run, and nobody has allowed it since. */
+  #isHeld(item: string): boolean {
+    const last = (pattern: string) => [...this.all.matchAll(new RegExp(pattern, 'g'))].at(-1)?.index ?? -1;
+    const held = last(`\\{"item":"${item}"\\}:? BLOCKED`);
+    return held >= 0 && last(`answered my request "Post ${item}": Allow`) < held;
   }
 
   /** People edit and delete lines that it has read, and stop it. Others it only reads along. */
@@ -161,7 +177,8 @@ export class Reading {
           change.chatId === chatId &&
           (change.seq === Number(seq) || (change.seq === Number(now) && change.at > Number(seq))),
       );
-      return isAlong || isChanged;
+      // A planned line is no order before it is sent.
+      return isAlong || isChanged || line.includes('· Scheduled · ');
     };
     return text
       .split('\n')

@@ -28,6 +28,8 @@ interface Order {
   kind: keyof typeof orderWords;
   isStopped?: boolean;
   isUnsure?: boolean;
+  /** The owner has said no to the step. */
+  isDeclined?: boolean;
   times: number;
 }
 
@@ -74,9 +76,14 @@ export class OrdersPlay implements World {
   static async play(seed: number): Promise<string | undefined> {
     const play = new OrdersPlay(seed);
     await play.#begin();
-    for (let step = 0; step < 30; step++) await play.#step();
+    for (let step = 0; step < 40; step++) await play.#step();
     await play.#end();
-    return play.faults.size > 0 ? `${[...play.faults].join('\n')}\n\n${play.story.join('\n')}` : undefined;
+    if (play.faults.size === 0) return undefined;
+    const story = `${[...play.faults].join('\n')}\n\n${play.story.join('\n')}`;
+    // A long run shows what failed only once it is through.
+    const { READ_INTO } = process.env;
+    if (READ_INTO) writeFileSync(join(READ_INTO, `company-${seed}`), story);
+    return story;
   }
 
   get #pcs(): WorkingPc[] {
@@ -261,6 +268,7 @@ export class OrdersPlay implements World {
     if (++order.times > 1) this.#fault(`${item} is ordered ${order.times} times`);
     if (order.by !== agent.name) this.#fault(`${agent.name} orders ${item} in the place of ${order.by}`);
     if (order.isStopped) this.#fault(`${item} is ordered after its Stop`);
+    if (order.isDeclined) this.#fault(`${item} is ordered, to which the owner had said no`);
     const line = order.messageId ? pc.services.chats.message(order.messageId) : undefined;
     if (order.messageId && order.kind === 'itself' && !line?.body.includes(`${item}.`))
       this.#fault(`${item} is ordered, which its line no longer says`);
@@ -288,11 +296,19 @@ export class OrdersPlay implements World {
   #newOrder(isAnns: boolean, from: readonly Name[]): { order: Order; words: string } {
     const item = `o${this.#orders.size + 1}`;
     const to = this.#pick(from);
-    const kind = this.#pick(['itself', 'itself', 'itself', 'hand', 'split', 'ask'] as const);
+    const kind = this.#pick(['itself', 'itself', 'itself', 'post', 'post', 'hand', 'split', 'ask'] as const);
     const other = this.#pick(names.filter((name) => name !== to));
     const order = { item, to, kind, by: kind === 'hand' ? other : to, isAnns, times: 0 };
     this.#orders.set(item, order);
     return { order, words: orderWords[kind](to, item, other) };
+  }
+
+  /** Nobody writes to an agent that is gone. */
+  #working(): Name[] {
+    const { org } = (this.#home.isDead ? this.#office : this.#home).services;
+    return this.#home.isDead && this.#office.isDead
+      ? []
+      : names.filter((name) => org.get(this.#agents[name])?.archivedAt === undefined);
   }
 
   /** As a person does who gets no answer: the page sends it again, with the same id. */
@@ -310,7 +326,7 @@ export class OrdersPlay implements World {
   async #write(pc: WorkingPc, isAnns = false): Promise<void> {
     const chatId = isAnns ? (this.#chats[0] ?? '') : this.#pick(this.#chats);
     const members = this.#home.isDead ? [] : this.#home.services.chats.members(chatId);
-    const there = names.filter((name) => members.some(({ memberId }) => memberId === this.#agents[name]));
+    const there = this.#working().filter((name) => members.some(({ memberId }) => memberId === this.#agents[name]));
     if (there.length === 0) return;
     const { order, words } = this.#newOrder(isAnns, there);
     this.#tell(`  "${words}"`);
@@ -323,7 +339,9 @@ export class OrdersPlay implements World {
     writes: (pc) => this.#write(pc),
     'Ann writes': () => this.#write(this.#anns, true),
     'gives a task': async (pc) => {
-      const { order, words } = this.#newOrder(false, names);
+      const there = this.#working();
+      if (there.length === 0) return;
+      const { order, words } = this.#newOrder(false, there);
       this.#tell(`  "${words}"`);
       const task = { title: words, to: this.#agents[order.to], clientId: order.item };
       order.taskId = String(asObject(await this.#ask(pc, 'tasks.create', task)).id);
@@ -418,7 +436,63 @@ export class OrdersPlay implements World {
       await this.#ask(pc, 'agents.update', { id: this.#agents[name], patch: { status } });
     },
     'answers what agents ask': (pc) => this.#answer(pc),
+    'goes into Secure mode, or out': async (pc) => {
+      const mode = this.#pick(['secure', 'secure', 'trust']);
+      this.#tell(`  ${mode}`);
+      await this.#ask(pc, 'settings.update', { security: { mode } });
+    },
+    'answers a question about a step': (pc) => this.#answerStep(pc, this.#pick(['once', 'once', 'decline'])),
+    'answers it twice': async (pc) => {
+      const [question] = this.#questions();
+      await this.#answerStep(pc, 'once', question);
+      await this.#answerStep(this.#pick([this.#home, this.#office]), 'decline', question);
+    },
+    'lets a question wait': () => {
+      for (const { services, isDead } of this.#pcs)
+        for (const runId of isDead ? [] : this.#readings.keys()) services.security.endWaits(runId);
+    },
+    'lets an agent go': async (pc) => {
+      const [name, other] = [this.#pick(this.#working()), this.#pick(this.#working())];
+      if (!name || !other) return;
+      const successorId = other === name ? undefined : this.#agents[other];
+      this.#tell(`  ${name}${successorId ? `, for ${other}` : ''}`);
+      await this.#ask(pc, 'agents.archive', { id: this.#agents[name], successorId });
+    },
+    'takes an agent back': async (pc) => {
+      const gone = names.find((name) => !this.#working().includes(name));
+      if (gone) await this.#ask(pc, 'agents.restore', { id: this.#agents[gone] });
+    },
+    'the budget runs out': () => {
+      const error = { code: 'rate_limited', message: 'The usage limit of this account was reached.' } as const;
+      this.#pick([...this.#turns])?.go({ stop: 'error', error: { ...error, retryAfterMs: hourMs } });
+    },
+    'the account goes, or comes back': async (pc) => {
+      if (pc.isDead) return;
+      const [account] = pc.services.accounts.list();
+      if (!account) return pc.addAccount();
+      if (this.#random(3) === 0) return this.#ask(pc, 'accounts.remove', { id: account.id });
+      await this.#ask(pc, 'accounts.update', { id: account.id, enabled: !account.enabled });
+    },
   };
+
+  /** The steps about which the gates of these PCs ask. */
+  #questions() {
+    return this.#pcs
+      .filter(({ isDead }) => !isDead)
+      .flatMap((asks) => asks.services.security.requests().map(({ id, summary }) => ({ asks, id, summary })));
+  }
+
+  async #answerStep(pc: WorkingPc, answer: string, question = this.#pick(this.#questions())): Promise<void> {
+    if (!question) return;
+    const { asks, id, summary } = question;
+    const isOpen = () => this.#questions().some((one) => one.id === id);
+    const wasOpen = isOpen();
+    const order = this.#orders.get(/\bo\d+\b/.exec(summary)?.[0] ?? '');
+    this.#tell(`  ${asks.name} asks "${summary}": ${answer}`);
+    await this.#ask(pc, 'security.answer', { id, answer }).catch((error) => this.#tell(`  (${error.message})`));
+    await this.#company.settle(300);
+    if (order && answer === 'decline' && wasOpen && !asks.isDead && !isOpen()) order.isDeclined = order.times === 0;
+  }
 
   async #answer(pc: WorkingPc): Promise<void> {
     if (pc.isDead) return;
@@ -443,20 +517,30 @@ export class OrdersPlay implements World {
     for (const pc of this.#pcs) pc.killAfter(Infinity);
     await this.#restart();
     await this.#resumeAll();
-    for (const id of Object.values(this.#agents))
+    for (const id of Object.values(this.#agents)) {
+      if (this.#home.services.org.get(id)?.archivedAt) await this.#home.ask('agents.restore', { id });
       await this.#home.ask('agents.update', { id, patch: { status: 'idle' } });
+    }
+    for (const pc of [this.#home, this.#office]) {
+      await pc.addAccount();
+      const { services } = pc;
+      for (const { id } of services.accounts.list()) services.accounts.update(id, { enabled: true });
+    }
     for (let round = 0; round < 8; round++) {
       await this.#meet();
-      await this.#answer(this.#home);
-      await this.#answer(this.#anns);
-      for (let n = 0; n < 12 && this.#turns.size > 0; n++) {
+      for (let n = 0; n < 12; n++) {
+        const questions = this.#questions();
+        for (const question of questions) await this.#answerStep(this.#home, 'once', question);
+        await this.#answer(this.#home);
+        await this.#answer(this.#anns);
+        if (this.#turns.size === 0 && questions.length === 0) break;
         for (const turn of this.#turns) turn.go();
         await this.#company.settle(100);
       }
       await this.#pass(round < 4 ? 10 * minuteMs : hourMs);
     }
     for (const order of this.#orders.values())
-      if (order.times === 0 && !order.isUnsure && !this.#isTold(order))
+      if (order.times === 0 && !order.isUnsure && !order.isDeclined && !this.#isTold(order))
         this.#fault(`${order.item} is never ordered, and nobody says so`);
     for (const pc of this.#pcs) {
       const log = pc.services.log as unknown as { problems(): string[] };
@@ -518,6 +602,17 @@ const bag = [
   'moves an agent',
   'pauses an agent',
   'answers what agents ask',
+  'goes into Secure mode, or out',
+  'goes into Secure mode, or out',
+  'answers a question about a step',
+  'answers a question about a step',
+  'answers it twice',
+  'lets a question wait',
+  'lets a question wait',
+  'lets an agent go',
+  'takes an agent back',
+  'the budget runs out',
+  'the account goes, or comes back',
   'is killed',
   'starts again',
   'two PCs lose each other',

@@ -93,6 +93,18 @@ export class WorkingPc {
       },
     });
     services.tools.register({
+      name: 'shop.post',
+      description: 'Orders an item by a letter.',
+      inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
+      category: 'communicate',
+      needs: { gate: 'message' },
+      describe: ({ item }) => ({ summary: `Post ${item}`, reversible: false, external: true }),
+      run: ({ item }, call) => {
+        if (!this.isDead) world.ship(this, String(item), call);
+        return `${item} is on its way.`;
+      },
+    });
+    services.tools.register({
       name: 'shop.find',
       description: 'Says whether an item was ordered.',
       inputSchema: { type: 'object', properties: { item: { type: 'string' } }, required: ['item'] },
@@ -115,13 +127,18 @@ export class WorkingPc {
     const { runIds } = reconcile(services);
     services.ownership.recover({ interruptedRuns: runIds });
     this.#stops.push(services.ownership.start());
-    await ensureDemoAccount(services);
-    await services.catalog.refresh();
+    await this.addAccount();
     services.turns = new RunningTurns(services, { ramGate: { acquire: async () => () => {} } });
     services.dispatcher = new Dispatcher(services);
     services.scheduler.start();
     services.dispatcher.start();
     this.#watchCommits();
+  }
+
+  /** Unless it has one. */
+  async addAccount(): Promise<void> {
+    await ensureDemoAccount(this.services);
+    await this.services.catalog.refresh();
   }
 
   /** Time has passed. */

@@ -40,8 +40,7 @@ export function voiceAnswer(text: string): string {
 /** What agents are asked for in one call, as in "Ben, do 7.", and what becomes of it. */
 export class CallTasks {
   readonly #all = new Map<string, Asked>();
-  /** Nothing where the person stopped all work. */
-  readonly #turns: ({ turn: AgentTurn; isDone: boolean } | undefined)[] = [];
+  readonly #turns: { turn: AgentTurn; isDone: boolean }[] = [];
 
   /** Gives what the agent says. */
   turnEnded(turn: AgentTurn, isDone: boolean): string {
@@ -49,9 +48,10 @@ export class CallTasks {
     return [...ordersIn(newsOf(turn)).map((task) => `Did ${task}.`), '<idle/>'].join(' ');
   }
 
-  /** What had failed is tried again no more. */
-  allStopped(): void {
-    this.#turns.push(undefined);
+  /** All work is stopped: what had failed is not tried again either. */
+  giveUp(): void {
+    const last = new Map(this.#turns.map((one) => [one.turn.agentId, one]));
+    for (const { turn, isDone } of last.values()) if (!isDone) turn.isGivenUp = true;
   }
 
   add(task: string, by: Name, messageId: string): void {
@@ -73,17 +73,14 @@ export class CallTasks {
     const faults: string[] = [];
     /** By agent: what it was at when it was stopped. */
     const stopped = new Map<Name, string[]>();
-    for (const ended of this.#turns) {
-      if (!ended) {
-        for (const task of [...stopped.values()].flat()) read.add(task);
-        continue;
-      }
-      const { turn, isDone } = ended;
+    for (const { turn, isDone } of this.#turns) {
       const name = nameOf(turn.agentId);
       const news = newsOf(turn);
       const left = news.includes('My voice stopped me') ? (stopped.get(name) ?? []) : [];
       const tasks = [...new Set([...left, ...ordersIn(news)])];
-      stopped.set(name, isDone ? [] : tasks);
+      // Work that failed once it went on may wait while the agent does something else.
+      const open = (stopped.get(name) ?? []).filter((task) => !tasks.includes(task));
+      stopped.set(name, isDone ? open : [...open, ...tasks]);
       if (isDone) done.push(...tasks);
       const isOver = isDone || turn.isGivenUp;
       for (const [, who, task = ''] of isOver ? news.matchAll(asked) : []) if (who === name) read.add(task);

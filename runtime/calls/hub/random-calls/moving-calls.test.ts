@@ -192,7 +192,7 @@ async function play(seed: number): Promise<string[]> {
     },
     'all work is stopped': async (pc) => {
       await pc.ask('work.stop', {});
-      tasks.allStopped();
+      tasks.giveUp();
     },
     'all work goes on': (pc) => pc.ask('work.resume', {}).then(() => {}),
   };

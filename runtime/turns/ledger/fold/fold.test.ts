@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { historyItems } from '../history/history-items.ts';
 import { marasThread } from '../ledger.test-support.ts';
 import { condenseProblem } from './condense-problem.ts';
 import { contextSizeSection } from './context-size-section.ts';
@@ -44,6 +45,14 @@ test('an agent hides, condenses and hands over, but not its newest turn or the o
     't3 tool 751t files.read: Read',
     't6 tool 751t files.read: Read',
   ]);
+});
+
+test('a condensed line still says who wrote it', async () => {
+  const { past, services, mara } = await marasThread();
+  past(invoice);
+  const [entry] = services.ledger.entries(mara, 'main');
+  const [line] = historyItems([{ ...entry!, state: 'condensed', condensed: 'Keywords: the invoice' }]);
+  expect(JSON.stringify(line)).toMatch(/ · CEO · 09:00 #1\] Keywords: the invoice/);
 });
 
 test('a restore shows the originals within its allowance, and keeps only so much for good', async () => {

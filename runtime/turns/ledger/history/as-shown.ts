@@ -2,12 +2,16 @@ import { tokensForChars } from '../../../engines/shared/tokens-for-chars.ts';
 import { compactedMarker, shortenCondensedArgs } from '../../../engines/window/condensed-call.ts';
 import { itemTokenEstimate } from '../../../engines/window/window-item.ts';
 import type { Entry } from '../read-entry.ts';
+import { headerOf } from '../record/input-pieces.ts';
 
-/** An entry as a model reads it: a condensed one as its short text, with the handle that brings it back. */
+/**
+ * An entry as a model reads it: a condensed one as its short text, with the handle that brings it back. Of a chat line it still
+ * says who wrote it, or a colleague's wish would pass for the owner's.
+ */
 function asShown(entry: Entry): Entry {
   const { itemId, state, kind, call, condensed, tokens } = entry;
   if (state === 'condensed') {
-    const short = `${condensed}\n${compactedMarker(itemId, tokens)}`;
+    const short = `${call ? '' : headerOf(entry.text)}${condensed}\n${compactedMarker(itemId, tokens)}`;
     const rest = { ...entry, kept: undefined };
     return call ? shortenCondensedArgs({ ...rest, call: { ...call, output: short } }) : { ...rest, text: short };
   }

@@ -29,6 +29,11 @@ export function inputPieces(services: Services, input: InputItem): Piece[] {
   }));
 }
 
+/** Who said a chat line, where and when, as it stands before the line's text. */
+export function headerOf(text: string): string {
+  return header.exec(text)?.[0] ?? '';
+}
+
 function lineRef({ chats }: Services, text: string): string | undefined {
   const [, chatId, seq] = header.exec(text) ?? [];
   const [line] = chatId && chats.get(chatId) ? chats.messages(chatId, { afterSeq: Number(seq) - 1, limit: 1 }) : [];
