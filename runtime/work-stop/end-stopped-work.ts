@@ -1,5 +1,6 @@
 import { systemId } from '../../common/ids.ts';
 import type { Run } from '../../common/records/run.ts';
+import { endOrders } from '../org/delivery/call-orders.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import { chatsOfTask } from '../org/task-rooms/task-room.ts';
 import type { Services } from '../services.ts';
@@ -120,5 +121,6 @@ function end(services: Services, run: Stopped, woke: readonly Wake[]): void {
     if (isAwaited) chats.postAgentMessage(conversationId, agentId, runId, { body: '', state: 'stopped' });
   }
   wakes.done(idsOf(woke));
+  endOrders(services, agentId, woke);
   if (taskId) ownership.afterTurn({ agentId, taskId, runId: runId ?? '', outcome: 'stopped', progressed: false });
 }
