@@ -34,7 +34,7 @@ async function twoPcs() {
   };
   const stops: JsonObject[] = [];
   const sent: unknown[] = [];
-  const show = (isOnline: boolean, caps: object = { version: '0.3.45' }) => {
+  const show = (isOnline: boolean, caps: JsonObject = { version: '0.3.45' }) => {
     laptop.isOnline = isOnline;
     pcs.store.upsert(
       testDevice('laptop', {
