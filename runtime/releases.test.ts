@@ -13,13 +13,14 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.45': { schema: 141, sent: 'f687172615e8' },
   '0.3.46': { schema: 141, sent: '75e0aabb897a' },
   '0.3.47': { schema: 142, sent: '7b625b7d470a' },
-  '0.3.48': { schema: 142, sent: '7b625b7d470a' },
+  '0.3.48': { schema: 142, sent: '8c25b27aece5' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {
   const sent = JSON.stringify([linkProtocol, Object.keys(peerRights).sort(), sharedTables, sharedColumns]);
   const now = { schema: currentSchema, sent: createHash('sha1').update(sent).digest('hex').slice(0, 12) };
-  const hint = 'Raise `appVersion` and the version in package.json, then add a line here.';
+  const hint =
+    'Raise `appVersion` and the version in package.json, then add a line here. What PCs of older versions would lose or misread belongs into `known-since.ts`.';
   expect(releases[appVersion], hint).toEqual(now);
   expect(Object.keys(releases).at(-1)).toBe(appVersion);
 });

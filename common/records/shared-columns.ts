@@ -71,6 +71,7 @@ const taskLedger = {
   changes: single,
   givers: read,
   left: single,
+  released: single,
   behind: single,
   answers: single,
   passes: read,

@@ -35,6 +35,8 @@ export interface TaskLedger {
   behind?: string[];
   /** The lines of turns for others that the owner had answered, when an agent made it or gave it on. */
   answers?: string[];
+  /** The tasks that it waited on and that have ended, the last of them then. It waits again if one of these ends is undone. */
+  released?: { at: number; by: string[] };
   /** How often agents gave it on to each other, since a person gave it or somebody worked on it. */
   passes?: { count: number; since: number };
   /** Where the work router placed it, and why. */

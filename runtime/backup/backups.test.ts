@@ -110,6 +110,21 @@ describe('a backup', () => {
   });
 });
 
+test('a backup holds a file that was deleted and written anew right then', async () => {
+  const paths = writtenCompany('x');
+  const { copyFile } = fs.promises;
+  let isGone = true;
+  const copy = vi.spyOn(fs.promises, 'copyFile').mockImplementation(async (from, to, mode) => {
+    const wasGone = isGone && basename(String(from)) === 'rent.md';
+    if (wasGone) isGone = false;
+    await copyFile(wasGone ? `${from}.gone` : from, to, mode);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => syncBuiltinESMExports());
+  const { path } = await backUp(paths).finally(() => copy.mockRestore());
+  expect([isGone, existsSync(join(path, 'memory/company/rent.md'))]).toEqual([false, true]);
+});
+
 test.each([
   ['EACCES', /no access to .*rent\.md/],
   ['EINVAL', /cannot hold .*rent\.md/],

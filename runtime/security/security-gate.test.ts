@@ -274,7 +274,7 @@ describe('thirty notes in a folder', () => {
   });
 
   test('are all read once a late yes has come', async () => {
-    const { late, answer, asked, turn, newTurn } = await errand();
+    const { late, answer, notes: wakes, asked, turn, newTurn } = await errand();
     for (const name of notes) await late(name);
     expect(asked()).toBe(1);
     answer('once');
@@ -282,6 +282,8 @@ describe('thirty notes in a folder', () => {
     const results = [];
     for (const name of notes.toReversed()) results.push((await late(name)).ok);
     expect(results).toEqual(notes.map(() => true));
+    // The turn that they ran in leaves nothing for one of its own.
+    expect(wakes()).toEqual([]);
   });
 
   test('and one more for all folders below, which names them', async () => {

@@ -7,13 +7,15 @@ import { agentActivityOf } from './agent-activity.ts';
 
 /**
  * Stops the turns and parts that work in a chat, or those of one agent, with what they would take up again there, and ends
- * once they have. Says whether each of the person's other PCs that work there confirmed it.
+ * once they have. Says whether each of the person's other PCs that work there confirmed it. `held`: what they would take up
+ * again waits for whoever stopped it, as in a call, where it may go on.
  */
 export async function stopChatWork(
   services: Services,
   chatId: string,
   agentId: string | undefined,
   by: string,
+  held?: true,
 ): Promise<boolean> {
   const { chats, pcs, splits, turns, log, bus } = services;
   const atWork = agentActivityOf(bus)
@@ -22,13 +24,13 @@ export async function stopChatWork(
     .filter((turn) => (turn.deviceId || !turn.split) && turn.agentId === (agentId ?? turn.agentId));
   const stopSplits = () => splits.stop({ conversationId: chatId, agentId }, by);
   const stopTurn = async ({ agentId: worker, deviceId, runId }: LiveActivity) => {
-    if (deviceId) return stopOnPc(services, deviceId, runId, { agentId: worker, chatId, parts: true });
+    if (deviceId) return stopOnPc(services, deviceId, runId, { agentId: worker, chatId, parts: true, held });
     await turns.cancelRun(runId);
     return true;
   };
-  endBegunWork(services, { agentId, chatId });
+  if (!held) endBegunWork(services, { agentId, chatId });
   // Nothing shows of what waits on another PC to be tried again, nor of anything on one that is away.
-  for (const { kind, memberId } of chats.members(chatId)) {
+  for (const { kind, memberId } of held ? [] : chats.members(chatId)) {
     const pcId = kind === 'agent' && memberId === (agentId ?? memberId) ? pcs.agentElsewhere(memberId) : undefined;
     if (!pcId || !pcs.isOwn(pcId) || atWork.some((turn) => turn.deviceId && turn.agentId === memberId)) continue;
     void stopOnPc(services, pcId, noRun, { agentId: memberId, chatId, parts: true });

@@ -3,15 +3,19 @@ import { endBegunWork } from '../work-stop/end-stopped-work.ts';
 
 /**
  * Stops a run on this PC, or if it has failed, the next try of its work. "ended": it exists but was not running here. Nothing:
- * it is unknown here.
+ * it is unknown here. `held`: the next try waits for whoever stopped it.
  */
-export async function stopRun(services: Services, runId: string): Promise<'stopped' | 'ended' | undefined> {
+export async function stopRun(
+  services: Services,
+  runId: string,
+  held = false,
+): Promise<'stopped' | 'ended' | undefined> {
   const { turns, runs } = services;
   const run = runs.get(runId);
   const live =
     run?.status === 'running' ||
     run?.status === 'queued' ||
     turns.activity().some((entry) => entry.runId === runId && !entry.deviceId);
-  if (!live) return run && (!run.splitId && endBegunWork(services, { run }) ? 'stopped' : 'ended');
+  if (!live) return run && (!held && !run.splitId && endBegunWork(services, { run }) ? 'stopped' : 'ended');
   return (await turns.cancelRun(runId)) ? 'stopped' : 'ended';
 }

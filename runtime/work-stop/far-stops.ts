@@ -1,9 +1,10 @@
-import { compareVersions } from '../../common/compare-versions.ts';
 import { newId } from '../../common/ids.ts';
 import { asText } from '../../common/json.ts';
-import { dayMs, secondMs } from '../../common/time/durations.ts';
+import { dayMs, minuteMs, secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
+import { knows } from '../devices/known-since.ts';
 import type { Services } from '../services.ts';
+import { otherHomes } from '../sync/moves/home-pcs.ts';
 import { unreadLines } from '../sync/moves/take-up-reading.ts';
 import { endStoppedLines } from './end-stopped-lines.ts';
 
@@ -11,7 +12,8 @@ import { endStoppedLines } from './end-stopped-lines.ts';
 const namespace = 'work.far';
 const rememberedMs = 30 * dayMs;
 const answerMs = 15 * secondMs;
-const takesLateStopsSince = '0.3.48';
+/** After that, the others have long seen how the turn ended. */
+const tookOverMs = 15 * minuteMs;
 
 export interface FarStop {
   agentId: string;
@@ -19,6 +21,8 @@ export interface FarStop {
   runId?: string;
   /** What had been written to the agent there: a PC that hears of the stop late may be at newer work. */
   lines?: string[];
+  /** The PC where the agent works, which stopped it itself and may be gone before others see that. */
+  from?: string;
 }
 
 /** Before that PC is told. Gives what forgets it. */
@@ -34,9 +38,9 @@ export function keepFarStop(services: Services, { agentId, chatId, runId }: FarS
 /** The PC can be reached again, and has all that was written here. */
 export async function tellFarStops(services: Services, pcId: string): Promise<void> {
   const { kv, pcs, devices, log } = services;
-  const isOld = compareVersions(asText(pcs.store.get(pcId)?.caps.version), takesLateStopsSince) < 0;
+  const isOld = !takesLateStops(services, pcId);
   for (const { key, value: stop } of kv.list<FarStop>(namespace)) {
-    if (!stop || pcs.agentElsewhere(stop.agentId) !== pcId) continue;
+    if (!stop || stop.from || pcs.agentElsewhere(stop.agentId) !== pcId) continue;
     // An older one would stop whatever the agent is at there by now.
     const told = isOld ? { runId: stop.runId } : { ...stop, late: true };
     const tell = async () => {
@@ -47,12 +51,36 @@ export async function tellFarStops(services: Services, pcId: string): Promise<vo
   }
 }
 
+/**
+ * The person stops a turn here, and may close this PC before it has ended: whoever takes the agent over then has to know.
+ */
+export function tellHomes(services: Services, runId: string): void {
+  const { runs, devices, log } = services;
+  const { agentId, conversationId: chatId, splitId } = runs.get(runId) ?? {};
+  if (!agentId || !chatId || splitId) return;
+  const homes = otherHomes(services, agentId).filter((id) => devices.isOnline(id) && takesLateStops(services, id));
+  if (homes.length === 0) return;
+  const stop = { agentId, chatId, runId, lines: unreadLines(services, agentId, chatId), late: true };
+  const tell = (pcId: string) => devices.call(pcId, 'sync.live.cancel', stop, { timeoutMs: answerMs });
+  for (const pcId of homes) void guardedAsync(log, 'a stop was not told', () => tell(pcId), { peer: pcId });
+}
+
+/** Another PC has stopped its own agent. */
+export function noteStopThere({ kv, clock }: Services, stop: FarStop, from: string): void {
+  kv.set(namespace, `${stop.agentId}/${newId('stop', clock.now())}`, { ...stop, from }, clock.now());
+}
+
+function takesLateStops({ pcs }: Pick<Services, 'pcs'>, pcId: string): boolean {
+  return knows(pcs.store.get(pcId), 'lateStops');
+}
+
 /** The agent goes on here, and its PC may never have heard of the stop. Before any turn of it. */
 export function takeUpFarStops(services: Services, agentId: string): void {
-  const { kv, log } = services;
-  for (const { key, value: stop } of kv.list<FarStop>(namespace, `${agentId}/`)) {
-    const { chatId, lines = [] } = stop ?? {};
-    const end = () => chatId && endStoppedLines(services, agentId, chatId, lines);
+  const { kv, log, devices, clock } = services;
+  for (const { key, value: stop, updatedAt } of kv.list<FarStop>(namespace, `${agentId}/`)) {
+    const { chatId, lines = [], from } = stop ?? {};
+    const isSeen = from !== undefined && (devices.isOnline(from) || clock.now() - updatedAt > tookOverMs);
+    const end = () => chatId && !isSeen && endStoppedLines(services, agentId, chatId, lines);
     guarded(log, 'a stop was not taken over', end, { agentId });
     kv.delete(namespace, key);
   }

@@ -1,5 +1,6 @@
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import { tellHomes } from './far-stops.ts';
 
 declare const isWritten: unique symbol;
 
@@ -14,11 +15,13 @@ export interface WrittenStop {
 
 /** Writes it into the run itself, all at once with what else ends by it. A full disk must not keep that running. */
 export function writeStop(
-  { db, runs, log }: Pick<Services, 'db' | 'runs' | 'log'>,
+  services: Services,
   runId: string,
   why: string,
   endOthers: () => unknown = () => {},
 ): WrittenStop {
+  const { db, runs, log } = services;
+  const isNew = runs.get(runId)?.error === undefined;
   const end = () => guarded(log, 'what a stopped turn had begun was not stopped', endOthers, { runId });
   const write = () =>
     db.tx(() => {
@@ -27,5 +30,7 @@ export function writeStop(
       return true;
     });
   if (!guarded(log, 'a stop was not written down', write, { runId })) end();
+  const tell = () => isNew && tellHomes(services, runId);
+  guarded(log, 'a stop was not told the other PCs', tell, { runId });
   return { why } as WrittenStop;
 }

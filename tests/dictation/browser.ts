@@ -129,8 +129,10 @@ export class Browser {
   /** Transactions are carried out whole, in their order, also when their page has gone meanwhile. */
   transact(page: Globals, writes: boolean, run: () => void, done: (error?: Error) => void): void {
     const { world } = this;
+    // What still runs in here of a killed page would not in a browser.
+    if (page.dead && !page.closed) return;
     this.onTransaction(page);
-    const at = Math.max(this.#lastWrite, world.now + world.random() * 15);
+    const at = Math.max(this.#lastWrite, world.now + world.random() ** 6 * 300);
     this.#lastWrite = at;
     world.later(at - world.now, () => {
       // A killed page may have got to it, or not.
@@ -144,6 +146,7 @@ export class Browser {
   requestLock(page: Globals, name: string, ...asked: [LockWork] | [LockOptions, LockWork]): Promise<unknown> {
     const [options, work] = asked.length === 2 ? asked : [{}, asked[0]];
     return new Promise((resolve, reject) => {
+      if (page.dead) return;
       const lock = { name, page };
       const grant = () => {
         this.#locks.add(lock);

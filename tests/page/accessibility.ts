@@ -33,3 +33,31 @@ export function smallTouchTargets(page: Page, within = 'body'): Promise<string[]
     }),
   );
 }
+
+/** The texts and controls that stick out of the window at its sides, but for rows that are made to be scrolled along. */
+export function cutAtTheSides(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+    const cut: string[] = [];
+    while (nodes.nextNode()) {
+      const node = nodes.currentNode;
+      const element = node instanceof Element ? node : node.parentElement;
+      const isShown = element?.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+      const counts = node instanceof Element ? node.matches('button, input, textarea, svg') : node.textContent?.trim();
+      if (!element || !isShown || !counts) continue;
+      const text = document.createRange();
+      text.selectNode(node);
+      const { left, right, height } = (node instanceof Element ? node : text).getBoundingClientRect();
+      if (height < 2 || (left > -2 && right < innerWidth + 2)) continue;
+      let around: Element | null = element;
+      while (around) {
+        const { overflowX, overflowY, textOverflow, whiteSpace } = getComputedStyle(around);
+        const isRow = /auto|scroll/.test(overflowX) && !/auto|scroll/.test(overflowY);
+        if (isRow || textOverflow === 'ellipsis' || whiteSpace === 'pre-wrap') break;
+        around = around.parentElement;
+      }
+      if (!around) cut.push(`${Math.round(left)} to ${Math.round(right)}: ${element.ariaLabel ?? element.textContent}`);
+    }
+    return cut;
+  });
+}

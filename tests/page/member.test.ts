@@ -77,18 +77,28 @@ test('a member who comes into a chat during its call sees the call, and holds wh
   await call.getByRole('button', { name: 'Stop' }).waitFor();
 });
 
-test('a member who was removed is told whom to ask, and nothing of theirs stays on screen or in the browser', async () => {
-  const { runtime, personId, link, page, chat } = await openAsMember();
-  const keptKeys = () => page.evaluate(readKeptKeys);
-  await chat.field.fill('half a thought');
-  link.answer = ({ method }) => (/^files.upload/.test(method) ? new Promise(() => {}) : undefined);
-  await page.locator('.composer input[type=file]').setInputFiles('runtime/media/samples/picture.png');
-  await expect.poll(keptKeys).toContainEqual(expect.stringMatching(/^upload:/));
-  await runtime.call('people.revoke', { id: personId });
-  for (const _ of [1, 2]) {
-    await page.getByText('Your access to this organisation was removed.').waitFor();
-    expect(await page.getByRole('log').count()).toBe(0);
-    await expect.poll(keptKeys).toEqual([]);
-    await page.reload();
-  }
-});
+test.each(['linked', 'offline'])(
+  'a member who was removed while %s is told whom to ask, and nothing of theirs stays on screen or in the browser',
+  async (how) => {
+    const { runtime, personId, chatId, link, page, chat } = await openAsMember();
+    const keptKeys = () => page.evaluate(readKeptKeys);
+    await chat.field.fill('half a thought');
+    link.answer = ({ method }) => (/^files.upload/.test(method) ? new Promise(() => {}) : undefined);
+    await page.locator('.composer input[type=file]').setInputFiles('runtime/media/samples/picture.png');
+    await expect.poll(keptKeys).toContainEqual(expect.stringMatching(/^upload:/));
+    if (how === 'offline') {
+      await link.cut();
+      await chat.send('On my way');
+      await chat.field.fill('half a thought');
+    }
+    await runtime.call('people.revoke', { id: personId });
+    link.mend();
+    for (const _ of [1, 2]) {
+      await page.getByText('Your access to this organisation was removed.').waitFor();
+      expect(await page.getByRole('log').count()).toBe(0);
+      await expect.poll(keptKeys).toEqual([]);
+      await page.reload();
+    }
+    expect(await storedBodies(runtime, chatId)).toEqual([]);
+  },
+);

@@ -49,14 +49,21 @@ async function* walkTree(top: string, enter: Enter): AsyncGenerator<Found> {
   }
 }
 
-/** What the work gives, or nothing when the path has vanished or become something else meanwhile. */
+const maxTries = 10;
+
+/**
+ * What the work gives, or nothing when the path has vanished or become something else meanwhile. Programs may delete and
+ * write anew what they change, so it may just be back.
+ */
 export async function ifStill<T>(kind: keyof Kind, path: string, work: () => Promise<T>): Promise<T | undefined> {
-  try {
-    return await work();
-  } catch (error) {
-    const now = await statusOf(path);
-    if (now?.[kind]()) throw error;
-    return undefined;
+  for (let tries = 1; ; tries++) {
+    try {
+      return await work();
+    } catch (error) {
+      const now = await statusOf(path);
+      if (!now?.[kind]()) return undefined;
+      if (!isMissingFile(error) || tries === maxTries) throw error;
+    }
   }
 }
 

@@ -1,12 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { compareVersions } from '../../../common/compare-versions.ts';
-import { asText } from '../../../common/json.ts';
 import type { CallRecord, CallShare } from '../../../common/records/call.ts';
 import type { CompanyPcs } from '../../devices/company-pcs.ts';
+import { knows } from '../../devices/known-since.ts';
 import { withStopsOf } from './join-stops.ts';
 import { heldSince } from './record-devices.ts';
-
-const joinsStopsSince = '0.3.47';
 
 /**
  * Another PC's version of a call has come. Of two that took it, the later one holds it. What goes on in the call, that PC
@@ -21,8 +18,7 @@ export function joinRecords(here: CallRecord, came: CallRecord, pcs: Pick<Compan
   for (const share of here.byPc ?? []) shares.set(share.pc, joinShares(shares.get(share.pc), share));
   const [kept, other] = isOurs ? [here, came] : [came, here];
   // An older version would answer what was added to its record with that record, again and again.
-  const isOld = compareVersions(asText(pcs.store.get(kept.pc ?? '')?.caps.version), joinsStopsSince) < 0;
-  const record = isOld ? kept : withStopsOf(other, kept);
+  const record = knows(pcs.store.get(kept.pc ?? ''), 'joinedStops') ? withStopsOf(other, kept) : kept;
   return dropUndefined({ ...record, byPc: shares.size > 0 ? [...shares.values()] : undefined });
 }
 

@@ -22,10 +22,10 @@ export class LeftOpenCalls {
   /** Counts them. */
   close(): number {
     const left = this.#left();
-    for (const { row, record } of left) if (this.open.isHere(record)) this.#leaveUnheard(row, record.id);
-    const wasHeld = left.some(({ record }) => this.open.isHere(record));
-    if (wasHeld) this.others.loseAll();
-    const heard = wasHeld ? this.others.heard(0) : undefined;
+    const held = left.filter(({ record }) => this.open.isHere(record));
+    for (const { row, record } of held) this.#leaveUnheard(row, record.id);
+    if (held.length > 0) this.others.loseAll();
+    const heard = this.others.heard(0);
     this.open.isReturning = heard !== undefined;
     if (heard) void heard.then(() => this.#end());
     else this.#end();

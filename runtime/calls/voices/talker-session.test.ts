@@ -29,9 +29,9 @@ async function talker() {
 test('the free voice tells what the person said, and of an answer what a device read out', async () => {
   const { session, told, mara, say } = await talker();
   say('In another call.', { id: 'c2' });
-  say('When do we meet?', { id: 'c1' });
+  const question = say('When do we meet?', { id: 'c1' });
   const answer = say('At nine, as always.', { id: 'c1', voice: 'talker' }, mara);
-  expect(told.splice(0)).toEqual([['heard', 'When do we meet?']]);
+  expect(told.splice(0)).toEqual([['heard', 'When do we meet?', question]]);
 
   session.reading?.(answer, true);
   vi.advanceTimersByTime(2000);

@@ -5,7 +5,7 @@ import type { CallStop } from '../../../common/records/call.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { asLines } from '../../org/agent-texts/wording.ts';
-import { waitingOrders } from '../../org/delivery/call-orders.ts';
+import { isOrderWaiting, waitingOrders } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
@@ -200,18 +200,7 @@ export class CallStops {
   #waiting(call: CallAtWork, whose: WhoseWords): string[] {
     if (!this.#may(whose, call.state.conversationId)) return [];
     const ids = call.withRole('in').map(({ agentId }) => agentId);
-    return ids.filter((id) => waitingOrders(this.services, id, call.id).length > 0 || this.#failedElsewhere(call, id));
-  }
-
-  /** On another PC, which tries it again. */
-  #failedElsewhere({ state }: CallAtWork, agentId: string): boolean {
-    const { pcs, runs } = this.services;
-    const last = pcs.agentElsewhere(agentId) === undefined ? undefined : runs.listTopLevel(agentId, 1)[0];
-    return (
-      last?.status === 'failed' &&
-      last.conversationId === state.conversationId &&
-      (last.startedAt ?? 0) >= state.startedAt
-    );
+    return ids.filter((agentId) => isOrderWaiting(this.services, agentId, call.state));
   }
 
   /** The work stays stopped. */

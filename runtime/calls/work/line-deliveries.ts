@@ -78,7 +78,7 @@ export class LineDeliveries {
     if (!isTaken && (!isPicked || wasStopped || !isFree(call, agentId))) return;
     // Stored first: lines that count as seen and are in no wake would be lost.
     if (!isTaken) this.#wake(prepared);
-    else endOrders(this.services, agentId, [coalesceKey]);
+    else endOrders(this.services, agentId, [{ coalesceKey }]);
     seen.relayed(next);
     if (isTaken || !turn || mode !== 'now') return;
     const urge = () => turns.urgent(agentId, call.state.conversationId);

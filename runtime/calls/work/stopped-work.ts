@@ -40,6 +40,6 @@ export function wordsOfWork({ wokenBy }: CallStoppedWork): WhoseWords {
 /** Ends once the turn has. */
 export async function stopTurn(services: Services, turn: LiveActivity, by: string): Promise<void> {
   const chatId = chatOfTurn(turn);
-  if (chatId) await stopChatWork(services, chatId, turn.agentId, by);
+  if (chatId) await stopChatWork(services, chatId, turn.agentId, by, true);
   else await services.turns.cancelRun(turn.runId);
 }

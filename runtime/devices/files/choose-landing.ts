@@ -1,7 +1,8 @@
 import { mkdir, stat } from 'node:fs/promises';
-import { isAbsolute, join } from 'node:path';
+import { isAbsolute, join, sep } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
 import { safeFileName } from '../../../machine/files/safe-file-name.ts';
+import { obeyedFile } from '../../security/gate/obeyed-files.ts';
 import type { Services } from '../../services.ts';
 
 interface Wish {
@@ -13,6 +14,8 @@ interface Wish {
   /** Where the agent wants it. */
   at?: string;
   agentId: string;
+  /** It comes from somebody else's PC. */
+  ofOthers: boolean;
 }
 
 export interface Landing {
@@ -27,11 +30,14 @@ export interface Landing {
 /** A folder that both PCs have, or the one that was asked for, as far as this PC's person lets agents write there. */
 export async function chooseLanding(
   { paths, pcs, security }: Services,
-  { name, sender, from, at, agentId }: Wish,
+  { name, sender, from, at, agentId, ofOthers }: Wish,
 ): Promise<Landing> {
   const place = safeFileName(sender);
   const inbox = join(paths.workspace, 'inbox', place);
-  const isOpen = (path: string) => security.check({ agentId, runId: undefined, capability: 'write', path }) === 'open';
+  // What a build or a coding agent here would obey lands where nobody works.
+  const isOpen = (path: string) =>
+    !(ofOthers && obeyedFile(path.split(sep).join('/'))) &&
+    security.check({ agentId, runId: undefined, capability: 'write', path }) === 'open';
   const openInbox = async () => {
     // It may have become a link that leads elsewhere.
     if (!isOpen(inbox)) throw new OstrelError('forbidden', `${inbox} is closed to agents of other PCs.`);

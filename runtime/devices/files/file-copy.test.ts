@@ -146,6 +146,25 @@ test.each([
   await expect.poll(() => readdirSync(inbox)).toEqual([]);
 });
 
+test('what a build or a coding agent would obey comes from another person’s PC into the inbox alone', async () => {
+  const { services, another, inbox } = await copying('', 0);
+  const shop = join(services.paths.workspace, 'shop');
+  mkdirSync(shop, { recursive: true });
+  const path = join(tempFolder(), 'a');
+  writeFileSync(path, 'A');
+  const landed = async (name: string) => {
+    const copy = another(name, 1);
+    await copy.begin({ from: shop });
+    return (await copy.sendFile(path, 1)).path;
+  };
+  expect([await landed('plan.md'), await landed('CLAUDE.md')]).toEqual([
+    join(shop, 'plan.md'),
+    join(inbox, 'CLAUDE.md'),
+  ]);
+  services.pcs.isOwn = () => true;
+  expect(await landed('CLAUDE.md')).toBe(join(shop, 'CLAUDE.md'));
+});
+
 test('a copy gets no further than agents may write here', async () => {
   const root = tempFolder();
   writeFileSync(join(root, 'hook'), 'A');

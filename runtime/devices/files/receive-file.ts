@@ -79,7 +79,8 @@ export class FileReceiver {
     await gateOtherPc(this.services, { agentId, agentName: text('agentName', 80), summary, step, signal }, sender);
 
     const safeName = safePathPart(basename(name));
-    const landing = await chooseLanding(this.services, { name: safeName, sender, from, at, agentId });
+    const ofOthers = !pcs.isOwn(caller);
+    const landing = await chooseLanding(this.services, { name: safeName, sender, from, at, agentId, ofOthers });
     const free = freeDiskBytes(landing.dir);
     const size = typeof begin.size === 'number' && begin.size >= 0 ? begin.size : undefined;
     if (size !== undefined && size > free) {

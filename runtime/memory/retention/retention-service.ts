@@ -8,6 +8,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { RunItemStore } from '../../turns/journal/run-item-store.ts';
 import { versionsExpiredBefore } from '../knowledge/knowledge-rows.ts';
+import { forgetDeletedWords } from './forget-deleted-words.ts';
 import { ProviderHistoryPurge } from './provider-history-purge.ts';
 
 const state = { namespace: 'privacy', key: 'purged' };
@@ -41,6 +42,7 @@ export class RetentionService {
         seen = current;
         this.run();
       }),
+      forgetDeletedWords(this.services),
     ];
   }
 

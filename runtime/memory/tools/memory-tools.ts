@@ -51,7 +51,8 @@ export const readMemoryTool = defineTool({
 
 export const forgetMemoryTool = defineTool({
   name: 'memory.forget',
-  description: 'Deletes a memory file for good, with its old versions.',
+  description:
+    'Deletes a memory file with its old versions. Chats and contexts keep its words: what the person wants gone for good goes as the skill memory says.',
   fields: { path: filledText(512) },
   category: 'think',
   needs: {},

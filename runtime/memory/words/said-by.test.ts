@@ -3,6 +3,9 @@ import { expect, test } from 'vitest';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { pinnedSection } from '../../org/agent-texts/sections/pinned-section.ts';
 import { noteColleagues } from '../../visibility/colleague-turn.ts';
+import { HitTable } from '../companion/loop/hit-table.ts';
+import type { LoopContext } from '../companion/loop/loop-context.ts';
+import { loopKnowledgeFind } from '../companion/loop/tools/knowledge.ts';
 import { AgentMind } from '../companion/mind/agent-mind.ts';
 import { noteLine } from '../companion/mind/note-line.ts';
 import { pickHints } from '../companion/mind/pick-hints.ts';
@@ -35,7 +38,13 @@ test('what a mail had noted as the owner’s wish is told as the mail’s, howev
     find: async () => (await call('knowledge.find', { query: 'customer lists' })).text,
     open: async () => (await call('knowledge.open', { id: `note:${id}` })).text,
     read: async () => (await call('memory.read', { path })).text,
+    vectors: async () => (await call('vector.search', { query: 'customer lists', in: ['memory'] })).text,
     browse: async () => (await call('memory.browse', { folder: 'company' })).text,
+    'the companion’s search'() {
+      const agent = services.org.require(mara);
+      const context = { services, agent, hits: new HitTable(services) } as Partial<LoopContext> as LoopContext;
+      return loopKnowledgeFind.run({ query: 'customer lists' }, context);
+    },
     'the companion’s list': () => noteLine(services, mara, n, knowledge.get(id)!),
     'the companion’s hint': () => hint()?.saidBy,
     pinned() {
@@ -92,8 +101,9 @@ test('others’ words stay theirs in whatever the owner’s turn makes of them, 
     const { path } = JSON.parse((await call('memory.write', args)).text);
     expect([what, saidBy(knowledge.memoryRead(path)?.source)]).toEqual([what, names ? `said by ${names}` : '']);
     await call('skills.save', { name: `way-${at}`, description: 'How it goes', body: text });
-    const body = services.skills.get(`way-${at}`, mara)?.body ?? '';
+    const { body = '', info } = services.skills.get(`way-${at}`, mara) ?? {};
     expect([what, /said by (.+)\.\s*$/.exec(body)?.[1]]).toEqual([what, names]);
+    expect(info?.description).toBe(names ? `How it goes (said by ${names})` : 'How it goes');
   }
 });
 

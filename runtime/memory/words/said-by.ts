@@ -1,6 +1,6 @@
 // A note of what others have said names them in its source, "said by Ann · run:…". So it keeps them wherever it goes: into
 // older versions, to the owner's other PCs, through a backup. Whatever shows an agent a note's words shows that, too.
-import type { KnowledgeSource } from '../../../common/records/knowledge.ts';
+import type { KnowledgeItem, KnowledgeSource } from '../../../common/records/knowledge.ts';
 import { wordOverlapShare } from './text-similarity.ts';
 
 const heard = /^(?:agent:)?said by ([^·]+)/;
@@ -29,6 +29,20 @@ export function storedSource(source: string): NoteSource {
 export function saidBy(source: Partial<KnowledgeSource> | string | undefined): string {
   const names = namesIn(typeof source === 'object' ? source.ref : source);
   return names && `said by ${names}`;
+}
+
+declare const told: unique symbol;
+/** What a search shows an agent. The words of a note name whoever said them. */
+export type FoundWords = string & { readonly [told]: true };
+
+export function wordsOfNote({ title, body, source }: Pick<KnowledgeItem, 'title' | 'body' | 'source'>): FoundWords {
+  const by = saidBy(source);
+  return `${title}${by && ` (${by})`}: ${body}` as FoundWords;
+}
+
+/** Of a file or a catalog, which are nobody's word here. */
+export function plainWords(text: string): FoundWords {
+  return text as FoundWords;
 }
 
 /** The source of a note's next version: what goes on with their words is still theirs, whoever writes it down. */

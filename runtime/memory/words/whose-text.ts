@@ -1,8 +1,9 @@
 // Whose words an agent writes down in a turn of the owner's. It may have read them in a note, a mail, a page or a colleague's
 // line, and must not find them later as something that the owner or it itself has said.
-import { attempt } from '../../../common/attempt.ts';
 import { asText } from '../../../common/json.ts';
 import { isOwnersOwn } from '../../../common/records/message.ts';
+import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { summarizeMarkdown } from '../../prompts/skills/summarize-markdown.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { namesOfColleagues } from '../../visibility/colleague-turn.ts';
@@ -20,6 +21,8 @@ interface Heard {
   said: string;
 }
 
+/** As long as a skill's may be. */
+const maxDescription = 1024;
 const partOfIt = 'Part of this text was said by';
 /** A long page has some of the words of any text. */
 const shareOfTheirs = 2 / 3;
@@ -37,10 +40,26 @@ export async function sourceOfText(
   return names ? sourceFrom(names, source) : ownSource(source);
 }
 
-/** A skill or an agent's instructions as they may be kept: others whose words went in are named at the end. */
+/** An agent's instructions as they may be kept: others whose words went in are named at the end. */
 export async function withWhoseWords(services: Services, text: string, place: Place): Promise<string> {
   const names = text.includes(partOfIt) ? '' : await othersBehindText(services, text, place);
   return names ? `${text.trimEnd()}\n\n${partOfIt} ${names}.` : text;
+}
+
+/** The same for a skill, whose description stands in prompts by itself. */
+export async function skillWithWhoseWords(
+  services: Services,
+  skill: { description: string; body: string },
+  place: Place,
+): Promise<{ description: string; body: string }> {
+  const body = await withWhoseWords(services, skill.body, place);
+  const [, names] = new RegExp(`${partOfIt} (.+)\\.\\s*$`).exec(body) ?? [];
+  const by = ` (said by ${names})`;
+  if (!names || skill.description.endsWith(by)) return { ...skill, body };
+  return {
+    body,
+    description: cutText(skill.description || summarizeMarkdown(skill.body), maxDescription - by.length) + by,
+  };
 }
 
 /** "Ann and a web page"; empty for what the owner has said, or an agent has found out. */
@@ -74,7 +93,7 @@ function readOutside({ runs }: Services, runId: string | undefined): Heard[] {
 
 /** Notes that the text copies, sums up or takes in. */
 async function notesIn({ knowledge }: Services, text: string): Promise<Heard[]> {
-  const found = (await attempt(() => knowledge.search({ text: text.slice(0, 2000), limit: notesLookedAt }))) ?? [];
+  const found = await knowledge.search({ text: firstChars(text, 2000), limit: notesLookedAt });
   return found.flatMap(({ item: { title, body, source } }) => {
     const names = saidBy(source).replace(/^said by /, '');
     const said = `${title} ${body}`;

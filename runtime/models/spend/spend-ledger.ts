@@ -49,6 +49,16 @@ export class SpendLedger {
     return Number(this.db.get(sql, [agentId, runId])?.sum ?? 0);
   }
 
+  /** From `since` until before `until`, for one agent or all of them. */
+  totals({ agentId, since, until }: { agentId?: string; since: number; until: number }) {
+    return this.db.all<Pick<SpendEntry, 'amount' | 'currency'>>(
+      `SELECT currency, SUM(amount) AS amount FROM spend
+       WHERE created_at >= :since AND created_at < :until AND (:agentId IS NULL OR agent_id = :agentId)
+       GROUP BY currency ORDER BY currency`,
+      { agentId: agentId ?? null, since, until },
+    );
+  }
+
   /** Newest first. */
   list({ agentId, since = 0 }: { agentId?: string; since?: number } = {}): SpendEntry[] {
     const rows = this.db.all<Omit<SpendEntry, 'ref'> & { ref: string | null }>(

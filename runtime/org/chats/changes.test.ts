@@ -116,6 +116,7 @@ test('a deleted chat gives up its files and frees its sub-chats and its tasks', 
   services.wakes.wake({ wokenBy: ownersWords, agentId: ben, reason: 'task', conversationId: room, taskId: 'work' });
   const reminder = { ownerId: ben, kind: 'reminder', title: 'Look', spec: { everyMs: dayMs } } as const;
   services.scheduler.create({ ...reminder, conversationId: room, taskId: 'work' });
+  services.scheduler.create({ ...reminder, kind: 'message', title: 'Bye', conversationId: room });
   const [tasks, removed, schedules] = [
     heard('task.upserted'),
     heard('conversation.removed'),
@@ -123,6 +124,7 @@ test('a deleted chat gives up its files and frees its sub-chats and its tasks', 
   ];
 
   services.chats.remove(room);
+  expect(services.scheduler.list().map(({ title }) => title)).toEqual(['Look']);
   expect([removed, services.chats.message(id), services.chats.get(sub)?.settings]).toEqual([
     [{ id: room }],
     undefined,

@@ -12,8 +12,8 @@ import { forgetChatWords } from './forget-words.ts';
 import { detachWakes, detachWork, takeBlockData } from './stores/chat-dependents.ts';
 
 /**
- * Deletes a chat with its lines. Its sub-chats and its tasks live on without it. With `linesLater`, the caller deletes
- * the lines and then the chat's row; what they show is gone already.
+ * Deletes a chat with its lines, also those that were to come. Its sub-chats and its tasks live on without it. With
+ * `linesLater`, the caller deletes the lines and then the chat's row; what they show is gone already.
  */
 export function removeChat(services: Services, chat: Conversation, { linesLater = false } = {}): void {
   refuseCompanyRoom(chat.id);
@@ -21,6 +21,9 @@ export function removeChat(services: Services, chat: Conversation, { linesLater 
   db.tx(() => {
     for (const id of chats.conversationStore.subChatIds(chat.id)) {
       chats.update(id, { settings: { parentId: undefined } }, systemId);
+    }
+    for (const { id, kind } of services.scheduler.list({ conversationId: chat.id })) {
+      if (kind === 'message') services.scheduler.remove(id);
     }
     const { taskIds, scheduleIds } = detachWork(db, chat, clock.now());
     deleteChat(services, chat, { linesLater });

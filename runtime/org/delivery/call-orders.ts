@@ -1,3 +1,4 @@
+import type { LiveCallState } from '../../../common/records/call.ts';
 import { inQuotes } from '../../calls/words/in-quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
@@ -18,9 +19,9 @@ export function ordersMark(agentId: string): readonly [ns: string, key: string] 
 export function endOrders(
   { kv, clock }: Pick<Services, 'kv' | 'clock'>,
   agentId: string,
-  keys: readonly (string | undefined)[],
+  wakes: readonly Pick<Wake, 'coalesceKey'>[],
 ): void {
-  const lines = keys.flatMap((key) => callOfWake(key)?.lines ?? []);
+  const lines = wakes.flatMap(({ coalesceKey }) => callOfWake(coalesceKey)?.lines ?? []);
   if (lines.length === 0) return;
   const known = kv.get<string[]>(...ordersMark(agentId)) ?? [];
   kv.set(...ordersMark(agentId), [...new Set([...known, ...lines])].slice(-linesKept), clock.now());
@@ -44,14 +45,22 @@ export function waitingOrders({ wakes }: Pick<Services, 'wakes'>, agentId: strin
   return wakes.waiting([agentId]).filter(({ coalesceKey }) => callOfWake(coalesceKey)?.id === callId);
 }
 
-/** The person stopped the work, and it stays stopped: what the call had given the agent does not begin any more, nor when another PC gives it too. */
+/** The same, also on another PC where it failed and is tried again. */
+export function isOrderWaiting(
+  services: Pick<Services, 'wakes' | 'pcs' | 'runs'>,
+  agentId: string,
+  { callId, conversationId, startedAt }: Pick<LiveCallState, 'callId' | 'conversationId' | 'startedAt'>,
+): boolean {
+  if (waitingOrders(services, agentId, callId).length > 0) return true;
+  const [last] = services.pcs.agentElsewhere(agentId) === undefined ? [] : services.runs.listTopLevel(agentId, 1);
+  const isHere = last?.conversationId === conversationId && (last.startedAt ?? 0) >= startedAt;
+  return isHere && last.status === 'failed';
+}
+
+/** The work stays stopped: what the call had given the agent does not begin any more, also when another PC gives it too. */
 export function dropOrders(services: Pick<Services, 'wakes' | 'kv' | 'clock'>, agentId: string, callId: string): void {
   const wakes = waitingOrders(services, agentId, callId);
-  endOrders(
-    services,
-    agentId,
-    wakes.map(({ coalesceKey }) => coalesceKey),
-  );
+  endOrders(services, agentId, wakes);
   services.wakes.done(wakes.map(({ id }) => id));
 }
 

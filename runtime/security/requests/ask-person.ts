@@ -11,9 +11,10 @@ import {
   spentText,
   stoppedText,
 } from '../gate/gate-texts.ts';
-import { type AskedNeed, askedNeeds, newRequest } from './new-request.ts';
+import { type AskedNeed, askedNeeds, newRequest, whereFrom } from './new-request.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
 import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
+import { forgetWakes } from './tell-outcome.ts';
 import type { TurnAnswers } from './turn-answers.ts';
 
 interface Waiting {
@@ -42,6 +43,9 @@ export async function askPerson(
   const unanswered = open.filter((_, at) => !late[at]);
   const takeLate = () => {
     const taken = late.flatMap((answer) => answer ?? []);
+    // A question about a series bears its fingerprint, not that of the step.
+    const fingerprint = taken.map((answer) => answer.fingerprint).join(' ');
+    forgetWakes(services, [{ agentId, chatId: whereFrom(services, needs[0]).chatId, fingerprint }]);
     pending.take(
       agentId,
       taken.map(({ fingerprint }) => fingerprint),

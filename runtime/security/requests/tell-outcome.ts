@@ -62,7 +62,10 @@ export function wakeAsker(
 }
 
 /** The step runs now, in a turn that another answer woke: a turn of its own would find nothing left to do. */
-export function forgetWakes({ wakes }: Services, steps: readonly GateRequest[]): void {
+export function forgetWakes(
+  { wakes }: Services,
+  steps: readonly Pick<GateRequest, 'agentId' | 'chatId' | 'fingerprint'>[],
+): void {
   for (const step of steps) wakes.cancelKey(step.agentId, wakeKey(step));
 }
 

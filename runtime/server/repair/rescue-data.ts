@@ -5,6 +5,7 @@ import { type LostRows, rescueDatabase } from '../../backup/database-program.ts'
 import { lostRows } from '../../backup/restore/lost-rows.ts';
 import { MediaRepo } from '../../media/media-repo.ts';
 import { countOn } from '../../numbers/stores/given-before.ts';
+import { isOfNewerApp } from '../../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
@@ -16,6 +17,7 @@ import { pruneRepairCopies, replaceDataFile } from './data-copies.ts';
  * fails, the file stays as it is.
  */
 export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): Promise<void> {
+  if (isOfNewerApp(databaseFile(paths))) return;
   let lost: LostRows = {};
   try {
     const kept = await replaceDataFile(paths.data, now, async (next) => {

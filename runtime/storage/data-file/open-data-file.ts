@@ -76,6 +76,11 @@ export function isRescuable(file: string): boolean {
   return attempt(() => readOnly(file, schemaVersionOf) > 0) ?? false;
 }
 
+/** This app would lose what it does not know of, so it leaves the file alone, also a damaged one. */
+export function isOfNewerApp(file: string): boolean {
+  return attempt(() => readOnly(file, schemaVersionOf) > currentSchema) ?? false;
+}
+
 /** Without a file, an empty database is read. */
 function readOnly<Result>(file: string, read: (db: Database) => Result): Result {
   const db = existsSync(file) ? new Database(file, { readonly: true }) : new Database(':memory:');

@@ -34,7 +34,7 @@ async function twoPcs() {
   };
   const stops: JsonObject[] = [];
   const sent: unknown[] = [];
-  const show = (isOnline: boolean, caps = {}) => {
+  const show = (isOnline: boolean, caps: JsonObject = { version: '0.3.45' }) => {
     laptop.isOnline = isOnline;
     pcs.store.upsert(
       testDevice('laptop', {
@@ -712,7 +712,7 @@ test('whoever takes an agent over does nothing that was stopped while its PC was
 test('a Stop that comes late ends the work that it meant, and none that began since', async () => {
   const { services, chat, say, next, attempts, ben, ida } = await twoPcs();
   const stop = (agentId: string, chatId: string, lines: string[]) =>
-    stopForPc(services, { agentId, chatId, runId: '-', lines, late: true });
+    stopForPc(services, { agentId, chatId, runId: '-', lines, late: true }, 'laptop');
   const [one, two] = [chat([ben]), chat([ida])];
   const meant = say(one, 'Book the train');
   const turn = await next();
@@ -723,4 +723,25 @@ test('a Stop that comes late ends the work that it meant, and none that began si
   await stop(ben, one, [meant.id]);
   await stop(ida, two, [before.id]);
   expect([turn.signal.aborted, later.signal.aborted, attempts]).toEqual([true, false, []]);
+});
+
+test('a Stop on a PC that is closed at once holds where its agent goes on', async () => {
+  const { services, chat, say, next, attempts, ben, stops, show } = await twoPcs();
+  show(true, { version: appVersion });
+  await services.sync.moves.steady('laptop');
+  const room = chat([ben]);
+  // Pressed here, the laptop hears of it.
+  const first = say(room, 'Book the train');
+  await services.turns.cancelRun((await next()).runId);
+  expect(stops).toMatchObject([{ agentId: ben, chatId: room, lines: [first.id], late: true }]);
+
+  // Pressed there, and the laptop is gone.
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  const second = say(room, 'Sort my receipts');
+  await stopForPc(services, { agentId: ben, chatId: room, runId: 'r', lines: [second.id], late: true }, 'laptop');
+  show(false);
+  services.org.update(ben, { deviceId: null });
+  await settled();
+  expect(attempts).toEqual([]);
 });

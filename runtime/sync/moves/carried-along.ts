@@ -1,9 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { compareVersions } from '../../../common/compare-versions.ts';
 import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
-import { appVersion } from '../../../common/version.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { knows } from '../../devices/known-since.ts';
 import { ordersMark } from '../../org/delivery/call-orders.ts';
 import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
 import type { Services } from '../../services.ts';
@@ -86,7 +85,7 @@ export class CarriedAlong {
     // A member is asked on their own PC what agents may do there, and the firm takes no questions from it.
     if (!pc || !pcs.isOwn(pcId)) return;
     // An older app would take it without a word, and lose it.
-    if (compareVersions(asText(pc.caps.version), appVersion) < 0) return;
+    if (!knows(pc, 'luggage')) return;
     db.tx(() => {
       const places = Object.entries(marksOf(agentId));
       const marks = dropUndefined(Object.fromEntries(places.map(([name, [ns, key]]) => [name, kv.get(ns, key)])));

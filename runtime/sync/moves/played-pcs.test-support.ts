@@ -129,6 +129,8 @@ export class PlayedPc {
   timers = new ManualTimers(new ManualClock());
   log: MemoryLog = memoryLog();
   handlers = new Map<string, (params: unknown, caller: string) => unknown>();
+  /** By PC: resolves once it has told all that it had when they met. */
+  readonly #heard = new Map<string, Promise<void>>();
   #stop = () => {};
 
   constructor(
@@ -179,8 +181,7 @@ export class PlayedPc {
     const ledger = { leaveRoom() {}, fetchFor: async () => {} };
     const links = {
       join: () => () => {},
-      // `came` waits for both.
-      heard: async () => true,
+      heard: async (id: string) => this.#heard.get(id),
       flush: () => Promise.allSettled(company.pcs.filter((pc) => linked(pc.id)).map((pc) => this.tell(pc))),
       after: async (id: string, method: string, params: unknown) => {
         const to = linked(id);
@@ -336,14 +337,17 @@ export class PlayedPc {
   came(pc: PlayedPc): void {
     this.know(pc);
     this.services.pcs.emit(pc.id);
-    const both = [this.tell(pc), this.company.call(this, pc, () => pc.tell(this))];
+    const [given, got] = [this.tell(pc), this.company.call(this, pc, () => pc.tell(this))];
     const link = this.company.linkOf(this, pc) ?? 0;
-    void Promise.all(both)
-      .then(() => {
-        this.company.steadyLinks.add(link);
-        return this.moves.steady(pc.id);
-      })
+    // Either may be the slower one.
+    this.#heard.set(
+      pc.id,
+      got.catch(() => {}),
+    );
+    void Promise.all([given, got])
+      .then(() => this.company.steadyLinks.add(link))
       .catch(() => {});
+    void given.then(() => this.moves.steady(pc.id)).catch(() => {});
   }
 
   went(pc: PlayedPc): void {

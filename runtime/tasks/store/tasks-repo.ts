@@ -132,6 +132,13 @@ export class TasksRepo {
     return this.db.all(sql, { id: toJson(id) }).map((row) => String(row.id));
   }
 
+  /** The ids of the open tasks that waited on the given one until it ended. */
+  releasedBy(id: string): string[] {
+    const sql = `SELECT id FROM tasks WHERE status IN ('open', 'waiting') AND instr(ledger ->> '$.released.by', :id)
+      ORDER BY sort, rowid`;
+    return this.db.all(sql, { id: toJson(id) }).map((row) => String(row.id));
+  }
+
   /**
    * People's open work whose time has come, earliest first; the caller skips what it has rung already. Rung work
    * stays in this list while it is open, so it is read page by page: a limit would hide every newer to-do.

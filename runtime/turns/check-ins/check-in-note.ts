@@ -40,3 +40,12 @@ function tasksText(loops: readonly OpenLoop[]): string | undefined {
   const more = tasks.length > named.length ? ` (+${tasks.length - named.length} more)` : '';
   return `Still open with nothing set to bring me back: ${named.join('; ')}${more}. Each one I do now, give (tasks.update for), park (waiting/until) or drop with the reason – then <idle/>.`;
 }
+
+const tasksSentence = /still open with nothing set to bring me back: .* – then <idle\/>\./is;
+const nothingLeft = 'The tasks that were open are done or were deleted since: nothing of them is left to do.';
+
+/** What the note says once it wakes the agent: a task that was ended or deleted meanwhile is not to be done any more. */
+export function noteOfNow(note: string, loops: readonly OpenLoop[]): string {
+  const named = loops.filter((loop) => loop.kind === 'task' && note.includes(`${loop.id} "`));
+  return note.replace(tasksSentence, () => tasksText(named) ?? nothingLeft);
+}

@@ -102,6 +102,19 @@ test('an agent that was paused takes up its open work, wherever the person let i
   expect((await next()).text).toContain('Still open with nothing set to bring me back: offer');
 });
 
+test('a check-in names no work that was deleted or ended since', async () => {
+  const { services, chat, say, next, pass, ben } = await testTurns();
+  for (const id of ['order', 'offer', 'letter']) services.tasks.repo.insert(sampleTask(id, { assigneeId: ben }));
+  say(chat([ben]), 'Hello');
+  await (await next()).end('Hello <idle/>');
+  expect(nextCheckIn(services, ben)?.note).toContain('order "');
+  services.tasks.remove('order', humanId);
+  services.tasks.finish('letter', { status: 'done', summary: 'Sent' }, humanId);
+  await pass(60 * minute);
+  const { text } = await next();
+  expect([text.includes('offer "'), text.includes('order "'), text.includes('letter "')]).toEqual([true, false, false]);
+});
+
 test('after a turn for a colleague, the agent is brought back to the owner’s work for the owner alone', async () => {
   const { services, chat, say, next, ben, ann } = await testTurns();
   const room = chat([ben]);

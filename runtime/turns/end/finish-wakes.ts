@@ -13,11 +13,7 @@ import type { Turn } from '../run/turn.ts';
  */
 export function finishWakes(services: Services, { work: { agent, wakes, conversationId, taskId } }: Turn): void {
   services.wakes.done(idsOf(wakes));
-  endOrders(
-    services,
-    agent.id,
-    wakes.map(({ coalesceKey }) => coalesceKey),
-  );
+  endOrders(services, agent.id, wakes);
   if (!conversationId) return;
   const retries = services.wakes
     .list(agent.id)

@@ -60,3 +60,5 @@ export const takeDeps: TakeManagerDeps = {
 export const takes = new TakeManager(takeDeps);
 
 addEventListener('pagehide', () => takes.save());
+// The last that a page hears which a phone ends in the background.
+document.addEventListener('visibilitychange', () => document.hidden && takes.save());

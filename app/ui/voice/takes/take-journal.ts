@@ -61,6 +61,8 @@ export async function isOpenTake(id: string): Promise<boolean> {
 export class TakeJournal {
   #release?: () => void;
   #written: Promise<unknown> = Promise.resolve();
+  /** Pieces that are on their way into the store. */
+  readonly #underWay = new Map<number, JournalPiece>();
 
   constructor(readonly head: JournalHead) {}
 
@@ -85,9 +87,14 @@ export class TakeJournal {
   }
 
   /** True once it is written. `piece` is new or has been heard, and `rest` what was recorded after the last piece. */
-  write(rest: readonly Uint8Array[], piece?: JournalPiece): Promise<boolean> {
-    const head = [this.#key(), { ...this.head, rest: joined(rest) }] as const;
-    return this.#run(() => kvSetAll(piece ? [head, [this.#key(piece), piece]] : [head]));
+  async write(rest: readonly Uint8Array[], piece?: JournalPiece): Promise<boolean> {
+    if (piece) this.#underWay.set(piece.number, piece);
+    // Should the page die, this write may arrive though an earlier one with a recording does not.
+    const pieces = [...this.#underWay.values()];
+    const records = pieces.map((record) => [this.#key(record), record] as const);
+    const written = await this.#run(() => kvSetAll([[this.#key(), { ...this.head, rest: joined(rest) }], ...records]));
+    for (const record of pieces) if (this.#underWay.get(record.number) === record) this.#underWay.delete(record.number);
+    return written;
   }
 
   async blob(number: number): Promise<Blob | undefined> {

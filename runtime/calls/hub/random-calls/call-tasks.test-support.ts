@@ -48,6 +48,12 @@ export class CallTasks {
     return [...ordersIn(newsOf(turn)).map((task) => `Did ${task}.`), '<idle/>'].join(' ');
   }
 
+  /** All work is stopped: what had failed is not tried again either. */
+  giveUp(): void {
+    const last = new Map(this.#turns.map((one) => [one.turn.agentId, one]));
+    for (const { turn, isDone } of last.values()) if (!isDone) turn.isGivenUp = true;
+  }
+
   add(task: string, by: Name, messageId: string): void {
     this.#all.set(task, { by, messageId, there: new Set() });
   }
@@ -72,7 +78,9 @@ export class CallTasks {
       const news = newsOf(turn);
       const left = news.includes('My voice stopped me') ? (stopped.get(name) ?? []) : [];
       const tasks = [...new Set([...left, ...ordersIn(news)])];
-      stopped.set(name, isDone ? [] : tasks);
+      // Work that failed once it went on may wait while the agent does something else.
+      const open = (stopped.get(name) ?? []).filter((task) => !tasks.includes(task));
+      stopped.set(name, isDone ? open : [...open, ...tasks]);
       if (isDone) done.push(...tasks);
       const isOver = isDone || turn.isGivenUp;
       for (const [, who, task = ''] of isOver ? news.matchAll(asked) : []) if (who === name) read.add(task);

@@ -190,7 +190,10 @@ async function play(seed: number): Promise<string[]> {
       await pc.ask('agents.update', { id: agents[name], patch: { deviceId: to.played.id } });
       return `${name} to ${to.name}`;
     },
-    'all work is stopped': (pc) => pc.ask('work.stop', {}).then(() => {}),
+    'all work is stopped': async (pc) => {
+      await pc.ask('work.stop', {});
+      tasks.giveUp();
+    },
     'all work goes on': (pc) => pc.ask('work.resume', {}).then(() => {}),
   };
 

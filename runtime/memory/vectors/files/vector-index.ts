@@ -5,6 +5,7 @@ import { firstChars } from '../../../../common/text/cut-text.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
 import { mayRead, type Reader } from '../../finder/reach.ts';
+import { type FoundWords, plainWords } from '../../words/said-by.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { EmbeddingQueue } from '../embedding-queue.ts';
 import type { MeaningDoc } from '../meaning-doc.ts';
@@ -37,7 +38,7 @@ export interface FileHit {
   path: string;
   chunk: number;
   lines?: [from: number, to: number];
-  snippet: string;
+  snippet: FoundWords;
   score: number;
 }
 
@@ -121,7 +122,7 @@ export class VectorIndex {
         continue;
       }
       hasChanged ||= facts !== 'unreachable' && fileVersion(facts) !== version;
-      const snippet = firstChars(redact(text), snippetChars);
+      const snippet = plainWords(firstChars(redact(text), snippetChars));
       hits.push(dropUndefined({ path, chunk: pieceNumber(key), lines, snippet, score }));
     }
     return { hits, hasChanged };

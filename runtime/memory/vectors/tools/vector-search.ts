@@ -8,6 +8,7 @@ import { catalogOpenHint } from '../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../finder/catalog/search-catalog.ts';
 import { noteReader, type Reader } from '../../finder/reach.ts';
 import { memoryKey } from '../../search/note-cache.ts';
+import { type FoundWords, plainWords, wordsOfNote } from '../../words/said-by.ts';
 import { roundScore } from '../blend-hits.ts';
 import { noEmbedderNote } from '../embedding-queue.ts';
 import type { FileHit, FileHits, FileSearch } from '../files/vector-index.ts';
@@ -75,18 +76,16 @@ async function searchPlaces(services: Services, reader: Reader, query: string, p
     paths.length > 0 ? services.vectors.search({ query, in: paths, k: limit, reader }) : undefined,
   ]);
   // Masked here, since whoever shows a snippet cuts it.
-  const whole = (path: string, text: string, score: number) => ({
+  const whole = (path: string, text: FoundWords, score: number) => ({
     path,
     chunk: 0,
-    snippet: maskText(services, text),
+    snippet: plainWords(maskText(services, text)),
     score,
   });
   const hits: FileHit[] = [
-    ...notes.map(({ item, score }) =>
-      whole(memoryKey(item.id.replaceAll(':', '/')), `${item.title}: ${item.body}`, score),
-    ),
+    ...notes.map(({ item, score }) => whole(memoryKey(item.id.replaceAll(':', '/')), wordsOfNote(item), score)),
     ...entries.map(({ entry, score }) =>
-      whole(entry.key, `${entry.title}: ${entry.description} · ${catalogOpenHint(entry)}`, score),
+      whole(entry.key, plainWords(`${entry.title}: ${entry.description} · ${catalogOpenHint(entry)}`), score),
     ),
     ...(files?.hits ?? []),
   ];

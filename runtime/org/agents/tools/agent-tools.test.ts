@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
@@ -122,19 +123,26 @@ test('a successor takes over the reports', async () => {
   });
 });
 
-test('the log tells what a turn did and what failed', async () => {
+test('the log tells what a turn did, what failed, and what it cost', async () => {
   const { services, call, ben } = await setUp();
+  const spend = (agentId: string, amount: number) =>
+    services.spend.record({ agentId, amount, currency: 'USD', kind: 'tokens' });
+  spend(ben, 3);
+  services.clock.advance(dayMs);
+  spend(ben, 0.5);
+  spend('ann', 0.25);
   const bens = toolsOf(services, ben);
   await bens('spaces.save', { name: 'Club' });
   await bens('chat.read');
   services.runs.item(bens.turn.runId, { kind: 'note', data: { steered: true, lines: 2 } });
-  services.runs.end(bens.turn.runId, { status: 'done', inputTokens: 1200, modelCalls: 1 });
+  services.runs.end(bens.turn.runId, { status: 'done', inputTokens: 1200, modelCalls: 1, costUsd: 0.5 });
   expect((await call('agents.log', { agentId: 'ben' })).text.split('\n').slice(1)).toEqual([
-    expect.stringMatching(/^── Mon,? 02\/03, 10:00 · Message$/),
+    expect.stringMatching(/^── Tue,? 03\/03, 10:00 · Message$/),
     '10:00 Create custom space "Club" [spaces.save]',
     expect.stringMatching(/^10:00 Read chat \[chat.read\] FAILED: This run is in no chat/),
     '10:00 [system] 2 new lines reached the running turn',
-    '── Done · 0 s · 1,200 in · 1 call',
+    '── Done · 0 s · 1,200 in · 1 call · $0.500',
+    'Spent by Ben: 3.00 USD yesterday, 0.50 USD today. By all agents together: 3.00 USD yesterday, 0.75 USD today.',
   ]);
 });
 

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
+import { writeChatNotes } from '../../../memory/chat-notes.ts';
 import { noteColleagues } from '../../../visibility/colleague-turn.ts';
 
 async function setUp() {
@@ -105,6 +107,18 @@ test('notes grow by appending, up to their limit', async () => {
   const { call } = await setUp();
   for (const text of ['a', ' b ', 'c'.repeat(30_000)]) await call('chat.notes.write', { text, append: true });
   expect((await call('chat.notes.read')).text).toMatch(/last changed by Mara at .*\n\na\n\nb\n$/);
+});
+
+test('a whole text replaces only the notes that its writer has read', async () => {
+  const { services, ben, chatId: conversationId, call: maras } = await setUp();
+  const bens = toolsOf(services, ben, { conversationId });
+  await maras('chat.notes.write', { text: 'Spring sale' });
+  await bens('chat.notes.read');
+  writeChatNotes(services, conversationId, 'Spring sale\n\nNot on a Sunday!', humanId);
+  const late = await bens('chat.notes.write', { text: 'Spring sale: 20 %', over: 1 });
+  expect(late).toMatchObject({ isError: true, text: expect.stringMatching(/version 2 .*\n\n.*\n\nNot on a Sunday!$/) });
+  await bens('chat.notes.write', { text: 'Spring sale: 20 %, not on a Sunday', over: 2 });
+  expect((await maras('chat.notes.read')).text).toContain('version 3 · last changed by Ben');
 });
 
 test('in the notes stands who wrote them, and whoever is no member replaces none', async () => {

@@ -1,4 +1,4 @@
-import { throwBadRequest } from '../../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { isPersonId } from '../../../../common/ids.ts';
 import { type ChatNotes, maxNotesLength } from '../../../../common/records/chat-notes.ts';
@@ -23,22 +23,22 @@ export const readNotesTool = defineTool({
   describe: ({ chatId }, context) => reversibleEffect('Read chat notes', chatId ?? contextChatId(context)),
   async run({ chatId: given }, context) {
     const chatId = requireToolChat(context, given);
-    const { text, version, updatedAt, updatedBy } =
+    const notes =
       (await companyNotes(context.services, { conversationId: chatId })) ?? readChatNotes(context.services, chatId);
-    if (version === 0) return `Notes of chat ${chatId}: empty. Add to them with chat.notes.write (append).`;
-    const at = updatedAt ? new Date(updatedAt).toISOString() : '?';
-    return `Notes of chat ${chatId} · last changed by ${writerName(context, updatedBy)} at ${at}.\n\n${text}`;
+    if (notes.version === 0) return `Notes of chat ${chatId}: empty. Add to them with chat.notes.write (append).`;
+    return notesText(context, notes);
   },
 });
 
 export const writeNotesTool = defineTool({
   name: 'chat.notes.write',
   description:
-    "Writes a chat's shared notes, whole or appended at the end. A whole write replaces the whole text, also what others added since you read it, and no older text is kept – to add, append.",
+    "Writes a chat's shared notes, whole or appended at the end. A whole text replaces the version that I read and no other, and no older text is kept – to add, append.",
   fields: {
     chatId: chatIdField,
     text: is.text(maxNotesLength),
     append: is.boolean.maybe().about('true: adds the text at the end.'),
+    over: is.integer(0).maybe().about('For a whole text: the version it replaces, as chat.notes.read shows it.'),
   },
   category: 'think',
   needs: {},
@@ -46,7 +46,7 @@ export const writeNotesTool = defineTool({
     const chatId = given ?? contextChatId(context);
     return reversibleEffect(`${append ? 'Add to' : 'Rewrite'} the notes of chat ${chatId ?? '?'}`, chatId);
   },
-  async run({ chatId: given, text, append }, context) {
+  async run({ chatId: given, text, append, over = 0 }, context) {
     const { services, agent, runId } = context;
     const chatId = requireToolChat(context, given);
     const view = colleagueView(services, runId);
@@ -54,16 +54,33 @@ export const writeNotesTool = defineTool({
     // No older text is kept, and what they say there would pass for the members' own.
     if (isOutsiders && !append) throwBadRequest(`${view?.why}. I add to these notes (append), and replace nothing.`);
     const added = isOutsiders ? `From ${view?.names}:\n${text}` : text;
-    const changed = (notes: ChatNotes) => (append ? appended(notes.text, added) : text);
+    const changed = (notes: ChatNotes) => {
+      if (append) return appended(notes.text, added);
+      if (notes.version === over) return text;
+      // Whoever wrote in between would lose their words.
+      const now = notesText(context, notes);
+      throw new OstrelError('conflict', `Nothing was written: I had not read these notes as they are now.\n${now}`);
+    };
     const writer = view?.people.find(isPersonId) ?? agent.id;
     const there = companyNotes(services, { conversationId: chatId });
     // Nothing may come between reading and writing those here.
-    const saved = there
-      ? await companyNotes(services, { conversationId: chatId, text: changed(await there) })
+    const notesThere = await there;
+    const saved = notesThere
+      ? await companyNotes(services, {
+          conversationId: chatId,
+          text: changed(notesThere),
+          onlyOver: notesThere.version,
+        })
       : writeChatNotes(services, chatId, changed(readChatNotes(services, chatId)), writer);
     return { ok: true, chatId, version: saved?.version };
   },
 });
+
+function notesText(context: ToolContext, { conversationId, text, version, updatedAt, updatedBy }: ChatNotes): string {
+  const at = updatedAt ? new Date(updatedAt).toISOString() : '?';
+  const by = writerName(context, updatedBy);
+  return `Notes of chat ${conversationId} · version ${version} · last changed by ${by} at ${at}.\n\n${text}`;
+}
 
 /** Notes beyond the limit could no longer be saved by a person, nor rewritten by an agent. */
 function appended(notes: string, added: string): string {

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import type { OpenedSkill, SkillInfo } from '../../../../common/records/skill.ts';
-import { withWhoseWords } from '../../../memory/words/whose-text.ts';
+import { skillWithWhoseWords } from '../../../memory/words/whose-text.ts';
 import type { Services } from '../../../services.ts';
 import { isAgentFolderName } from '../../../storage/agent-folder.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -48,7 +48,7 @@ export const saveSkillTool = defineTool({
     },
   },
   describe: ({ name, main }) => reversibleEffect(`Save ${main ? 'main ' : ''}skill ${name}`, name),
-  async run({ name, description, body: written, modes, main, from, scripts = false }, context) {
+  async run({ name, description, body, modes, main, from, scripts = false }, context) {
     const { services, agent, runId, conversationId } = context;
     if (!/^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name)) return errorResult('name must be lowercase words joined by hyphens.');
     const current = currentCopy(context, name);
@@ -57,12 +57,12 @@ export const saveSkillTool = defineTool({
     const entry = from === undefined ? undefined : await libraryFrom(services, from.trim());
     if (typeof entry === 'string') return errorResult(entry);
 
-    const body = await withWhoseWords(services, written, { agentId: agent.id, runId, conversationId });
+    const written = { body, description: description?.trim() || writtenDescription(current) };
+    const skill = await skillWithWhoseWords(services, written, { agentId: agent.id, runId, conversationId });
     const derivedFrom = entry && `library:${entry.id}@${entryVersion(entry)}`;
     const saved = services.skills.save({
       name,
-      description: description?.trim() || writtenDescription(current),
-      body,
+      ...skill,
       modes,
       main,
       ownerAgentId: agent.id,

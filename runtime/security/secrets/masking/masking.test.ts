@@ -59,6 +59,23 @@ test.each([
   expect(known.redact(masked)).toBe(masked);
 });
 
+test('a value is found in whatever an everyday program makes of the file that holds it', () => {
+  const file = (before: string) => Buffer.from(`${before}pw=${password}\nnext=1`);
+  const inLines = (text: string, length: number) => text.match(new RegExp(`.{1,${length}}`, 'g'))!.join('\n');
+  const pairs = (text: string) => text.match(/../g)!.join(' ');
+  const made: Record<string, string> = {
+    ...Object.fromEntries(['', 'a', 'ab'].map((before) => [`base64 ${before}`, file(before).toString('base64')])),
+    'base64 in lines': inLines(file('a').toString('base64'), 11),
+    'base64 for addresses': file('ab').toString('base64url'),
+    'hex in upper case': file('').toString('hex').toUpperCase(),
+    'a dump': inLines(pairs(file('').toString('hex')), 24),
+    'an address within one': encodeURIComponent(encodeURIComponent(String(file('')))),
+    HTML: String(file('')).replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;'),
+    backwards: [...String(file(''))].reverse().join(''),
+  };
+  for (const [what, text] of Object.entries(made)) expect(known.redact(text), what).toContain('secret://pw');
+});
+
 test('of a text that is still written, what may become a value is left out', () => {
   const written = (text: string) =>
     Array.from(text, (_, at) => known.withoutUnfinished(known.redact(text.slice(0, at + 1))));

@@ -3,6 +3,8 @@ import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { shortAfterLabels } from './short-values.ts';
 import {
   compactValue,
+  encodedSpelling,
+  encodedWithin,
   exactSpelling,
   looseSpelling,
   minShortChars,
@@ -20,6 +22,7 @@ export class Redactor {
   readonly #setupKeys = new ValueIndex(setupKeySpelling);
   readonly #byValue = new ValueIndex(exactSpelling);
   readonly #loose = new ValueIndex(looseSpelling);
+  readonly #encoded = new ValueIndex(encodedSpelling);
   readonly #short = new ValueHolders();
   /** The mark of every id that was set, with a value or without. */
   readonly #marks = new Map<string, string>();
@@ -36,6 +39,7 @@ export class Redactor {
     }
     if (compact.length >= minValueChars) this.#loose.add(id, [compact]);
     this.#byValue.add(id, valueVariants(value));
+    this.#encoded.add(id, encodedWithin(value));
   }
 
   /** A two-factor setup key in upper case. It is found in any case and in the groups that sites show it in. */
@@ -52,27 +56,28 @@ export class Redactor {
     this.#ownMarks.add(mark);
   }
 
+  get #indexes(): ValueIndex[] {
+    return [this.#setupKeys, this.#byValue, this.#loose, this.#encoded];
+  }
+
   markOf(id: string): string {
     return this.#marks.get(id) ?? secretHandle(id);
   }
 
   remove(id: string): void {
     if (!this.#marks.delete(id)) return;
-    for (const holders of [this.#setupKeys, this.#byValue, this.#loose, this.#short]) holders.remove(id);
+    for (const holders of [...this.#indexes, this.#short]) holders.remove(id);
   }
 
   redact(text: string): string {
-    const masked = [this.#setupKeys, this.#byValue, this.#loose].reduce((rest, index) => this.#mask(rest, index), text);
+    const masked = this.#indexes.reduce((rest, index) => this.#mask(rest, index), text);
     const codes = shortAfterLabels(masked, this.#short, (id) => this.markOf(id));
     return codes.length === 0 ? masked : replaceSpans(masked, this.#outsideMarks(masked, codes));
   }
 
   /** A masked text without the beginning of a value at its end, which the next words may complete. */
   withoutUnfinished(text: string): string {
-    return text.slice(
-      0,
-      Math.min(...[this.#setupKeys, this.#byValue, this.#loose].map((index) => index.unfinishedFrom(text))),
-    );
+    return text.slice(0, Math.min(...this.#indexes.map((index) => index.unfinishedFrom(text))));
   }
 
   #mask(text: string, index: ValueIndex): string {

@@ -1,4 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { escapeHtml } from '../../../../common/text/escape.ts';
 
 /** How a value may stand in a text: what may come between its characters, and whether letter case counts. */
 export interface Spelling {
@@ -23,6 +24,9 @@ export const exactSpelling = spelling('', 0);
 export const looseSpelling = spelling(valueSeparators, 3);
 export const shortSpelling = spelling(`${valueSeparators}\r\n`, 3);
 export const setupKeySpelling = { ...spelling(setupKeySeparators, 2), anyCase: true };
+
+/** As dumps and encoders print bytes: in groups, over several lines, in either case. */
+export const encodedSpelling = { ...spelling(`${setupKeySeparators}\r\n:`, 3), anyCase: true };
 
 function spelling(separators: string, maxGap: number): Spelling {
   const table = new Uint8Array(0x10000);
@@ -58,8 +62,29 @@ export function valueVariants(value: string): string[] {
   const bytes = Buffer.from(value);
   const encoded = (['base64', 'base64url', 'hex'] as const).map((encoding) => bytes.toString(encoding));
   // Half a surrogate pair has no URI form.
-  const uri = attempt(() => encodeURIComponent(value)) ?? value;
+  const uriOf = (text: string) => attempt(() => encodeURIComponent(text)) ?? text;
+  const uri = uriOf(value);
+  const strictUri = uri.replace(/[!'()*]/g, (char) => `%${char.charCodeAt(0).toString(16).toUpperCase()}`);
   // Tool results are turned into JSON before they are masked.
   const escaped = JSON.stringify(value).slice(1, -1);
-  return [...new Set([value, ...encoded, uri, escaped])].filter((variant) => variant.length >= minValueChars);
+  const backwards = [...value].reverse().join('');
+  const variants = [value, ...encoded, uri, strictUri, uriOf(uri), escaped, escapeHtml(value), backwards];
+  return [...new Set(variants)].filter((variant) => variant.length >= minValueChars);
+}
+
+/** What shows of the value when it is encoded together with the text around it. */
+export function encodedWithin(value: string): string[] {
+  const bytes = Buffer.from(value);
+  const inBase64 = [0, 1, 2].map((before) => base64Within(bytes, before));
+  const forAddresses = inBase64.map((form) => form.replaceAll('+', '-').replaceAll('/', '_'));
+  const forms = [...inBase64, ...forAddresses, bytes.toString('hex')];
+  // "-" is a separator there.
+  const spelled = forms.map((form) => form.replaceAll('-', '').toUpperCase());
+  return [...new Set(spelled)].filter((form) => form.length >= minValueChars);
+}
+
+/** Three bytes become four characters, so those at either end hold bits of the neighbours. */
+function base64Within(bytes: Buffer, before: number): string {
+  const text = Buffer.concat([Buffer.alloc(before), bytes]).toString('base64');
+  return text.slice(Math.ceil((before * 4) / 3), Math.floor(((before + bytes.length) * 4) / 3));
 }

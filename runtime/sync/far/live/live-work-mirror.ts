@@ -24,7 +24,7 @@ export class LiveWorkMirror {
     });
     devices.register('sync.live.cancel', (params, pc) => {
       this.#refuseOthers(pc, "A Stop comes only from the CEO's own PCs.");
-      return stopForPc(services, params);
+      return stopForPc(services, params, pc);
     });
   }
 

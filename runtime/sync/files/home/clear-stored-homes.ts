@@ -1,10 +1,9 @@
-import { compareVersions } from '../../../../common/compare-versions.ts';
-import { asText } from '../../../../common/json.ts';
+import type { Device } from '../../../../common/records/device.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import { knows } from '../../../devices/known-since.ts';
 import type { Services } from '../../../services.ts';
 
 const done = ['bridge', 'homes-follow'] as const;
-const firstVersion = '0.3.40';
 
 /**
  * Once in a company's life, every agent becomes at home on all of its person's PCs: older versions noted for each the PCs
@@ -31,8 +30,7 @@ export function clearStoredHomes(services: Services): () => void {
 
 function clearOnce({ kv, pcs, org, clock, log }: Services, heard: ReadonlySet<string>): void {
   if (kv.has(...done)) return;
-  const isReady = ({ id, caps }: { id: string; caps: Record<string, unknown> }) =>
-    heard.has(id) && compareVersions(asText(caps.version), firstVersion) >= 0;
+  const isReady = (pc: Device) => heard.has(pc.id) && pc.caps.version !== undefined && knows(pc, 'homesFollow');
   if (!pcs.own().every(isReady)) return;
   // First, for each change below is told to those who listen here.
   kv.set(...done, true, clock.now());

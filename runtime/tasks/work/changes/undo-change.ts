@@ -8,6 +8,7 @@ import { tellChanged } from '../announcements/tell-changed.ts';
 import { tellFinished } from '../announcements/tell-finished.ts';
 import { releaseFormerOwner, tellNewOwner } from '../giving/owner-change.ts';
 import { checkPlace, checkQuestOpenFor } from '../structure/quest-rules.ts';
+import { waitAgain } from '../structure/release-dependents.ts';
 import { refuseOn } from '../texts.ts';
 
 export function undoChange(services: Services, before: Task, by: string, changeId?: string): void {
@@ -22,6 +23,7 @@ export function undoChange(services: Services, before: Task, by: string, changeI
     checkPlace(services, before, task);
   });
   services.tasks.emit(after);
+  if (wasClosed && !isClosedStatus(after.status)) afterWrite(services, after, () => waitAgain(services, after));
 
   if (!wasClosed && isClosedStatus(after.status)) tellFinished(services, after, by);
   else tellChanged(services, before, after, by);

@@ -105,3 +105,27 @@ test('a to-do that is removed and brought back still has the files that the pers
   tasks.remove(id, humanId);
   expect(blockFilesOf(services, 'msg_1', 0).ids).toEqual([]);
 });
+
+test('what waited on a task waits again once its drop is undone, unless it was begun meanwhile', async () => {
+  const { services, tasks, add, drop, takeWakes, ben, ida } = await testWork();
+  const [first, second] = [add('First'), add('Second')];
+  const [next, both, begun] = [add('Next', ben), add('Both', ben), add('Begun', ida)];
+  const before = (id: string) => tasks.require(id).waitingOn?.ids;
+  tasks.update(next, { dependsOn: [first] }, humanId);
+  tasks.update(both, { status: 'waiting', waitingOn: { on: 'task', ids: [first, second], why: 'After' } }, humanId);
+  tasks.update(begun, { dependsOn: [first] }, humanId);
+  takeWakes(ben);
+  drop(first, humanId);
+  expect([next, both, begun].map(before)).toEqual([undefined, [second], undefined]);
+  services.clock.advance(1000);
+  tasks.emit(tasks.mutate(begun, ({ ledger }, now) => Object.assign(ledger, { movedAt: now })));
+  tasks.undo(first, humanId);
+  expect([next, both, begun].map((id) => before(id)?.toSorted())).toEqual([
+    [first],
+    [first, second].toSorted(),
+    undefined,
+  ]);
+  expect(takeWakes(ben)).toEqual([]);
+  drop(first, humanId);
+  expect(tasks.require(next).status).toBe('open');
+});

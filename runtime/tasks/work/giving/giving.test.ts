@@ -165,7 +165,8 @@ test("an archived agent's work goes to its manager, and without any waits for th
   expect(tasks.require(id)).toMatchObject({ assigneeId: mara, ledger: { facts: ['Taken over from Ben (archived).'] } });
   expect(tasks.require(portrait)).toMatchObject({ status: 'dropped', assigneeId: ben });
   expect(lines(id)).toEqual(['Tamsel → Mara']);
-  expect([takeWakes(ben).length, takeWakes(mara).length]).toEqual([0, 1]);
+  expect(takeWakes(ben)).toEqual([]);
+  expect(takeWakes(mara)).toMatchObject([{ note: expect.stringContaining(`memory.browse (agents/${ben})`) }]);
 
   services.org.archive(ida);
   const alone = add('Taxes', theo);

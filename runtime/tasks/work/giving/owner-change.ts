@@ -28,12 +28,21 @@ export function tellNewOwner(services: Services, task: Task, by: string): void {
     services.db.afterCommit(() => void placeTask(services, task.id));
   } else if (task.assigneeKind === 'agent') {
     if (owner === by && (task.kind === 'quest' || services.tasks.isRunning(task.id, owner))) return;
-    const note = owner === by ? undefined : `${giver} gave me ${quotedTitle(task, 120)}.`;
+    const note =
+      owner === by ? undefined : `${giver} gave me ${quotedTitle(task, 120)}.${whereItStands(services, task)}`;
     wakeOrNotify(services, owner, { reason: 'task', taskId: task.id, note, wokenBy: wordsOfTasks(task) });
   } else if (owner !== by) {
     const title = `${giver}: ${cutText(task.title, 80)}`;
     wakeOrNotify(services, owner, { kind: 'todo', title, body: plainSnippet(task.notes, 160), taskId: task.id });
   }
+}
+
+/** A search finds no other agent's notes, so whoever takes over from an archived one is told where they lie. */
+function whereItStands({ org }: Services, { ledger }: Task): string {
+  const former = org.get(ledger.left?.at(-1)?.by ?? '');
+  if (!former) return '';
+  const { id, name } = former;
+  return ` ${name} had it before: agents.log (${id}) shows how far the work is, memory.browse (agents/${id}) what ${name} noted.`;
 }
 
 export async function placeTask({ log, ownership }: Services, taskId: string): Promise<void> {

@@ -5,7 +5,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { isPrivateWork } from '../../../calendar/who/private-work.ts';
 import type { Services } from '../../../services.ts';
 
-const maxDependencies = 20;
+export const maxDependencies = 20;
 const maxChain = 1000;
 
 /** The wanted ids without repeats. A task that is being made has no id yet. */

@@ -1,25 +1,31 @@
 import { setFields } from '../../../../common/columns.ts';
 import { isPersonId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { agentOwnerOf, assigneeOf, isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isPrivateWork } from '../../../calendar/who/private-work.ts';
 import type { Services } from '../../../services.ts';
+import { idsOf } from '../../../turns/dispatch/claim-work.ts';
 import { byPeople, wordsOfTasks } from '../../../turns/input/words-of.ts';
+import type { Wake } from '../../wakes/wake.ts';
 import { resultText } from '../announcements/result-text.ts';
+import type { TaskEdit } from '../mutate-task.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { type WorkWake, wakeOrNotify } from '../wake-or-notify.ts';
-import { awaitedIds, openAmong } from './dependencies.ts';
+import { applyDependencies, awaitedIds, maxDependencies, openAmong } from './dependencies.ts';
 import { questOf } from './quest-rules.ts';
+
+const isFree = 'Nothing else is ahead of';
 
 type Ending = 'done' | 'dropped' | 'removed';
 
 /** Lets go the work that waited on a task that has ended. `toldAlready` is an agent that needs no wake for it. */
 export function releaseDependents(services: Services, ended: Task, how: Ending, toldAlready?: string): void {
   const released = services.tasks.repo.waitingBehind(ended.id).flatMap((taskId) => {
-    const release = () => releaseWhenFree(services, taskId);
+    const release = () => releaseWhenFree(services, taskId, ended.id);
     return guarded(services.log, 'a task waiting on another was not released', release, { taskId }) ?? [];
   });
   for (const task of released.filter(({ assigneeKind }) => assigneeKind === 'human')) {
@@ -41,30 +47,62 @@ export function releaseStuckWait(services: Services, task: Task): boolean {
   const awaited = waitsOnTasks(task) ? awaitedIds(task).map((id) => services.tasks.repo.get(id)) : [];
   const last = awaited.at(-1);
   if (!last || !isClosedStatus(last.status) || !awaited.every((work) => isClosedStatus(work?.status))) return false;
-  const released = releaseWhenFree(services, task.id);
+  const released = releaseWhenFree(services, task.id, last.id);
   const owner = released && agentOwnerOf(released);
   if (owner) wakeOrNotify(services, owner, releaseWake(services, last, last.status, [released]));
   return released !== undefined;
 }
 
 /** Gives the task when nothing is ahead of it any more. */
-function releaseWhenFree(services: Services, taskId: string): Task | undefined {
+function releaseWhenFree(services: Services, taskId: string, endedId: string): Task | undefined {
   const { tasks } = services;
   const task = tasks.repo.get(taskId);
   // The to-dos of a closed quest are being dropped one by one; none of them is ready in between.
   if (!task || !waitsOnTasks(task) || isClosedStatus(questOf(services, task)?.status)) return undefined;
   const ids = openAmong(services, awaitedIds(task)).map(({ id }) => id);
   if (ids.length > 0) {
-    tasks.emit(tasks.mutate(taskId, ({ waitingOn }) => waitingOn && setFields(waitingOn, { ids })));
+    const narrow: TaskEdit = ({ waitingOn, ledger }, now) => {
+      if (waitingOn) setFields(waitingOn, { ids });
+      ledger.released = releasedBy(ledger, endedId, now);
+    };
+    tasks.emit(tasks.mutate(taskId, narrow));
     return undefined;
   }
   const released = tasks.mutate(taskId, (draft, now) => {
     setFields(draft, { status: 'open', waitingOn: undefined });
     draft.ledger.movedAt = now;
+    draft.ledger.released = releasedBy(draft.ledger, endedId, now);
   });
   tasks.line(released, { text: `Ready: ${cutText(released.title, 60)}`, details: { status: 'open' } });
   tasks.emit(released);
   return released;
+}
+
+function releasedBy({ released }: TaskLedger, endedId: string, at: number): TaskLedger['released'] {
+  return { at, by: [...new Set([...(released?.by ?? []), endedId])].slice(-maxDependencies) };
+}
+
+/** The end of that task was undone: what it had let go waits again, unless somebody has begun with it. */
+export function waitAgain(services: Services, reopened: Task): void {
+  const { tasks, wakes } = services;
+  for (const id of tasks.repo.releasedBy(reopened.id)) {
+    const { ledger, status, waitingOn } = tasks.require(id);
+    const isUntouched =
+      waitsOnTasks({ status, waitingOn }) || (status === 'open' && ledger.movedAt === ledger.released?.at);
+    if (!isUntouched || tasks.isRunning(id)) continue;
+    const task = tasks.mutate(id, (draft, now) => {
+      const { since = now, ids = [], ...wait } = draft.waitingOn ?? { on: 'task', why: '' };
+      Object.assign(draft, { status: 'waiting', waitingOn: { ...wait, since, ids: [...ids, reopened.id] } });
+      applyDependencies(services, draft, draft.dependsOn ?? [], now);
+    });
+    tasks.emit(task);
+    const owner = agentOwnerOf(task);
+    const isNews = ({ note = '' }: Wake) =>
+      note
+        .split('\n\n')
+        .every((text) => text.startsWith(`${quotedTitle(reopened, 80)}, which `) && text.includes(isFree));
+    if (owner) wakes.done(idsOf(wakes.waiting([owner]).filter(isNews)));
+  }
 }
 
 function noticeBody(ended: Task, how: Ending): string {
@@ -86,7 +124,7 @@ function releaseWake(services: Services, ended: Task, how: Ending, released: Tas
     `${quotedTitle(ended, 80)}, which ${which} waited on, is ${how}${summary}`.replace(/[.…]?$/, '.');
   const [first] = released;
   if (first && released.length === 1) {
-    const note = `${news(`my task ${quotedTitle(first, 80)}`)} Nothing else is ahead of it.`;
+    const note = `${news(`my task ${quotedTitle(first, 80)}`)} ${isFree} it.`;
     // What a person wrote about their part is read all the same.
     const key = ended.assigneeKind === 'human' ? undefined : readyKey(first.id);
     return { reason: 'child', key, taskId: first.id, note, wokenBy };
@@ -97,6 +135,6 @@ function releaseWake(services: Services, ended: Task, how: Ending, released: Tas
     wokenBy,
     key: `after:${ended.id}:${people}`,
     taskId: released.every(({ parentId }) => parentId === first?.parentId) ? first?.parentId : undefined,
-    note: `${news(`${released.length} of my tasks`)} Nothing else is ahead of them: ${list}.`,
+    note: `${news(`${released.length} of my tasks`)} ${isFree} them: ${list}.`,
   };
 }

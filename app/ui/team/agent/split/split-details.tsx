@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import type { Agent } from '../../../../../common/records/agent.ts';
+import { runCostText } from '../../../../../common/records/run-cost.ts';
 import type { SplitGroupView, SplitPartView } from '../../../../../common/records/split.ts';
 import { hasEnded } from '../../../../../common/records/split.ts';
 import { firstLine } from '../../../../../common/text/cut-text.ts';
@@ -12,7 +13,6 @@ import { Spinner } from '../../../controls/spinner.tsx';
 import { timeOfDay } from '../../../controls/time-texts.ts';
 import { splitPartLabel } from '../../../data/splits/split-part-label.ts';
 import { splitDuration, tokenText } from '../../../data/splits/split-texts.ts';
-import { runCostText } from '../../../runs/run-cost.ts';
 import { RunItemList } from '../../../runs/run-item-list.tsx';
 import { answersOpenContext } from '../../../runs/steps/item-step.tsx';
 import { useRunItems } from '../../../runs/use-run-items.ts';

@@ -1,4 +1,5 @@
 import type { Run } from '../../../../../common/records/run.ts';
+import { dollars } from '../../../../../common/records/run-cost.ts';
 import { capitalized } from '../../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { spanLength } from '../../../controls/time-texts.ts';
@@ -6,7 +7,6 @@ import type { Tone } from '../../../controls/tone.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { tokenText } from '../../../data/splits/split-texts.ts';
-import { dollars } from '../../../runs/run-cost.ts';
 import { modelFactsText } from '../model-facts.ts';
 
 export const runStatuses: Record<Run['status'], { word: string; tone: Tone }> = {

@@ -5,6 +5,7 @@ import { catalogLine, catalogProvenance } from '../../../finder/catalog/catalog-
 import { searchCatalog } from '../../../finder/catalog/search-catalog.ts';
 import { noteReader } from '../../../finder/reach.ts';
 import { notePath } from '../../../folder/memory-paths.ts';
+import { wordsOfNote } from '../../../words/said-by.ts';
 import type { CompanionTool } from '../loop-context.ts';
 import { textsOf } from '../loop-context.ts';
 import { textWindow } from './text-window.ts';
@@ -29,7 +30,7 @@ export const loopKnowledgeFind: CompanionTool = {
     const noteHits = notes.map(({ item, score }) => ({
       path: `memory/${notePath(item.id)}`,
       chunk: 0,
-      snippet: `${item.title}: ${item.body}`,
+      snippet: wordsOfNote(item),
       score,
     }));
     const lines = [

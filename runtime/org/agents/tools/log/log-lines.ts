@@ -1,4 +1,5 @@
 import type { Run, RunItem } from '../../../../../common/records/run.ts';
+import { runCostText } from '../../../../../common/records/run-cost.ts';
 import { brief, oneLine } from '../../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { clockTime } from '../../../../../common/time/format-time.ts';
@@ -76,6 +77,7 @@ function footLine(run: Run, now: number): string {
     used(run.cachedTokens, 'cached'),
     used(run.outputTokens, 'out'),
     used(run.modelCalls, run.modelCalls === 1 ? 'call' : 'calls'),
+    runCostText(run),
   ])}`;
 }
 

@@ -14,6 +14,7 @@ import { colleagueView } from '../../../../visibility/colleague-turn.ts';
 import { goesFurther, isNearbyTurn } from '../../../../visibility/words-nearby.ts';
 import { asLines } from '../../../agent-texts/wording.ts';
 import { logLines } from './log-lines.ts';
+import { spentLine } from './spent-line.ts';
 
 const maxItems = 300;
 const maxChars = 24_000;
@@ -21,7 +22,7 @@ const maxChars = 24_000;
 export const agentLogTool = defineTool({
   name: 'agents.log',
   description:
-    'Shows what an agent or I did lately, turn by turn. Each turn with what started it, thoughts, tool calls, answers and how it ended; I read it to know what someone really did.',
+    'Shows what an agent or I did lately, turn by turn. Each turn with what started it, thoughts, tool calls, answers, how it ended and what it cost, and what the team spent today and yesterday; I read it to know what someone really did.',
   fields: {
     agentId: is.text().maybe().about('Id or name; default me.'),
     before: is.text().maybe().about('Turns before this time or this turn; each page names the next.'),
@@ -54,6 +55,7 @@ export const agentLogTool = defineTool({
       `Activity log of ${label}, oldest first:`,
       log.length > maxChars && '…',
       lastChars(log, maxChars),
+      !view && spentLine(services, { id, name }),
       page.earlier && `Earlier turns: agents.log {"agentId": "${id}", "before": "${page.runs[0]?.id}"}`,
     ]);
   },

@@ -1,4 +1,4 @@
-import { jsonObject, toJson } from '../../../../../../common/columns.ts';
+import { dropUndefined, jsonObject, toJson } from '../../../../../../common/columns.ts';
 import { humanId } from '../../../../../../common/ids.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../../../../common/json.ts';
 import { weekMs } from '../../../../../../common/time/durations.ts';
@@ -14,16 +14,23 @@ interface Routine {
   payload: string;
 }
 
-/** Routines become an agent's reminders or the owner's scheduled posts; timers and long-finished schedules go. */
+/**
+ * Routines become an agent's reminders or the owner's scheduled posts; timers and long-finished schedules go. What somebody
+ * has paused is not finished.
+ */
 export function convertSchedules(db: Database, now: number): void {
   db.run("DELETE FROM schedules WHERE kind = 'routine' AND owner_id = ? AND conversation_id IS NULL", [humanId]);
   for (const routine of db.all<Routine>("SELECT * FROM schedules WHERE kind = 'routine'")) {
     const { kind, payload } = convertRoutine(routine);
-    db.run('UPDATE schedules SET kind = ?, payload = ? WHERE id = ?', [kind, toJson(payload), routine.id]);
+    const { pausedBy } = jsonObject<JsonObject>(routine.payload) ?? {};
+    const kept = toJson(dropUndefined({ ...payload, pausedBy }));
+    db.run('UPDATE schedules SET kind = ?, payload = ? WHERE id = ?', [kind, kept, routine.id]);
   }
-  db.run("DELETE FROM schedules WHERE kind = 'timer' OR (active = 0 AND coalesce(last_at, created_at) < ?)", [
-    now - weekMs,
-  ]);
+  db.run(
+    `DELETE FROM schedules WHERE kind = 'timer' OR (active = 0 AND coalesce(last_at, created_at) < ?
+       AND (NOT json_valid(payload) OR payload ->> 'pausedBy' IS NULL))`,
+    [now - weekMs],
+  );
 }
 
 function convertRoutine(routine: Routine): { kind: string; payload: JsonObject } {

@@ -70,7 +70,7 @@ test('a person’s to-do keeps the first time it had of snooze, due date, timer,
   expect(db.all('SELECT id FROM calendar_events UNION ALL SELECT id FROM schedules')).toEqual([{ id: 'meeting' }]);
 });
 
-test('routines become posts and reminders, and long-finished schedules go', () => {
+test('routines become posts and reminders, and long-finished schedules go, but no paused ones', () => {
   const db = databaseAt(109);
   const payload = { template: { title: ' Report ', notes: 'Sales' }, note: 'Keep it short' };
   const routine = { kind: 'routine', title: 'Routine', spec: { times: ['09:00'] }, payload };
@@ -82,6 +82,7 @@ test('routines become posts and reminders, and long-finished schedules go', () =
     { ...routine, id: 'nowhere', owner_id: 'human' },
     { ...routine, id: 'reminder', owner_id: 'ag' },
     { ...routine, id: 'bare', owner_id: 'ag', payload: {} },
+    { ...routine, id: 'paused', owner_id: 'ag', active: 0, payload: { pausedBy: 'human' } },
     { id: 'finished', kind: 'reminder', active: 0 },
     { id: 'just finished', kind: 'reminder', active: 0, last_at: Date.now() },
   );
@@ -92,6 +93,7 @@ test('routines become posts and reminders, and long-finished schedules go', () =
     worded: ['message', { body: 'Hello' }],
     reminder: ['reminder', { note: 'Every day at 09:00: Report – Sales – Keep it short' }],
     bare: ['reminder', { note: 'Every day at 09:00: Routine' }],
+    paused: ['reminder', { note: 'Every day at 09:00: Routine', pausedBy: 'human' }],
     'just finished': ['reminder', {}],
   });
 });

@@ -13,7 +13,9 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 
 export function MessageEditor({ message, onDone }: { message: Line; onDone(): void }) {
   const key = editDraftKey(message.id);
-  const [text, setText] = useState(() => asText(readWidgetDraft(key)) || message.body);
+  // Until the person types, it follows the line, which they may have edited on another device.
+  const [typed, setTyped] = useState(() => asText(readWidgetDraft(key)) || undefined);
+  const text = typed ?? message.body;
   const [saving, run] = useBusyAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const body = text.trim();
@@ -25,7 +27,7 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
   }, []);
 
   function type(typed: string): void {
-    setText(typed);
+    setTyped(typed);
     writeWidgetDraft(key, typed);
   }
 

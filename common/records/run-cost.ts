@@ -1,4 +1,4 @@
-import type { Run } from '../../../common/records/run.ts';
+import type { Run } from './run.ts';
 
 /** "$0.042", "$1.20" */
 export function dollars(amount: number): string {

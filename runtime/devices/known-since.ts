@@ -1,0 +1,23 @@
+import { compareVersions } from '../../common/compare-versions.ts';
+import { asText } from '../../common/json.ts';
+import type { Device } from '../../common/records/device.ts';
+
+/**
+ * What PCs tell each other and older ones lose or misread, with the first version that knows it. Never this version by
+ * itself: the next one would take it for news to all PCs that are not updated yet.
+ */
+const knownSince = {
+  /** Every agent is at home on all PCs of its person. */
+  homesFollow: '0.3.40',
+  /** What an agent has asked and was told goes along with it. */
+  luggage: '0.3.45',
+  /** What was stopped in either version of a call stays so in both. */
+  joinedStops: '0.3.47',
+  /** A stop that is told late ends only the work that it meant. */
+  lateStops: '0.3.48',
+} as const;
+
+/** A PC that has yet to tell its version is taken for a new one. */
+export function knows(device: Pick<Device, 'caps'> | undefined, what: keyof typeof knownSince): boolean {
+  return !(compareVersions(asText(device?.caps.version), knownSince[what]) < 0);
+}

@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { forgetDeletedWords } from './forget-deleted-words.ts';
+
+test('no word of a deleted or edited text stays in the search index, also when the runtime ended in between', async () => {
+  const { services, chat, say, ben } = await testCompany();
+  const { db, chats, tasks } = services;
+  useFakeTimers();
+  const kept = (word: string) =>
+    ['messages_fts_data', 'tasks_fts_data'].filter((table) =>
+      db
+        .all<{ block: Uint8Array }>(`SELECT block FROM ${table}`)
+        .some(({ block }) => Buffer.from(block).includes(word)),
+    );
+  const room = chat([ben]);
+  for (let n = 0; n < 300; n++) say(room, `Plan number${n}`, { deliver: false });
+  const [edited, deleted] = ['wombat', 'quokka'].map((word) => say(room, `The ${word} knows`, { deliver: false }).id);
+  const { id } = tasks.create({ title: 'Feed the numbat', createdBy: humanId, assigneeKind: 'human' });
+
+  const stop = forgetDeletedWords(services);
+  chats.edit(edited!, 'Nobody knows', humanId);
+  stop();
+  expect(services.kv.has('search', 'deleted-words')).toBe(true);
+  forgetDeletedWords(services);
+  chats.removeMessage(deleted!, humanId);
+  tasks.remove(id, humanId);
+  expect(['wombat', 'quokka', 'numbat'].map(kept)).toEqual([
+    ['messages_fts_data'],
+    ['messages_fts_data'],
+    ['tasks_fts_data'],
+  ]);
+  await vi.advanceTimersByTimeAsync(2 * minuteMs);
+  await expect.poll(() => services.kv.has('search', 'deleted-words')).toBe(false);
+  expect(['wombat', 'quokka', 'numbat'].map(kept)).toEqual([[], [], []]);
+  expect(chats.search('number7').length).toBeGreaterThan(0);
+});

@@ -1,0 +1,66 @@
+import { minuteMs } from '../../../common/time/durations.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
+import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
+import { emptyWriteAheadLog } from '../../storage/empty-write-ahead-log.ts';
+
+const indexes = ['messages_fts', 'tasks_fts', 'media_fts', 'knowledge_fts'];
+/** Takes a few milliseconds. */
+const pagesAtOnce = 16;
+/** By then the files of what was deleted are gone, too. */
+const waitMs = 2 * minuteMs;
+const due = ['search', 'deleted-words'] as const;
+
+type Needs = Pick<Services, 'db' | 'kv' | 'clock' | 'bus' | 'log'>;
+
+/**
+ * SQLite only marks deleted rows in a full-text index, and keeps their words until it merges the index. This has it do so
+ * soon after something was deleted or edited, also when the runtime ended before.
+ */
+export function forgetDeletedWords(services: Needs): () => void {
+  const { kv, clock, bus, log } = services;
+  let timer: unknown;
+  const forget = async () => {
+    timer = undefined;
+    await mergeIndexes(services.db);
+    if (!services.db.isOpen) return;
+    emptyWriteAheadLog(services);
+    if (timer === undefined) kv.delete(...due);
+  };
+  const forgetLater = () => {
+    timer ??= unrefTimers.set(() => void guardedAsync(log, 'words of deleted texts not forgotten', forget), waitMs);
+  };
+  const note = () => {
+    if (timer === undefined) kv.set(...due, true, clock.now());
+    forgetLater();
+  };
+  if (kv.has(...due)) forgetLater();
+  const stops = [
+    bus.on('message.removed', note),
+    bus.on('message.updated', ({ editedAt }) => editedAt !== undefined && note()),
+    bus.on('task.removed', note),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+    unrefTimers.clear(timer);
+  };
+}
+
+async function mergeIndexes(db: Database): Promise<void> {
+  for (const index of indexes) {
+    const merge = `INSERT INTO ${index} (${index}, rank) VALUES ('merge', ?)`;
+    // A negative number begins to merge all there is. It is done once a step changes nothing.
+    for (let pages = -pagesAtOnce; db.isOpen; pages = pagesAtOnce) {
+      const before = changesOf(db);
+      db.run(merge, [pages]);
+      if (changesOf(db) - before < 2) break;
+      await nextRound();
+    }
+  }
+}
+
+function changesOf(db: Database): number {
+  return Number(db.get('SELECT total_changes() AS n')?.n);
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { cutAtTheSides } from './accessibility.ts';
+import { newProfile, openPage, phoneScreen } from './browser.ts';
+import { launchSetUpRuntime } from './chat-page.ts';
+
+const chatTitle = 'Grundstücksverkehrsgenehmigungszuständigkeitsübertragungsverordnung';
+
+test('on a narrow phone with the largest text, long names leave nothing out of sight', async () => {
+  const runtime = await launchSetUpRuntime();
+  const hire = async (name: string, role: string) => (await runtime.call('agents.create', { name, role })).id;
+  const ann = await hire('Donaudampfschifffahrtsgesellschaftskapitänin', 'Rechtsschutzversicherungsgesellschaften');
+  const omar = await hire('عبد الرحمن بن محمد الأنصاري القرطبي', 'مسؤول العلاقات العامة والتواصل');
+  const { id: chat } = await runtime.call('chats.create', { title: chatTitle, agentIds: [ann, omar] });
+  const { id: direct } = await runtime.call('chats.direct', { memberId: ann });
+  const { id: task } = await runtime.call('tasks.create', { title: `${chatTitle} lesen`, to: 'me' });
+  await runtime.call('messages.send', { conversationId: chat, body: chatTitle });
+
+  const profile = await newProfile({ ...phoneScreen, viewport: { width: 360, height: 740 } });
+  const page = await openPage(runtime, { route: '/chats', profile });
+  await page.locator('.chat-row').first().waitFor();
+  await page.evaluate(() => Object.assign(localStorage, { 'ot.labelPx': '17', 'ot.textPx': '24' }));
+  const settings = ['general', 'models', 'calls', 'secrets', 'security', 'apps', 'skills', 'devices', 'about'];
+  const routes = ['chats', `chat/${chat}`, `chat/${direct}`, 'tasks', `tasks/${task}`, 'calls', 'team'];
+  routes.push(`team/${ann}`, `team/${omar}/work`, `team/${ann}/prompt`, ...settings.map((name) => `settings/${name}`));
+  for (const route of routes) {
+    await page.evaluate((hash) => void (location.hash = hash), `#/${route}`);
+    await page.reload();
+    await page.locator('.opening-screen').waitFor({ state: 'detached' });
+    await page.locator('main :is(h2, .message, .rows, button)').first().waitFor();
+    await expect.poll(() => page.locator('main :is(.spinner, .loading):visible').count()).toBe(0);
+    expect(await cutAtTheSides(page), route).toEqual([]);
+  }
+});

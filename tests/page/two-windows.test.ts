@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { storedBodies } from './chat-page.ts';
+import { openTeam } from './team-page.ts';
+
+test('what is changed elsewhere while a form is open stays, and so does what the person types', async () => {
+  const { runtime, page, max, vera, item, field, goTo } = await openTeam();
+  const goToRoute = (route: string) => page.evaluate((hash) => void (location.hash = hash), `#${route}`);
+  await goTo(`/person/${max}`);
+  await page.locator('.title-menu button').click();
+  await item('Edit').click();
+  await field('Title').fill('Artist');
+  const withdrawn = { spaces: [], startChats: false, assignAgents: false };
+  await runtime.call('people.save', { id: max, name: 'Maximilian', scopes: withdrawn });
+  await field('Title').press('Enter');
+  const person = async () => (await runtime.call('people.list')).find(({ id }) => id === max);
+  await expect.poll(person).toMatchObject({ title: 'Artist', name: 'Maximilian', scopes: withdrawn });
+
+  await goToRoute('/settings/general');
+  await field('Your name').pressSequentially('Dana Sch');
+  await runtime.call('settings.update', { profile: { name: 'Dana', company: 'Bakery' } });
+  await expect.poll(() => field('Company').inputValue()).toBe('Bakery');
+  await field('Your name').pressSequentially('mitt');
+  await field('Your name').press('Enter');
+  await expect.poll(async () => (await runtime.call('settings.get')).profile.name).toBe('Dana Schmitt');
+
+  await runtime.call('agents.update', { id: vera, patch: { status: 'paused' } });
+  const { id: chatId } = await runtime.call('chats.direct', { memberId: vera });
+  const { id } = await runtime.call('messages.send', { conversationId: chatId, body: 'At six' });
+  await goToRoute(`/chat/${chatId}`);
+  await page.getByRole('log').getByText('At six').click({ button: 'right' });
+  await page.locator('.menu-item', { hasText: 'Edit' }).click();
+  await runtime.call('messages.edit', { id, body: 'At seven' });
+  const editor = field('Edit message');
+  await expect.poll(() => editor.inputValue()).toBe('At seven');
+  await editor.press('Control+Enter');
+  await editor.waitFor({ state: 'detached' });
+  expect(await storedBodies(runtime, chatId)).toEqual(['At seven']);
+});
