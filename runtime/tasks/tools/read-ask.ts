@@ -8,6 +8,7 @@ import { approveDetails, askWidgetFromTool } from '../../../common/tasks/asks/to
 import { joined } from '../../org/agent-texts/wording.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { lastPersonAuthor } from '../asks/last-person-author.ts';
 
 export const askField = is
@@ -35,8 +36,10 @@ function withText(widget: JsonObject, title: string): JsonObject {
   return trimmed(widget.instructions) === title ? widget : fill('title');
 }
 
-/** An ask goes to whoever of the people wrote last. */
+/** An ask goes to whoever of the people wrote last, but for one about another's matter. */
 export function askedPerson(context: ToolContext, widget: JsonObject): string {
+  const { services, runId } = context;
   const chatId = contextChatId(context);
-  return (chatId && lastPersonAuthor(context.services, chatId, Number.MAX_SAFE_INTEGER, widget)) || humanId;
+  const colleague = chatId && lastPersonAuthor(services, chatId, Number.MAX_SAFE_INTEGER, widget);
+  return colleague && colleaguesBehind(services, runId).includes(colleague) ? colleague : humanId;
 }

@@ -114,6 +114,18 @@ test.each(['fails', 'is killed'])(
   },
 );
 
+test('a question about the owner’s order goes to the owner, though a colleague has spoken since', async () => {
+  const { services, ann, ben, room, say, turn } = await company();
+  say(room, '@Ben order cake');
+  say(room, 'Nice weather.', { authorId: ann, silent: true });
+  const notes = 'You wanted to be asked first. With a yes I order it at once, with a no I leave it.';
+  const ask = { type: 'choice', options: ['Yes', 'No'] };
+  await turn((call) => call('tasks.add', { title: 'Shall I order cake?', notes, ask, quest: 'none' }));
+  const asked = services.tasks.repo.list().find(({ createdBy }) => createdBy === ben);
+  expect(asked).toMatchObject({ title: 'Shall I order cake?', assigneeKind: 'human' });
+  expect(asked?.assigneeId).not.toBe(ann);
+});
+
 test('a colleague’s word does not bring the owner’s order into their running turn', async () => {
   const steered: string[] = [];
   const steer = async (_: string, text: string) => steered.push(text) > 0;

@@ -347,7 +347,10 @@ export class OrdersPlay implements World {
       order.taskId = String(asObject(await this.#ask(pc, 'tasks.create', task)).id);
     },
     'comments on a task': async (pc) => {
-      const about = this.#pick([...this.#orders.values()].filter(({ taskId }) => taskId));
+      const { repo } = this.#home.services.tasks;
+      const isTheirs = ({ taskId, to }: Order) =>
+        taskId !== undefined && this.#working().includes(to) && repo.get(taskId)?.assigneeId === this.#agents[to];
+      const about = this.#home.isDead ? undefined : this.#pick([...this.#orders.values()].filter(isTheirs));
       if (!about) return;
       const { id } = asObject(await this.#ask(pc, 'chats.thread', { taskId: about.taskId }));
       // Its paused task goes on with that.
@@ -441,11 +444,11 @@ export class OrdersPlay implements World {
       this.#tell(`  ${mode}`);
       await this.#ask(pc, 'settings.update', { security: { mode } });
     },
-    'answers a question about a step': (pc) => this.#answerStep(pc, this.#pick(['once', 'once', 'decline'])),
-    'answers it twice': async (pc) => {
+    'answers a question about a step': () => this.#answerStep(this.#pick(['once', 'once', 'decline'])),
+    'answers it twice': async () => {
       const [question] = this.#questions();
-      await this.#answerStep(pc, 'once', question);
-      await this.#answerStep(this.#pick([this.#home, this.#office]), 'decline', question);
+      await this.#answerStep('once', question);
+      await this.#answerStep('decline', question);
     },
     'lets a question wait': () => {
       for (const { services, isDead } of this.#pcs)
@@ -482,14 +485,15 @@ export class OrdersPlay implements World {
       .flatMap((asks) => asks.services.security.requests().map(({ id, summary }) => ({ asks, id, summary })));
   }
 
-  async #answerStep(pc: WorkingPc, answer: string, question = this.#pick(this.#questions())): Promise<void> {
-    if (!question) return;
+  /** At the PC that asks: the way of an answer from another one is not played here. */
+  async #answerStep(answer: string, question = this.#pick(this.#questions())): Promise<void> {
+    if (!question || question.asks.isDead) return;
     const { asks, id, summary } = question;
     const isOpen = () => this.#questions().some((one) => one.id === id);
     const wasOpen = isOpen();
     const order = this.#orders.get(/\bo\d+\b/.exec(summary)?.[0] ?? '');
     this.#tell(`  ${asks.name} asks "${summary}": ${answer}`);
-    await this.#ask(pc, 'security.answer', { id, answer }).catch((error) => this.#tell(`  (${error.message})`));
+    await this.#ask(asks, 'security.answer', { id, answer }).catch((error) => this.#tell(`  (${error.message})`));
     await this.#company.settle(300);
     if (order && answer === 'decline' && wasOpen && !asks.isDead && !isOpen()) order.isDeclined = order.times === 0;
   }
@@ -522,15 +526,14 @@ export class OrdersPlay implements World {
       await this.#home.ask('agents.update', { id, patch: { status: 'idle' } });
     }
     for (const pc of [this.#home, this.#office]) {
+      for (const { id } of pc.services.accounts.list()) await pc.ask('accounts.update', { id, enabled: true });
       await pc.addAccount();
-      const { services } = pc;
-      for (const { id } of services.accounts.list()) services.accounts.update(id, { enabled: true });
     }
     for (let round = 0; round < 8; round++) {
       await this.#meet();
       for (let n = 0; n < 12; n++) {
         const questions = this.#questions();
-        for (const question of questions) await this.#answerStep(this.#home, 'once', question);
+        for (const question of questions) await this.#answerStep('once', question);
         await this.#answer(this.#home);
         await this.#answer(this.#anns);
         if (this.#turns.size === 0 && questions.length === 0) break;
