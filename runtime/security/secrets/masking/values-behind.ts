@@ -152,7 +152,8 @@ function withValue(line: string, old: Line | undefined): string {
   return line.slice(0, start) + old.value + line.slice(end);
 }
 
-function marksIn(text: string): string[] {
+/** Each as it reads; of an address only that something in it is hidden. */
+export function marksIn(text: string): string[] {
   return Array.from(text.matchAll(marks), ([found]) => (/^(?:http|ws)/i.test(found) ? 'hidden' : found));
 }
 
