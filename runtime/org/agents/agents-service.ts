@@ -12,6 +12,7 @@ import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import type { Services } from '../../services.ts';
 import { giveBackToRestored } from '../../tasks/work/giving/archived-owner.ts';
+import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { commOnlyRefusal } from '../../visibility/comm-only-refusal.ts';
 import { nameMax } from '../fields/field-checks.ts';
 import { SpacesService } from '../spaces/spaces-service.ts';
@@ -105,7 +106,8 @@ export class AgentsService {
       const { pin } = agent.modelPolicy;
       if (pin !== before.modelPolicy.pin) clearNextModelUnless(kv, id, pin);
       // Last, because a file cannot be rolled back.
-      if (instructions !== undefined) agentCore.write(id, instructions);
+      if (instructions !== undefined)
+        agentCore.write(id, keepValues(this.services, this.instructions(id), instructions, 'my instructions').text);
       return saved;
     });
   }

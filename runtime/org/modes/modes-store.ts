@@ -5,6 +5,7 @@ import { generalModeKey, type Mode } from '../../../common/records/mode.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
+import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { checkMode, type ModeInput, readModeFileKey } from './check-mode.ts';
 import { modeFileText, shippedMode, userMode } from './mode-file.ts';
 import { companyModesFolder, listModeFiles, type ModeFile, type ModeRoot } from './mode-folders.ts';
@@ -71,7 +72,10 @@ export class ModesStore {
     const from = input.from === undefined ? undefined : readModeFileKey(input.from, 'from');
     const { modes, userFiles } = this.#reload();
     if (from && !modes.has(from)) throw modeNotFound(from);
-    const text = modeFileText(checkMode(key, input, modes.get(from ?? key)));
+    const checked = checkMode(key, input, modes.get(from ?? key));
+    const old = modes.get(key)?.instructions ?? '';
+    const instructions = keepValues(this.services, old, checked.instructions, `the mode ${key}`).text;
+    const text = modeFileText({ ...checked, instructions });
     // Nothing is written that the next start would skip.
     userMode(key, text);
     writeFileAtomic(userFiles.get(key) ?? join(this.#userFolder, `${key}.md`), text, this.services.rootWatcher);

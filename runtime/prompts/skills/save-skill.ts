@@ -6,6 +6,7 @@ import { isSkillKey } from '../../../common/records/skill.ts';
 import { cleanLine } from '../../../common/text/cut-text.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../services.ts';
+import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import type { SkillDocument } from './install-skill-folder.ts';
 import { installSkillFolder } from './install-skill-folder.ts';
 import { readSkillFile } from './skill-copies.ts';
@@ -29,7 +30,8 @@ export interface SkillInput {
 }
 
 /** Writes the skill, and gives the name under which it stands. */
-export function saveSkill({ skills, paths }: Services, input: SkillInput): string {
+export function saveSkill(services: Services, input: SkillInput): string {
+  const { skills, paths } = services;
   const { ownerAgentId, main, linkedImport, body } = input;
   const givenName = input.name.trim();
   if (!isSkillKey(givenName)) throwBadRequest('Skill names are lowercase letters, digits and hyphens.');
@@ -59,6 +61,9 @@ export function saveSkill({ skills, paths }: Services, input: SkillInput): strin
   if (statSync(target, { throwIfNoEntry: false })?.isFile())
     throw new OstrelError('conflict', 'A file already has that name. Nothing was replaced.');
 
+  // Whoever writes it for an agent has read it masked.
+  const old = inPlace && !linkedImport ? readSkillFile(current.path) : undefined;
+  const keptBody = typeof old === 'object' ? keepValues(services, old.body, body, `the skill ${name}`).text : body;
   const marks = mergeDerivedFrom(current ? marksOf(current) : [], input.derivedFrom ?? []);
   const text = skillFileText({
     name,
@@ -66,7 +71,7 @@ export function saveSkill({ skills, paths }: Services, input: SkillInput): strin
     derivedFrom: linkMark ? [...new Set([linkMark, ...marks])].slice(0, maxMarks) : marks,
     modes: givenModes ?? current?.modes ?? [],
     always: current?.always ?? false,
-    body,
+    body: keptBody,
   });
   if (linkedImport) {
     const { documents } = linkedImport;

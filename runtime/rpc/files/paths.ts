@@ -1,7 +1,8 @@
-import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { allowNetHost } from '../../media/opening/net-hosts.ts';
 import { pathHere } from '../../media/paths/path-here.ts';
 import { allowWritten } from '../../security/writing-needs.ts';
+import { agentsText } from '../../sync/far/paths/agents-text.ts';
 import { pathHereOrThere } from '../../sync/far/paths/ask-pc.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -12,7 +13,9 @@ export const writePath: Handler<'files.writePath'> = (params, context) => {
   // An agent was asked for it before its call came here.
   if (isOwnWindowOrDevice(scope) && services.pcs.isThisPc(params.device))
     allowWritten(services, pathHere(services, params.path), params.text);
-  return pathHereOrThere('write', params, context);
+  const isAgentsHere = callingAgentId(scope) && services.pcs.isThisPc(params.device);
+  const text = isAgentsHere ? agentsText(services, pathHere(services, params.path), params.text) : params.text;
+  return pathHereOrThere('write', { ...params, text }, context);
 };
 
 export const listPath: Handler<'files.listPath'> = (params, context) => pathHereOrThere('list', params, context);

@@ -1,10 +1,12 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { isHumanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
 import { readChatNotes, writeChatNotes } from '../../memory/chat-notes.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { companyNotes, type NotesRequest } from '../../sync/members/company-notes.ts';
+import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -34,7 +36,8 @@ export function notesAs(caller: ChatCallerView, services: Services, request: Not
   if (text !== undefined) {
     if (onlyOver !== undefined && onlyOver !== notes.version)
       throw new OstrelError('conflict', 'The notes have changed meanwhile.', { details: { conversationId } });
-    notes = writeChatNotes(services, conversationId, text, caller.id);
+    const kept = isHumanId(caller.id) ? text : keepValues(services, notes.text, text, 'these notes').text;
+    notes = writeChatNotes(services, conversationId, kept, caller.id);
   }
   return notes.updatedBy ? { ...notes, updatedBy: caller.view(notes.updatedBy) } : notes;
 }

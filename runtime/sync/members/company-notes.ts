@@ -1,4 +1,5 @@
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
+import { maskAllBut } from '../../security/secrets/masking/values-behind.ts';
 import type { Services } from '../../services.ts';
 import { companyPcOf } from './company-chats.ts';
 
@@ -20,13 +21,19 @@ export function companyNotes(
 ): Promise<ChatNotes> | undefined {
   const companyPc = companyPcOf(services, conversationId);
   if (!companyPc) return undefined;
-  const answer =
-    text === undefined
-      ? services.devices.call(companyPc, 'notes.get', { conversationId })
-      : services.devices.call(companyPc, 'notes.save', {
-          conversationId,
-          text: services.secrets.redact(text),
-          onlyOver,
-        });
-  return answer as Promise<ChatNotes>;
+  if (text === undefined) return notesThere(services, companyPc, { conversationId });
+  return saveThere(services, companyPc, { conversationId, text, onlyOver });
+}
+
+/** A value of this PC's vault stays here, unless the notes had it before: masked there, it would be lost to all others. */
+async function saveThere(services: Services, companyPc: string, request: NotesRequest & { text: string }) {
+  const { conversationId, text } = request;
+  const redact = (given: string) => services.secrets.redact(given);
+  const known = redact(text) === text ? '' : (await notesThere(services, companyPc, { conversationId })).text;
+  const sent = { ...request, text: maskAllBut(known, text, redact) };
+  return services.devices.call(companyPc, 'notes.save', sent) as Promise<ChatNotes>;
+}
+
+function notesThere(services: Services, companyPc: string, request: NotesRequest): Promise<ChatNotes> {
+  return services.devices.call(companyPc, 'notes.get', request) as Promise<ChatNotes>;
 }

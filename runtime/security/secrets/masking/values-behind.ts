@@ -40,15 +40,19 @@ export function putValuesBack(
   const lines = written.split('\n').map((line) => line.replace(/\r$/, ''));
   const placed = place(old, lines);
 
-  const lost = old.filter((line) => line.masked !== line.original && !placed.includes(line));
-  const lostMarks = new Set(lost.flatMap(({ masked }) => marksIn(masked)));
+  // Who knows the values, as one does who only adds to a text, leaves them open.
+  const [kept, open] = [new Set(placed), new Set(lines)];
+  const standsOpen = ({ original }: Line) =>
+    open.has(original) || (original.includes('\n') && written.includes(original));
+  const gone = old.filter((line) => !kept.has(line) && !standsOpen(line));
+  const lostMarks = new Set(gone.flatMap(({ masked, original }) => (masked === original ? [] : marksIn(masked))));
   // The secret may have got another id since the agent read its mask, or none may be stored any more.
-  const gone = old.filter((line) => !placed.includes(line) && !lines.includes(line.masked));
+  const lostNames = new Set(handlesWork ? [] : gone.flatMap(({ masked }) => (open.has(masked) ? [] : namesIn(masked))));
   const words: string[] = [];
   for (const [index, line] of lines.entries()) {
     if (placed[index]) continue;
-    const isOver = !handlesWork && gone.some((old) => isNamedAlike(line, old));
-    const over = marksIn(line).find((found) => isOver || lostMarks.has(found));
+    const isNamed = lostNames.has(line.slice(0, hiddenPart(line)?.[0]).trimStart());
+    const over = marksIn(line).find((found) => isNamed || lostMarks.has(found));
     if (over) return { mask: over, lineNumber: index + 1 };
     words.push(...marksIn(line));
   }
@@ -60,6 +64,14 @@ export function putValuesBack(
   // A value that the new text around it no longer hides would be read in the open next time.
   if (mask(text) !== mask(written)) return { mask: marksIn(written)[0] ?? '', lineNumber: firstOther(text, written) };
   return { text, words: [...new Set(words)] };
+}
+
+/** A text masked, but for the values that its reader has already, since they stand in `known`. */
+export function maskAllBut(known: string, text: string, mask: Mask): string {
+  if (mask(text) === text) return text;
+  return linesBehind(text, mask)
+    .map(({ masked, original, value }) => (value !== undefined && known.includes(value) ? original : masked))
+    .join('\n');
 }
 
 /** For each written line the one whose values it keeps. */
@@ -125,10 +137,10 @@ function hiddenPart(line: string): [start: number, end: number] | undefined {
   return first && last && [first.index, last.index + last[0].length];
 }
 
-/** Whether the first mask of the line has the name before it that the old line gives its value. */
-function isNamedAlike(line: string, old: Line): boolean {
-  const name = line.slice(0, hiddenPart(line)?.[0] ?? 0).trimStart();
-  return /[=:]\s*["']?$/.test(name) && old.masked.trimStart().startsWith(name);
+/** Each beginning of the line after which a value may stand. */
+function namesIn(line: string): string[] {
+  const text = line.trimStart().slice(0, 300);
+  return Array.from(text.matchAll(/[=:]\s*["']?/g), ({ 0: sign, index }) => text.slice(0, index + sign.length));
 }
 
 /** The line's beginning up to its last mask, and the rest of the word in which that stands. */

@@ -10,6 +10,7 @@ import { resolveRealPath } from '../../../security/real-path.ts';
 import { allowWritten } from '../../../security/writing-needs.ts';
 import type { Services } from '../../../services.ts';
 import { refuseHeldFile } from '../../../storage/held-files.ts';
+import { agentsText } from './agents-text.ts';
 import { maxBetweenPcs } from './ask-pc.ts';
 import { gateAgent, refuseColleaguesWrite } from './gate-paths.ts';
 import { type PathOp, pathMethods, pathOps, readPathParams } from './path-ops.ts';
@@ -31,6 +32,7 @@ export async function servePath(services: Services, sent: unknown, pc: string, s
     const agent = { agentId: asText(agentId), agentName: asText(agentName) };
     await gateAgent(services, { op, path: asText(params.path), text: asText(params.text), pc, ...agent, signal });
   }
+  if (isAgents && op === 'write') params.text = agentsText(services, asText(params.path), asText(params.text));
   const run = <Op extends PathOp>(one: Op) => pathOps[one](services, readPathParams(one, params));
   const answer = await run(op);
   // The gate has asked about all that the text sets up. What the person writes from there waits for a yes on this PC.

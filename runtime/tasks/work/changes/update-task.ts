@@ -5,6 +5,7 @@ import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { keepValues } from '../../../tools/pipeline/keep-values.ts';
 import { checkTodoWidget } from '../../schedules/timer-todos.ts';
 import { tellChanged } from '../announcements/tell-changed.ts';
 import { checkRev } from '../mutate-task.ts';
@@ -14,7 +15,7 @@ import { refuseOn } from '../texts.ts';
 import { patchFields, patchLedger, patchStatus, type TaskPatch } from './task-patch.ts';
 
 export function updateTask(services: Services, before: Task, given: TaskPatch, by: string, rev?: number): TaskView {
-  const patch = withPreparedWidget(services, before, given, by);
+  const patch = withPreparedWidget(services, before, isHumanId(by) ? given : withValues(services, before, given), by);
   if (patch.status === 'open' && isPaused(before)) {
     checkRev(before, rev);
     return services.tasks.resume(before.id, by);
@@ -35,6 +36,16 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
   services.tasks.emit(after);
   tellChanged(services, before, after, by);
   return services.tasks.requireView(before.id);
+}
+
+/** An agent reads the task masked. */
+function withValues(services: Services, task: Task, patch: TaskPatch): TaskPatch {
+  const kept = { ...patch };
+  for (const field of ['title', 'notes', 'doneWhen'] as const) {
+    const text = patch[field];
+    if (text) kept[field] = keepValues(services, task[field] ?? '', text, `${field} of ${task.id}`).text;
+  }
+  return kept;
 }
 
 function withPreparedWidget(services: Services, task: Task, patch: TaskPatch, by: string): TaskPatch {
