@@ -1,5 +1,5 @@
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
-import { maskAllBut } from '../../security/secrets/masking/values-behind.ts';
+import { marksIn, maskAllBut, putValuesBack } from '../../security/secrets/masking/values-behind.ts';
 import type { Services } from '../../services.ts';
 import { companyPcOf } from './company-chats.ts';
 
@@ -29,9 +29,12 @@ export function companyNotes(
 async function saveThere(services: Services, companyPc: string, request: NotesRequest & { text: string }) {
   const { conversationId, text } = request;
   const redact = (given: string) => services.secrets.redact(given);
-  const known = redact(text) === text ? '' : (await notesThere(services, companyPc, { conversationId })).text;
-  const sent = { ...request, text: maskAllBut(known, text, redact) };
-  return services.devices.call(companyPc, 'notes.save', sent) as Promise<ChatNotes>;
+  const send = (sent: string) =>
+    services.devices.call(companyPc, 'notes.save', { ...request, text: sent }) as Promise<ChatNotes>;
+  if (marksIn(redact(text)).length === 0) return send(text);
+  const known = (await notesThere(services, companyPc, { conversationId })).text;
+  const back = putValuesBack(known, text, redact, { handlesWork: true });
+  return send(maskAllBut(known, 'text' in back ? back.text : text, redact));
 }
 
 function notesThere(services: Services, companyPc: string, request: NotesRequest): Promise<ChatNotes> {
