@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { isCareful } from '../../consent/approve-step.ts';
 import { isPaste } from '../../consent/step-kinds.ts';
+import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import type { StepsCall, StepsDone } from '../places/browser-place.ts';
@@ -18,6 +19,7 @@ export async function runBrowserSteps(
   { where, ...call }: Omit<StepsCall, 'yes'> & PlaceChoice,
 ): Promise<ToolCallResult> {
   const { steps, tab } = call;
+  for (const { value = '' } of steps) refuseMasks(value);
   // Where an agent may run commands unasked, it could read the clipboard as well.
   if (steps.some(({ action, key = '' }) => action === 'press' && isPaste(key)) && isCareful(context)) {
     throw new OstrelError('forbidden', notPasted);

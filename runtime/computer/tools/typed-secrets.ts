@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { findElement, type WantedElement } from './find-element.ts';
 import { listWindows, namesOf } from './known-windows.ts';
@@ -11,6 +12,7 @@ const plainFieldText =
 /** Takes the values for what is to be typed or set. A password goes only where nobody can read it. */
 export async function valuesForScreen(context: ToolRun, text: string, into?: WantedElement): Promise<UsedSecrets> {
   const { services, signal } = context;
+  refuseMasks(text);
   const ids = secretHandleIds(text);
   if (ids.length === 0) return useSecrets(context, []);
   const { computer, secrets } = services;

@@ -204,6 +204,12 @@ test('the effect of a call that was stopped under way is open', async () => {
   expect(await stopped).toMatchObject({ isError: true, effect: { status: 'unknown' } });
 });
 
+test('no mask takes the place of a value in an app, where nobody can put it back', async () => {
+  const { played, call } = await withTasks();
+  expect((await call('app.tasks.add', { find: 'Token: ‹secret:github-token›' })).text).toMatch(/^Nothing was sent/);
+  expect(played.calls).toEqual([]);
+});
+
 test('what a server is told is asked about: once for good where a tool only reads, each time where it acts', async () => {
   const { played, call, services } = await withTasks();
   services.settings.update({ security: { mode: 'secure', message: 'ask' } });

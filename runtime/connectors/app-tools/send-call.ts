@@ -4,6 +4,7 @@ import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import { type UsedSecrets, useSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import type { Connector } from '../files/connector.ts';
@@ -14,7 +15,8 @@ import type { AppTool } from './app-tool.ts';
 import { withMailFiles } from './mail-files.ts';
 
 /** Takes the secrets that the arguments name. Nothing was sent when it fails. */
-export function secretsForCall({ connector }: AppTool, args: JsonObject, context: ToolRun): Promise<UsedSecrets> {
+export async function secretsForCall({ connector }: AppTool, args: JsonObject, context: ToolRun): Promise<UsedSecrets> {
+  refuseMasks(JSON.stringify(args));
   return useSecrets(context, [JSON.stringify(args)], placeOf(connector));
 }
 

@@ -4,6 +4,7 @@ import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { coverPicture } from '../../media/vision/cover-picture.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
 import { useSecrets } from '../../security/secrets/tools/use-secrets.ts';
+import { refuseMasks } from '../../tools/pipeline/keep-values.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
@@ -43,6 +44,7 @@ async function placeInFront(context: ToolContext, wanted?: string): Promise<Name
 /** Takes the values for what is to be typed. A password goes only where nobody can read it. */
 export async function valuesToType(context: ToolRun, text: string, serial?: string) {
   const { services } = context;
+  refuseMasks(text);
   const ids = secretHandleIds(text);
   if (ids.length === 0) return useSecrets(context, []);
   const options = stepOptions(context);

@@ -21,3 +21,16 @@ export function keepValues(
     `Nothing was written: line ${kept.lineNumber} of my text would put ${kept.mask} in the place of a value in ${place}. That is only how I see a value, which would be lost. A line that I write exactly as I read it keeps its value; to take the value out, I write the text without that line first. In a file, a command can change the rest of the line, if it does not name ${kept.mask}.`,
   );
 }
+
+/**
+ * For what goes into a field or a record elsewhere, of which nobody here knows what it held. The handle of a stored secret
+ * is filled in there; any other mask would stand in the place of the value.
+ */
+export function refuseMasks(written: string): void {
+  const [mask] = /‹secret(?::[\w-]+)?›/.exec(written) ?? [];
+  if (!mask) return;
+  throw new OstrelError(
+    'bad_request',
+    `Nothing was sent: it holds ${mask}, which is only how I see a value that is not in Secrets. It would take the value's place there. I leave that part out of the change; if it has to go along, the person enters it or saves it in Secrets, and I name its secret://<id>.`,
+  );
+}
