@@ -1,5 +1,4 @@
 import { newId } from '../../common/ids.ts';
-import { asText } from '../../common/json.ts';
 import { dayMs, minuteMs, secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { knows } from '../devices/known-since.ts';
