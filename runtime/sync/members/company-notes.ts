@@ -1,5 +1,5 @@
 import type { ChatNotes } from '../../../common/records/chat-notes.ts';
-import { marksIn, maskAllBut, putValuesBack } from '../../security/secrets/masking/values-behind.ts';
+import { maskAllBut, masksIn, putValuesBack } from '../../security/secrets/masking/values-behind.ts';
 import type { Services } from '../../services.ts';
 import { companyPcOf } from './company-chats.ts';
 
@@ -31,7 +31,7 @@ async function saveThere(services: Services, companyPc: string, request: NotesRe
   const redact = (given: string) => services.secrets.redact(given);
   const send = (sent: string) =>
     services.devices.call(companyPc, 'notes.save', { ...request, text: sent }) as Promise<ChatNotes>;
-  if (marksIn(redact(text)).length === 0) return send(text);
+  if (masksIn(redact(text)).length === 0) return send(text);
   const known = (await notesThere(services, companyPc, { conversationId })).text;
   const back = putValuesBack(known, text, redact, { handlesWork: true });
   return send(maskAllBut(known, 'text' in back ? back.text : text, redact));

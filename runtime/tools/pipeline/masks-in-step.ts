@@ -3,7 +3,7 @@ import { isAbsolute, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { connectorFileAt } from '../../connectors/files/written-connectors.ts';
-import { marksIn } from '../../security/secrets/masking/values-behind.ts';
+import { masksIn } from '../../security/secrets/masking/values-behind.ts';
 import type { Services } from '../../services.ts';
 import { decodeText } from '../files/text-encoding.ts';
 import { maskText } from './masking.ts';
@@ -30,13 +30,13 @@ export function maskedStepRefusal(
   services: MaskingServices,
   { text: step, cwd, paths = [] }: MaskedStep,
 ): string | undefined {
-  const masks = marksIn(step);
+  const masks = masksIn(step);
   if (masks.length === 0) return undefined;
   for (const path of paths.length > 0 ? paths.filter(isReadable) : filesNamed(step, cwd, services)) {
     // There, a handle is as good as the value.
     const handlesWork = connectorFileAt(services.paths, path) !== undefined;
     const text = attempt(() => decodeText(readFileSync(path))) ?? '';
-    const hidden = new Set(marksIn(maskText(services, text)));
+    const hidden = new Set(masksIn(maskText(services, text)));
     const mask = masks.find((one) => hidden.has(one) && !text.includes(one) && !(handlesWork && /^secret:/.test(one)));
     if (mask)
       return `Not run: it names ${mask}, which is only how I see a value in ${path}. Written there, it would take the value's place. I change that file by a command that leaves the value's line alone, or write the whole text with files.write, which keeps the values.`;
@@ -46,7 +46,7 @@ export function maskedStepRefusal(
 
 /** A command that makes a new file of a masked text succeeds, and the file is worth nothing to a program. */
 export function masksNote(command: string): string {
-  const masks = [...new Set(marksIn(command))].filter((mask) => mask !== 'hidden');
+  const masks = [...new Set(masksIn(command))].filter((mask) => !/^(?:http|ws)/.test(mask));
   return masks.length > 0
     ? `\n[${masks.join(', ')} went into this command as these words, not as a value. Values go in through env; cp copies a file with its values.]`
     : '';

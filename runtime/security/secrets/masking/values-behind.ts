@@ -20,8 +20,10 @@ export interface MaskOverValue {
   lineNumber: number;
 }
 
-/** What masking leaves in a text. An address in which something is hidden counts whole. */
-const marks = /secret:\/\/[\w-]{1,128}|‹secret(?::[\w-]+)?›|(?:https?|wss?):\/\/[^\s"'`<>\\]*\bhidden\b[^\s"'`<>\\]*/gi;
+/** What masking leaves in a text: a mask, or an address in which something is hidden, which then counts whole. */
+const marks = /secret:\/\/[\w-]{1,128}|‹secret(?::[\w-]+)?›/g;
+const marksAndAddresses = new RegExp(`(?:https?|wss?)://[^\\s"'\`<>\\\\]*|${marks.source}`, 'g');
+const hidden = /\bhidden\b/;
 const mostLinesBehindOne = 200;
 
 /**
@@ -132,7 +134,7 @@ function linesBehind(before: string, mask: Mask): Line[] {
 
 /** From the first mask of a line to the end of the last one. */
 function hiddenPart(line: string): [start: number, end: number] | undefined {
-  const found = [...line.matchAll(marks)];
+  const found = findMarks(line);
   const [first, last] = [found[0], found.at(-1)];
   return first && last && [first.index, last.index + last[0].length];
 }
@@ -164,9 +166,20 @@ function withValue(line: string, old: Line | undefined): string {
   return line.slice(0, start) + old.value + line.slice(end);
 }
 
-/** Each as it reads; of an address only that something in it is hidden. */
-export function marksIn(text: string): string[] {
-  return Array.from(text.matchAll(marks), ([found]) => (/^(?:http|ws)/i.test(found) ? 'hidden' : found));
+function findMarks(text: string): RegExpExecArray[] {
+  return [...text.matchAll(marksAndAddresses)].filter(
+    ([found]) => !/^(?:http|ws)/.test(found) || hidden.test(found) || found.search(marks) >= 0,
+  );
+}
+
+/** Each as it reads, an address with all that is around its mask. */
+export function masksIn(text: string): string[] {
+  return findMarks(text).map(([found]) => found);
+}
+
+/** Without what is around them in an address. */
+function marksIn(text: string): string[] {
+  return masksIn(text).flatMap((found) => found.match(marks) ?? 'hidden');
 }
 
 function firstOther(text: string, written: string): number {
