@@ -138,7 +138,7 @@ export class WorkingPc {
   /** Unless it has one. */
   async addAccount(): Promise<void> {
     await ensureDemoAccount(this.services);
-    await this.services.catalog.refresh();
+    await this.services.catalog.refresh({ force: true });
   }
 
   /** Time has passed. */
