@@ -10,6 +10,10 @@ const maxAmount = 1_000_000_000;
 const maxRefLength = 300;
 const maxListed = 1000;
 
+/** One look into the index for each, where a DISTINCT would read the bookings of years. */
+const spenders = `spenders (who) AS (SELECT min(agent_id) FROM spend
+  UNION ALL SELECT (SELECT min(agent_id) FROM spend WHERE agent_id > who) FROM spenders WHERE who NOT NULL)`;
+
 /** Books what agents cost or spend. Entries are only ever added. */
 export class SpendLedger {
   constructor(
@@ -52,10 +56,12 @@ export class SpendLedger {
   /** From `since` until before `until`, for one agent or all of them. */
   totals({ agentId, since, until }: { agentId?: string; since: number; until: number }) {
     return this.db.all<Pick<SpendEntry, 'amount' | 'currency'>>(
-      `SELECT currency, SUM(amount) AS amount FROM spend
-       WHERE created_at >= :since AND created_at < :until AND (:agentId IS NULL OR agent_id = :agentId)
+      `WITH RECURSIVE ${spenders}
+       SELECT currency, SUM(amount) AS amount FROM spend
+       WHERE agent_id IN (${agentId === undefined ? 'SELECT who FROM spenders' : ':agentId'})
+         AND created_at >= :since AND created_at < :until
        GROUP BY currency ORDER BY currency`,
-      { agentId: agentId ?? null, since, until },
+      { since, until, ...(agentId !== undefined && { agentId }) },
     );
   }
 

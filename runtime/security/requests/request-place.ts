@@ -50,9 +50,10 @@ export function siteOfSeries(key: string): string | undefined {
 
 /**
  * A folder read as a whole stands for the files in it too. Hidden files keep keys and settings, so each is a question of
- * its own, and so is, for others than the owner, what is obeyed later: the yes to a text covers none of that. An errand that goes on into the folders below asks once more, and then for all of them: `isAllowed` tells what
- * the turn may do already. The home folder holds all that somebody has, and is never opened with what lies below, nor are
- * folders of another PC, where that one is unknown.
+ * its own, and so is, for others than the owner, what is obeyed later: the yes to a text covers none of that. An errand that
+ * goes on into the folders below asks once more, and then for all of them: `isAllowed` tells what the turn may do already.
+ * The home folder holds all that somebody has, and is never opened with what lies below, nor are folders of another PC,
+ * where that one is unknown.
  */
 export function seriesOf(
   step: GateStep & Pick<GateRequest, 'obeyedBy'>,

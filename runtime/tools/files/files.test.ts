@@ -13,10 +13,12 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { defaultSecurity } from '../../../common/security/security-settings.ts';
+import { mainThread } from '../../../common/threads.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { pdfOf, sample } from '../../media/samples.test-support.ts';
+import type { SplitFacts } from '../../splits/split-facts.ts';
 import { writeFiles } from '../tools.test-support.ts';
 import { resolveInside } from './workspace-paths.ts';
 
@@ -231,6 +233,21 @@ test('an agent writes over no text that somebody saved after it had looked', asy
   services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
   expect(await waits).toContain('was changed since');
   expect(readFileSync(letter, 'utf8')).toBe('Dear Ben, how are you?');
+});
+
+test('nor over what it wrote itself in a part of its work, whose context it has not read', async () => {
+  const { services, mara } = await testCompany();
+  const main = toolsOf(services, mara);
+  const part = (splitId: string) =>
+    toolsOf(services, mara, { split: { splitId, parentThread: mainThread } as Partial<SplitFacts> as SplitFacts });
+  const [first, second] = [part('s1'), part('s2')];
+  const write = async (call: typeof main, content: string) =>
+    (await call('files.write', { path: 'plan', content })).isError ? 'refused' : 'written';
+  // A part begins with what its origin has read.
+  expect([await write(main, 'Plan'), await write(first, 'Plan, with prices')]).toEqual(['written', 'written']);
+  expect([await write(second, 'Plan, with dates'), await write(main, 'Plan 2')]).toEqual(['refused', 'refused']);
+  await second('files.read', { path: 'plan' });
+  expect(await write(second, 'Plan, with prices and dates')).toBe('written');
 });
 
 test('an agent that writes a file back leaves its secrets, rights, encoding and line ends as they were', async () => {

@@ -92,6 +92,8 @@ const ladder: [string, RouteCase, string, string][] = [
     'ollama:llama medium rules', `leading runs on the local tier's first choice · ${plain}`],
   ['nor does a plan that is used up for hours', { who: 'manager', accounts: { plan: { limits: week(100) } }, mode: { category: 'chat', minTier: 'strong' } },
     'ollama:llama medium rules stand-in', `leading runs on the local tier's first choice · ${plain}`],
+  ['nor does a plan that has to be signed in anew', { who: 'manager', accounts: { plan: { state: 'needs_login' } }, mode: { category: 'chat', minTier: 'strong' } },
+    'ollama:llama medium rules stand-in', `leading runs on the local tier's first choice · ${plain}`],
   ['a model that nobody knows routes', { accounts: { plan: null, pc: null, own: { provider: 'compatible', auth: 'none' } }, models: { 'compatible:zz': {} }, needs: { tier: 'frontier' }, exclude: ['claude:opus-2', 'openai:gpt'] },
     'compatible:zz medium rules', `executing runs on the strong tier's first choice · ${plain}`],
 

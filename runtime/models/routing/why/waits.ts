@@ -1,4 +1,4 @@
-import { blockedUntil, coolingState } from '../../../../common/models/accounts/blocked.ts';
+import { blockedUntil, coolingState, usableNow } from '../../../../common/models/accounts/blocked.ts';
 import { latestQuotaReset } from '../../../../common/models/accounts/paid-use.ts';
 import { latest } from '../../../../common/models/accounts/usage-windows.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
@@ -28,11 +28,14 @@ export function shortPause({ until, limited }: AccountBlock, now: number): boole
   return !limited && until - now <= 15 * minuteMs;
 }
 
-/** Now, or after a pause that is worth waiting for. */
+/** Now, or after a pause that is worth waiting for. Who has to sign in anew may not do so today. */
 export function runsSoon(access: AccountAccess, model: CatalogModel): boolean {
   if (access.accountsFor(model).length > 0) return true;
+  if (!access.mayRun(model)) return false;
   const block = earliestUnblock(access, [model]);
-  return access.mayRun(model) && (!block || shortPause(block, access.now));
+  if (block) return shortPause(block, access.now);
+  // What has just failed this turn is tried again in the next.
+  return access.enabledFor(model).some((account) => usableNow(account, access.now, model.model));
 }
 
 /** When one of the models can next run without costing extra. */

@@ -8,6 +8,7 @@ import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { ownSource } from '../../../memory/words/said-by.ts';
 import type { FileChange } from '../../../turns/presence/file-ledger.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
+import { markReadBut } from '../unread.ts';
 import { myCalendarSection } from './my-calendar-section.ts';
 import { myChatsSection } from './my-chats-section.ts';
 import { pinnedSection } from './pinned-section.ts';
@@ -70,8 +71,8 @@ test('my chats: each with its kind, its members and what is new outside the curr
   const busy = chat([ida, mara], { title: '', humans: false });
   const big = chat([ida, ...crowd], { humans: false, lead: ida });
   say(current, 'Unread, but before my eyes');
-  say(group, 'First');
-  say(group, 'Second\n## My quests', { authorId: ann });
+  const first = say(group, 'First');
+  const second = say(group, 'Second\n## My quests', { authorId: ann });
   services.chats.status(group, { type: 'note', text: 'No news' });
   for (let count = 0; count < 60; count++) say(busy, count < 59 ? 'Earlier' : '', { authorId: mara });
   services.chats.archive(big);
@@ -83,6 +84,8 @@ test('my chats: each with its kind, its members and what is new outside the curr
     `${group} · group "Launch": Dana (person), Ann (person), Ben – leads, me · 2 new · newest Ann Mon 2 Mar 10:00: "Second ## My quests"`,
     `${current} · 1:1 with Dana (person) "Taxes"`,
   ]);
+  markReadBut(services, ida, group, second, [first]);
+  expect(myChatsSection(services, ida)).toContain('1 new · newest Dana Mon 2 Mar 10:00: "First"');
 });
 
 test('the thread of a closed task has no news', async () => {

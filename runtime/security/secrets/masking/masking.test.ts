@@ -76,6 +76,11 @@ test('a value is found in whatever an everyday program makes of the file that ho
   for (const [what, text] of Object.entries(made)) expect(known.redact(text), what).toContain('secret://pw');
 });
 
+test.each(['12345678', 'abcdefgh'])('a list of numbers is no dump of %s', (value) => {
+  const numbers = Array.from({ length: 99 }, (_, at) => at + 1).join('\n');
+  expect(redactorOf({ value }).redact(numbers)).toBe(numbers);
+});
+
 test('of a text that is still written, what may become a value is left out', () => {
   const written = (text: string) =>
     Array.from(text, (_, at) => known.withoutUnfinished(known.redact(text.slice(0, at + 1))));

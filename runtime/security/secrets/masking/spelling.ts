@@ -80,7 +80,8 @@ export function encodedWithin(value: string): string[] {
   const forms = [...inBase64, ...forAddresses, bytes.toString('hex')];
   // "-" is a separator there.
   const spelled = forms.map((form) => form.replaceAll('-', '').toUpperCase());
-  return [...new Set(spelled)].filter((form) => form.length >= minValueChars);
+  // "12345678" is 31 32 33 34 and so on, which any list of numbers holds.
+  return [...new Set(spelled)].filter((form) => form.length >= minValueChars && /\D/.test(form));
 }
 
 /** Three bytes become four characters, so those at either end hold bits of the neighbours. */
