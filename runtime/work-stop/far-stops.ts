@@ -5,6 +5,7 @@ import { knows } from '../devices/known-since.ts';
 import type { Services } from '../services.ts';
 import { otherHomes } from '../sync/moves/home-pcs.ts';
 import { unreadLines } from '../sync/moves/take-up-reading.ts';
+import { linesForOthers } from '../turns/input/whose-lines.ts';
 import { endStoppedLines } from './end-stopped-lines.ts';
 
 /** By agent: what the person stopped of its work on another PC that has yet to confirm it. */
@@ -61,7 +62,17 @@ export function tellHomes(services: Services, runId: string): void {
     (id) => devices.isOnline(id) && knows(services.pcs.store.get(id), 'lateStops'),
   );
   if (homes.length === 0) return;
-  const stop = { agentId, chatId, runId, lines: unreadLines(services, agentId, chatId), late: true };
+  const claimed = services.wakes.list(agentId).filter(({ claimedAt }) => claimedAt !== undefined);
+  const unread = unreadLines(services, agentId, chatId);
+  const others = linesForOthers(
+    services,
+    agentId,
+    chatId,
+    claimed,
+    unread.flatMap((id) => services.chats.message(id) ?? []),
+  );
+  const lines = unread.filter((id) => !others.some((line) => line.id === id));
+  const stop = { agentId, chatId, runId, lines, late: true };
   const tell = (pcId: string) => devices.call(pcId, 'sync.live.cancel', stop, { timeoutMs: answerMs });
   for (const pcId of homes) void guardedAsync(log, 'a stop was not told', () => tell(pcId), { peer: pcId });
 }

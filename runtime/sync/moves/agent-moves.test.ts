@@ -350,6 +350,32 @@ test('a line whose turn failed here stays unread when another PC links up', asyn
   expect((await next()).text).toContain('Count the chairs');
 });
 
+test('what a colleague ordered stays theirs when another PC links up before its turn', async () => {
+  const { services, chat, say, next, pass, ben, ann } = await twoPcs();
+  const room = chat([ben], { people: [ann] });
+  say(room, 'Order pens', { authorId: ann });
+  const anns = await next();
+  say(room, 'Order cake');
+  await anns.end({ stop: 'error', error: { code: 'internal', message: 'It failed.' } });
+  const owners = await next();
+  services.org.update(ben, { status: 'paused' });
+  await owners.end('Cake is on its way.');
+  await services.sync.moves.steady('laptop');
+  say(room, 'Order milk');
+  await pass(hourMs);
+  services.org.update(ben, { status: 'idle' });
+  const turns = [];
+  for (let n = 0; n < 2; n++) {
+    const { runId, text, end } = await next();
+    turns.push([colleaguesBehind(services, runId), text.match(/Order (?:milk|pens)/)?.[0]]);
+    await end('Done.');
+  }
+  expect(turns).toEqual([
+    [[], 'Order milk'],
+    [[ann], 'Order pens'],
+  ]);
+});
+
 test('an agent answers what it was asked on another PC before this one joined the company', async () => {
   const { services, chat, say, next, ben, call } = await twoPcs();
   const room = chat([ben]);
@@ -730,14 +756,17 @@ test('a Stop that comes late ends the work that it meant, and none that began si
 });
 
 test('a Stop on a PC that is closed at once holds where its agent goes on', async () => {
-  const { services, chat, say, next, attempts, ben, stops, show } = await twoPcs();
+  const { services, chat, say, next, attempts, ben, ann, stops, show } = await twoPcs();
   show(true, { version: appVersion });
   await services.sync.moves.steady('laptop');
-  const room = chat([ben]);
-  // Pressed here, the laptop hears of it.
+  const room = chat([ben], { people: [ann] });
+  // Pressed here, the laptop hears of it, and leaves a colleague's order alone.
   const first = say(room, 'Book the train');
-  await services.turns.cancelRun((await next()).runId);
+  const { runId } = await next();
+  say(room, 'Order pens', { authorId: ann });
+  await services.turns.cancelRun(runId);
   expect(stops).toMatchObject([{ agentId: ben, chatId: room, lines: [first.id], late: true }]);
+  await (await next()).end('They are on their way.');
 
   // Pressed there, and the laptop is gone.
   services.org.update(ben, { deviceId: 'laptop' });
