@@ -12,6 +12,7 @@ import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
 import { ordersMark } from '../../org/delivery/call-orders.ts';
+import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { gateStep } from '../../security/gate/gate-step.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { retryNote } from '../../turns/retry-note.ts';
@@ -208,6 +209,19 @@ async function askAndFind({ services, chat, say, next, ben }: Awaited<ReturnType
   await origin.end('My part is on it.');
   await (await next()).end('The Ritz');
 }
+
+test('an agent that two PCs had at work knows what it did on either of what a call asked for', async () => {
+  const { services, ben, call, attempts } = await twoPcs();
+  services.kv.set(...ordersMark(ben), ['msg_here'], 0);
+  await call('sync.wakes', { wakes: [], along: [{ agentId: ben, marks: { orders: ['msg_there'] } }] });
+  for (const line of ['msg_here', 'msg_there'])
+    services.wakes.wake({
+      ...{ agentId: ben, reason: 'message', note: 'Order lunch.', wokenBy: ownersWords },
+      coalesceKey: callWakeKey('call_1', [line]),
+    });
+  await settled();
+  expect(attempts).toEqual([]);
+});
 
 test('what an agent has asked and found goes along also when the runtime ended before it had left', async () => {
   const company = await twoPcs();
@@ -767,6 +781,10 @@ test('a Stop on a PC that is closed at once holds where its agent goes on', asyn
   await services.turns.cancelRun(runId);
   expect(stops).toMatchObject([{ agentId: ben, chatId: room, lines: [first.id], late: true }]);
   await (await next()).end('They are on their way.');
+  const stopped = services.chats.messages(room).find((line) => line.runId === runId);
+  await callMethod(services, 'messages.retry', { messageId: stopped?.id ?? '' });
+  await (await next()).end('Booked.');
+  expect(stops.at(-1)).toMatchObject({ agentId: ben, chatId: room, again: true });
 
   // Pressed there, and the laptop is gone.
   services.org.update(ben, { deviceId: 'laptop' });
@@ -777,4 +795,18 @@ test('a Stop on a PC that is closed at once holds where its agent goes on', asyn
   services.org.update(ben, { deviceId: null });
   await settled();
   expect(attempts).toEqual([]);
+});
+
+test('what was asked for again on a PC before it closed goes on where its agent does', async () => {
+  const { services, chat, say, next, ben, show } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  const { id } = say(room, 'Book the train');
+  const stop = { agentId: ben, chatId: room, runId: 'r', lines: [id], late: true };
+  await stopForPc(services, stop, 'laptop');
+  await stopForPc(services, { ...stop, again: true }, 'laptop');
+  show(false);
+  services.org.update(ben, { deviceId: null });
+  expect((await next()).text).toContain('Book the train');
 });
