@@ -76,6 +76,8 @@ function tellOtherHomes(services: Services, agentId: string, stop: FarStop & { a
 
 /** Another PC has stopped its own agent. */
 export function noteStopThere({ kv, clock }: Services, stop: FarStop, from: string): void {
+  for (const { key, value, updatedAt } of kv.list<FarStop>(namespace))
+    if (value?.from && clock.now() - updatedAt > tookOverMs) kv.delete(namespace, key);
   kv.set(namespace, `${stop.agentId}/${newId('stop', clock.now())}`, { ...stop, from }, clock.now());
 }
 

@@ -797,6 +797,17 @@ test('a Stop on a PC that is closed at once holds where its agent goes on', asyn
   expect(attempts).toEqual([]);
 });
 
+test('a Stop that another PC tells of is kept only as long as it may matter', async () => {
+  const { services, chat, ben } = await twoPcs();
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  for (const runId of ['r1', 'r2']) {
+    services.clock.advance(hourMs);
+    await stopForPc(services, { agentId: ben, chatId: chat([ben]), runId, lines: [], late: true }, 'laptop');
+  }
+  expect(services.kv.list('work.far').map(({ value }) => value)).toMatchObject([{ runId: 'r2' }]);
+});
+
 test('what was asked for again on a PC before it closed goes on where its agent does', async () => {
   const { services, chat, say, next, ben, show } = await twoPcs();
   const room = chat([ben]);

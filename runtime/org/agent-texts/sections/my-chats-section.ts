@@ -6,7 +6,7 @@ import { personZone } from '../../../storage/person-zone.ts';
 import { memberChats } from '../../chats/stores/member-chats.ts';
 import { knownMemberName } from '../../member-names.ts';
 import { lookUp } from '../look-up.ts';
-import { isNewsFor, readSeqOf } from '../unread.ts';
+import { isNewsFor, unreadTest } from '../unread.ts';
 import { dotted, quoted, section } from '../wording.ts';
 import { chatLabel } from './chat-label.ts';
 
@@ -50,9 +50,8 @@ function sortKey(id: string): string {
 }
 
 function unreadPart(services: Services, chatId: string, agentId: string): string {
-  const readSeq = readSeqOf(services, agentId, chatId);
   const last = services.chats.messages(chatId, { limit: linesRead });
-  const news = last.filter((line) => line.seq > readSeq && isNewsFor(agentId, line));
+  const news = last.filter(unreadTest(services, agentId, chatId)).filter((line) => isNewsFor(agentId, line));
   const newest = news.at(-1);
   if (!newest) return '';
   const name = knownMemberName(services, newest.authorId) ?? 'someone';
