@@ -1,7 +1,8 @@
+import { agentIdsOf } from '../../../common/chats/members.ts';
 import { toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { markReadBut, unreadTest } from '../../org/agent-texts/unread.ts';
+import { markReadBut, readSeqOf, unreadTest } from '../../org/agent-texts/unread.ts';
 import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
@@ -45,7 +46,7 @@ export function leaveUnread(services: Services, agentId: string, chatId: string,
   const given = { chatId, agentId, lines: toJson(lines.slice(0, mostUnread)) };
   const unshown = services.db.all<Line>(sql, given);
   const isUnread = unreadTest(services, agentId, chatId);
-  for (const line of unshown) if (!isUnread(line)) moveBehind(services, chatId, line.id);
+  for (const line of unshown) if (!isUnread(line)) moveBehind(services, agentId, chatId, line);
 }
 
 /** The agent has nothing more to do with these. */
@@ -72,16 +73,28 @@ function readUpTo(services: Services, agentId: string, chatId: string, seq: numb
   const hasWork = wakes.list(agentId).some(({ conversationId }) => conversationId === chatId);
   const lastSql = 'SELECT id, seq FROM messages WHERE conversation_id = ? AND seq <= ? ORDER BY seq DESC LIMIT 1';
   const last = db.get<Line>(lastSql, [chatId, seq]);
-  if (!hasWork) for (const { id } of unread) moveBehind(services, chatId, id);
+  if (!hasWork) for (const line of unread) moveBehind(services, agentId, chatId, line);
   if (last) markReadBut(services, agentId, chatId, last, hasWork ? unread : []);
 }
 
-function moveBehind(services: Services, chatId: string, lineId: string): void {
-  const { conversationStore, messageStore } = services.chats;
-  const place = conversationStore.nextSeq(chatId, 0, { quiet: true });
-  messageStore.moveToSeq(lineId, place);
-  conversationStore.advanceReadIfCaughtUp(chatId, humanId, place);
-  services.db.afterCommit(() => announceRecord(services, 'messages', lineId));
+/** Who else works here and has read the line has read it in its new place too. */
+function moveBehind(services: Services, agentId: string, chatId: string, line: Line): void {
+  const { chats, pcs, db } = services;
+  const { conversationStore, messageStore } = chats;
+  const readers = agentIdsOf(chats.members(chatId))
+    .filter((id) => id !== agentId && !pcs.agentElsewhere(id))
+    .map((id) => ({ id, isUnread: unreadTest(services, id, chatId), readSeq: readSeqOf(services, id, chatId) }))
+    .filter(({ isUnread }) => !isUnread(line));
+  const place = { id: line.id, seq: conversationStore.nextSeq(chatId, 0, { quiet: true }) };
+  messageStore.moveToSeq(line.id, place.seq);
+  conversationStore.advanceReadIfCaughtUp(chatId, humanId, place.seq);
+  for (const { id, isUnread, readSeq } of readers) {
+    const later = chats.messages(chatId, { afterSeq: readSeq, limit: linesInChat });
+    const left = later.filter((one) => one.id !== line.id && one.authorId !== id && isUnread(one));
+    // More of them would be lost behind the mark.
+    if (later.length < linesInChat) markReadBut(services, id, chatId, place, left);
+  }
+  db.afterCommit(() => announceRecord(services, 'messages', line.id));
 }
 
 /**
