@@ -582,7 +582,10 @@ export class OrdersPlay implements World {
     if (parts.some(({ title, status }) => title === item && status === 'stopped')) return true;
     const task = taskId ? tasks.repo.get(taskId) : undefined;
     const asksFor = ({ id, title }: Task) => id === taskId || id === chatId || new RegExp(`\\b${item}\\b`).test(title);
-    if (tasks.repo.list().some((one) => asksFor(one) && one.waitingOn?.on === 'paused')) return true;
+    const about = tasks.repo.list().filter(asksFor);
+    // Where the agent had asked for it, say.
+    const isBrokenThere = ({ id }: Task) => chats.get(id) !== undefined && chats.messages(id).some(isBroken);
+    if (about.some((one) => one.waitingOn?.on === 'paused' || isBrokenThere(one))) return true;
     if (task) this.#tell(`  (task of ${item}: ${JSON.stringify(task)})`);
     return false;
   }
