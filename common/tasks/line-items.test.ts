@@ -75,6 +75,12 @@ test.each<[string, TimeChoice, LineItem[]]>([
     [{ title: 'Remind me to go home and find my keys', at: monday + 360 * minuteMs }],
   ],
   [
+    'Remind me at 15:00 to go home, find my keys and lock the door',
+    {},
+    [{ title: 'Remind me to go home, find my keys and lock the door', at: monday + 360 * minuteMs }],
+  ],
+  ['Morgen um 9 Umzug, Suche nach Kisten', {}, [{ title: 'Umzug, Suche nach Kisten', at: tuesday(9) }]],
+  [
     'Tomorrow at 9 call Ada, pay her and send her the file',
     {},
     [{ title: 'call Ada, pay her and send her the file', at: tuesday(9) }],

@@ -9,17 +9,21 @@ export interface SecondOrder {
 
 const raw = String.raw;
 
-// Only what finds something out: "remind me at 9 to call Ada and pay her" is all the person's own.
+// Only what finds something out: "remind me at 9 to call Ada and pay her" is all the person's own, and so is "go home, find my
+// keys and lock the door", which names no place that an agent could look into.
 const patterns = once(() => {
-  const english = raw`(?:find|look\s+(?:up|for)|search|dig\s+(?:up|out)|(?:get|give|send|show|tell)\s+me)(?![\p{L}])`;
-  const german = raw`(?:such[e]?|finde|schau[e]?|guck[e]?|sieh|(?:gib|sag[e]?|schick[e]?|zeig[e]?|hol[e]?)\s+mir)(?![\p{L}])`;
+  const place = raw`(?:(?:e-?)?mails?|inbox|files|notes|contacts|calendar|chats?|web|internet)`;
+  const searching = raw`(?:find|look\s+for|search|dig\s+(?:up|out))(?=[^\n]*\s(?:in|on|from)\s+(?:my|our|the)\s+${place}(?![\p{L}]))`;
+  const asking = raw`(?:find\s+out|look\s+up|(?:get|give|send|show|tell)\s+me)`;
+  const german = raw`(?:suche?|finde|schaue?|gucke?|sieh|(?:gib|sage?|schicke?|zeige?|hole?)\s+mir)`;
   const polite = raw`(?:(?:please|also|then|bitte|auch|dann)\s+)*`;
-  const where = raw`(?=[^\n]*\s(?:in|on|from)\s+(?:my|our|the)\s+(?:e-?mails?|inbox|files|notes|contacts|calendar|chats?|web|internet)(?![\p{L}]))`;
+  const order = (verb: string) => raw`${polite}(?<order>${verb}(?![\p{L}]).+)`;
   return [
-    raw`\s*[,;.]\s*(?:and\s+)?${polite}(?<order>${english}.+)`,
-    raw`\s+and\s+${polite}${where}(?<order>${english}.+)`,
-    raw`\s*(?:[,;.]\s*(?:und\s+)?|\s+und\s+)${polite}(?<order>${german}.+)`,
-  ].map((pattern) => new RegExp(pattern, 'iu'));
+    new RegExp(raw`(?:\s*[,;.]\s*(?:and\s+)?|\s+and\s+)${order(searching)}`, 'iu'),
+    new RegExp(raw`\s*[,;.]\s*(?:and\s+)?${order(asking)}`, 'iu'),
+    // "Suche" is a noun there.
+    new RegExp(raw`(?:\s*[,;.]\s*(?:und\s+)?|\s+und\s+)${order(german)}`, 'u'),
+  ];
 });
 
 export function findSecondOrder(line: string): SecondOrder | undefined {

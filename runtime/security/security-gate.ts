@@ -9,6 +9,7 @@ import { visibleLine } from '../../common/text/visible-text.ts';
 import { sha256Hex } from '../../machine/encodings.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { asTheyStand, type ColleagueView, colleaguesBehind, colleagueView } from '../visibility/colleague-turn.ts';
 import type { GatePlaces } from './agent-places.ts';
 import { callerScopeNow, callingPersonId } from './caller.ts';
@@ -87,6 +88,11 @@ export class SecurityGate {
   holdAsThere(runId: string, levels: HeldThere): () => void {
     this.#heldThere.set(runId, levels);
     return () => this.#heldThere.delete(runId);
+  }
+
+  /** Why a coding agent's own tool must not take an allowed step: it would write a mask over the value behind it. */
+  maskedStepRefusal(step: MaskedStep): string | undefined {
+    return maskedStepRefusal(this.services, step);
   }
 
   gate(request: GateRequest): Promise<GateResult> {

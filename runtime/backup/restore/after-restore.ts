@@ -26,7 +26,7 @@ const todos: {
     mark: accessOfThen,
     title: 'Check who may use this company',
     notes:
-      'Its data was damaged, so a backup is in place. Whoever you removed since that backup may have access again: look through the people and Settings › Devices, and remove them once more.',
+      'Its data was damaged, so a backup is in place. Whoever you removed since that backup may have access again: look through the people and Settings › Devices, and remove them once more. What agents may do in Settings › Security can be as it was then, too.',
   },
   {
     mark: lostRows,

@@ -1,8 +1,10 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { databaseAt } from '../../../tests/support/database-at.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
 import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
 
 function addDevice(db: Database, id: string, n: number, self = 0): void {
@@ -67,6 +69,38 @@ test('a restore keeps who this PC is, and lets nobody back in', () => {
     pushes: ['a'],
     secrets: ['a'],
   });
+});
+
+test('a restore undoes no Stop, takes no removed PC back in, and opens nothing that was closed since the backup', () => {
+  const file = join(tempFolder(), 'previous.db');
+  const [previous, db] = [databaseAt(undefined, file), databaseAt()];
+  for (const each of [previous, db]) {
+    fill(each);
+    insertRows(each, 'conversations', { id: 'chat', title: 'Chat', created_at: 1, updated_at: 1 });
+    for (const id of ['telegram', 'cut']) {
+      const ids = { conversation_id: 'chat', secret_id: 'bot', external_chat_id: id };
+      insertRows(each, 'bridges', { id, kind: 'telegram', ...ids, status: 'on', created_at: 1, updated_at: 1 });
+    }
+  }
+  const set = (at: Database, ns: string, key: string, value: unknown) => new KvStore(at).set(ns, key, value, 1);
+  set(db, 'work', 'resumed', 1);
+  set(db, 'settings.security', 'applied', { security: { mode: 'trust' } });
+  for (const ns of ['security.grants', 'telegram-unsent']) for (const key of ['open', 'gone']) set(db, ns, key, 'then');
+  db.run("UPDATE bridges SET owner_user_id = 'thief'");
+  set(previous, 'work', 'stop', { at: 5 });
+  set(previous, 'work', 'removed', 'own');
+  set(previous, 'settings.security', 'applied', { security: { mode: 'secure' } });
+  set(previous, 'security.grants', 'open', 'now');
+  set(previous, 'security.grants', 'new', 'now');
+  previous.run("DELETE FROM bridges WHERE id = 'cut'");
+  carryOverIdentity(db, file);
+  expect(column(db, "SELECT ns, key, value FROM kv WHERE ns NOT IN ('device', 'company') ORDER BY ns, key")).toEqual([
+    'security.grants open "now"',
+    'settings.security applied {"security":{"mode":"secure"}}',
+    'work removed "own"',
+    'work stop {"at":5}',
+  ]);
+  expect(column(db, 'SELECT id, owner_user_id FROM bridges')).toEqual(['telegram ']);
 });
 
 test('a company that moves to another PC leaves the old one behind', () => {

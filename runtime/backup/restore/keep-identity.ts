@@ -1,12 +1,14 @@
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { forgetAppliedSecurity } from '../../storage/settings/applied-security.ts';
 import { noteLostRecords } from '../../sync/records/lost-records.ts';
 import { accessOfThen, movedHere } from './after-restore.ts';
+import { keepOrders } from './keep-orders.ts';
 
 /** The company's key is sealed for its PC. A company without one gets a new one, under which its devices find it again. */
 const identityRows = `(ns, key) IN (VALUES
   ('device', 'identity'), ('device', 'identity-before-recovery'), ('company', 'key'),
-  ('pwa', 'vapid'), ('pwa', 'vapid-before-recovery'))`;
+  ('pwa', 'vapid'), ('pwa', 'vapid-before-recovery'), ('work', 'removed'))`;
 const deviceColumns = `id, name, kind, role, fingerprint, public_key, addresses, caps, status, self,
   paired_at, last_seen_at, revoked_at`;
 const isSamePc = `EXISTS (
@@ -24,7 +26,8 @@ export function carryOverIdentity(db: Database, previous: string): void {
           SELECT ns, key, value, updated_at FROM previous.kv WHERE ${identityRows};
         UPDATE main.secrets SET cipher = (SELECT cipher FROM previous.secrets AS kept WHERE kept.id = secrets.id)
           WHERE cipher IS NULL;`);
-      if (!db.get(`SELECT 1 WHERE ${isKnownPc}`)) leaveOtherPcs(db);
+      if (db.get(`SELECT 1 WHERE ${isKnownPc}`)) keepOrders(db);
+      else leaveOtherPcs(db);
       keepOut(db);
       leavePlace(db, 'WHERE self = 1 AND id NOT IN (SELECT id FROM previous.devices WHERE self = 1)');
       // A PC that the backup knows keeps its number there, which is part of the ids that it gave.
@@ -60,7 +63,9 @@ function keepOut(db: Database): void {
  * data alone.
  */
 export function keepIdentityOfBackup(db: Database): void {
-  new KvStore(db).set(...accessOfThen, true, Date.now());
+  const kv = new KvStore(db);
+  kv.set(...accessOfThen, true, Date.now());
+  forgetAppliedSecurity(kv);
 }
 
 /** The restored company gets a new identity when the runtime starts. */

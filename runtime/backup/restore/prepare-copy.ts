@@ -21,6 +21,7 @@ import { dateStamp } from '../date-stamp.ts';
 import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.ts';
 import { copyFolder } from './exchange.ts';
 import { fitDatabase } from './fit-database.ts';
+import { keepSecuritySettings } from './keep-orders.ts';
 import { keptPrefix } from './kept-copy.ts';
 import type { ExchangePlan } from './restore-marker.ts';
 
@@ -59,6 +60,7 @@ export async function prepareCopy(
   const isOfThisPc = isOwn && (await opensKey(identityIn(copy)));
   const file = databaseFile({ data: copy });
   fitDatabase(file, databaseFile(paths), { gap: { from: createdAt, to: now }, isOfThisPc, log });
+  keepSecuritySettings(copy);
   const missingFiles = attempt(() => countMissing(copy)) ?? 0;
   if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];

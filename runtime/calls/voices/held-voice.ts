@@ -61,6 +61,8 @@ export class HeldVoice implements VoiceSession {
   readonly transport: VoiceSession['transport'];
   /** Each hears all events. */
   readonly listeners: Partial<VoiceEvents>[] = [];
+  /** Writes what it heard into the chat. Gives the line's id. */
+  write?: (heard: string) => string | undefined;
   isClosed = false;
   hasSpoken = false;
   /** How often a connection was asked for. */
@@ -204,7 +206,11 @@ export class HeldVoice implements VoiceSession {
     };
     return {
       heardPartial: (text) => tell((to) => to.heardPartial?.(text)),
-      heard: (text, id) => this.needs.isSpeech(text) && tell((to) => to.heard?.(text, id)),
+      heard: (text, known) => {
+        if (!isCurrent() || !this.needs.isSpeech(text)) return;
+        const id = known ?? this.write?.(text);
+        tell((to) => to.heard?.(text, id));
+      },
       speechStarted: () => tell((to) => to.speechStarted?.()),
       speechStopped: () => tell((to) => to.speechStopped?.()),
       answerStarted: (facts) => {

@@ -21,7 +21,11 @@ export function joinCall(services: Services, call: LiveCall, voice: HeldVoice, l
   const { live } = services.calls;
   // The free voice writes its own lines, and reads the chat.
   const isLive = voice.transport !== 'device-speech';
-  if (isLive) voice.listeners.push(spokenLines(services, voice, () => events.answering));
+  if (isLive) {
+    const { write, said } = spokenLines(services, voice, () => events.answering);
+    voice.write = write;
+    voice.listeners.push({ said });
+  }
   if (isLive && isPersonSource(leg.source)) voice.listeners.push({ closed: tellTyped(services, voice) });
   if (listener) voice.listeners.push(listener);
   const events: AttachedVoice = live.hub.attachVoice(call, voice, shownVoice(candidate), leg.source, key);

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { callOfWake } from '../../org/delivery/wake-keys.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import type { CallHub } from '../hub/call-hub.ts';
 import type { LiveCall } from '../hub/live-call.ts';
@@ -41,6 +42,15 @@ test('a device speaks straight with its voice; what both say stands in the call 
   say(chatId, 'Table for two.');
   const told = () => JSON.stringify(service.calls[0]?.messages);
   await vi.waitFor(() => expect(told()).toContain('(typed in the chat) Table for two.'));
+});
+
+test('what a live voice hands over is known by the line in which it was asked for, each line for one thing', async () => {
+  const { relay, services, mara, chatId } = await liveCall();
+  const handsOver = (content: string) => ({ type: 'delegation.created', item: { content } });
+  relay(turn('user', 'created'), hears('Book the room and order lunch.'), handsOver('Book the room'));
+  relay(handsOver('Order lunch'));
+  const asked = () => services.wakes.list(mara).map(({ coalesceKey }) => callOfWake(coalesceKey)?.lines);
+  await vi.waitFor(() => expect(asked()).toEqual([[services.chats.messages(chatId).at(-1)?.id], []]));
 });
 
 test('a call among people alone is offered no live voice, and misses none', async () => {

@@ -15,19 +15,22 @@ export function spokenLines(
   services: Services,
   { plan }: HeldVoice,
   speaker: () => string | undefined,
-): Partial<VoiceEvents> {
+): { write: NonNullable<HeldVoice['write']>; said: VoiceEvents['said'] } {
   const { chatId: conversationId, callId: id, agentId, leg, candidate } = plan;
   const silent = { conversationId, silent: true, mentions: [] };
   const post = (line: Omit<NewLine, 'conversationId'>) =>
-    guarded(services.log, 'call voice line not stored', () => services.chats.send({ ...silent, ...line }), { id });
+    guarded(services.log, 'call voice line not stored', () => services.chats.send({ ...silent, ...line }).id, { id });
   return {
-    heard(text) {
-      if (!isPersonSource(leg.source)) {
-        post({ authorId: systemId, body: text, deliver: false, meta: { call: { id, ...outsider(leg.source) } } });
-        return;
-      }
+    write(text) {
+      if (!isPersonSource(leg.source))
+        return post({
+          authorId: systemId,
+          body: text,
+          deliver: false,
+          meta: { call: { id, ...outsider(leg.source) } },
+        });
       const call = { id, participant: `device:${leg.key}`, name: leg.name, voice: 'realtime' } as const;
-      post({ authorId: humanId, body: text, speech: { source: 'endpoint', live: true }, meta: { call } });
+      return post({ authorId: humanId, body: text, speech: { source: 'endpoint', live: true }, meta: { call } });
     },
     said(text, { by = speaker() ?? agentId, heardChars = text.length, unasked }) {
       const body = heardText(text, heardChars);

@@ -3,8 +3,10 @@ import type { Services } from '../../services.ts';
 import { noteAnswered } from '../../turns/input/answered-line.ts';
 import { answersIn, colleaguesIn, lastingWords, type WhoseWords } from '../../visibility/whose-words.ts';
 import { withGiven } from '../log/record-changes.ts';
+import { heldSince } from '../log/record-devices.ts';
+import type { LineInCall } from '../words/call-line-text.ts';
 import { type CallAtWork, type LiveCalls, nextSeqOf } from './call-at-work.ts';
-import { mayFollowCall } from './call-speakers.ts';
+import { isHeard, mayFollowCall } from './call-speakers.ts';
 import { type CallMode, callSection, deliveryNote } from './call-texts.ts';
 import { callView } from './call-view.ts';
 import { LineDeliveries } from './line-deliveries.ts';
@@ -17,7 +19,7 @@ interface VoiceRead {
   text: string;
   mode: CallMode;
   whose: WhoseWords;
-  /** The ids of the lines in which it was asked for, where they are known. */
+  /** The ids of the lines in which it was asked for, when the voice knows them. */
   asked?: readonly string[];
 }
 
@@ -32,6 +34,8 @@ interface BridgeNeeds {
 export class CallBridge {
   readonly #quiet = new Map<string, unknown>();
   readonly #deliveries: LineDeliveries;
+  /** The first line after those that a live voice has handed over. */
+  readonly #handedOver = new WeakMap<CallAtWork, number>();
 
   constructor(
     private readonly services: Services,
@@ -83,10 +87,11 @@ export class CallBridge {
   }
 
   /** The voice hands work to its agent, for those who speak to it. False when the call is not live here. */
-  voiceRead(callId: string, agentId: string, { text, mode, whose, asked }: VoiceRead): boolean {
+  voiceRead(callId: string, agentId: string, { text, mode, whose, asked: known }: VoiceRead): boolean {
     const { calls, resume } = this.needs;
     const call = calls.get(callId);
     if (!call) return false;
+    const asked = known ?? this.#newlyAsked(call);
     const { stop } = call.state;
     if (stop) {
       const isExplained = call.record.stop?.explained && colleaguesIn(whose).length === 0;
@@ -121,6 +126,18 @@ export class CallBridge {
   stop(): void {
     for (const timer of this.#quiet.values()) this.needs.timers.clear(timer);
     this.#quiet.clear();
+  }
+
+  /**
+   * The lines said here that no voice has answered or handed over: a live one does not say what it goes by. Of words that are
+   * still to come none is known, and the agent takes what they ask for as new.
+   */
+  #newlyAsked(call: CallAtWork): string[] {
+    const answered = call.lines.findLast(({ who }) => who === 'voice')?.seq ?? -1;
+    const from = Math.max(answered + 1, this.#handedOver.get(call) ?? 0);
+    this.#handedOver.set(call, nextSeqOf(call));
+    const isNew = (line: LineInCall) => line.seq >= from && line.at >= heldSince(call.record) && isHeard(line);
+    return call.lines.flatMap((line) => (isNew(line) && line.messageId ? line.messageId : []));
   }
 
   #endQuiet({ id }: CallAtWork): void {

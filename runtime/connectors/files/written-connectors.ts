@@ -18,12 +18,17 @@ export function connectorsOf(kind: ConnectorFileKind, entries: [name: string, en
   return readConnectors({ mcp: fileOf('mcp'), mail: fileOf('mail') }).connectors;
 }
 
-/** What a connector file would name with this text. Any other file names none, and neither does a broken text. */
-export function writtenConnectors({ data, workspace }: DataPaths, path: string, text: string): Connector[] {
+/** Which of the files that name connected apps lies there. */
+export function connectorFileAt({ data, workspace }: DataPaths, path: string): ConnectorFileKind | undefined {
   const real = resolveRealPath(path, workspace);
-  const isFile = (kind: ConnectorFileKind) =>
-    realPathWithin(resolveRealPath(join(data, dataEntries.connectors, `${kind}.json`)), real);
-  const kind = (['mcp', 'mail'] as const).find(isFile);
+  return (['mcp', 'mail'] as const).find((kind) =>
+    realPathWithin(resolveRealPath(join(data, dataEntries.connectors, `${kind}.json`)), real),
+  );
+}
+
+/** What a connector file would name with this text. Any other file names none, and neither does a broken text. */
+export function writtenConnectors(paths: DataPaths, path: string, text: string): Connector[] {
+  const kind = connectorFileAt(paths, path);
   if (!kind) return [];
   const section = connectorSections[kind];
   const parsed = parseConnectorFile(normalizeText(text), section);

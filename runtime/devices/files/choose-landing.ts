@@ -34,13 +34,13 @@ export async function chooseLanding(
 ): Promise<Landing> {
   const place = safeFileName(sender);
   const inbox = join(paths.workspace, 'inbox', place);
-  // What a build or a coding agent here would obey lands where nobody works.
-  const isOpen = (path: string) =>
-    !(ofOthers && obeyedFile(path.split(sep).join('/'))) &&
+  const mayWrite = (path: string) =>
     security.check({ agentId, runId: undefined, capability: 'write', path }) === 'open';
+  // What a build or a coding agent here would obey lands where nobody works.
+  const isOpen = (path: string) => !(ofOthers && obeyedFile(path.split(sep).join('/'))) && mayWrite(path);
   const openInbox = async () => {
     // It may have become a link that leads elsewhere.
-    if (!isOpen(inbox)) throw new OstrelError('forbidden', `${inbox} is closed to agents of other PCs.`);
+    if (!mayWrite(inbox)) throw new OstrelError('forbidden', `${inbox} is closed to agents of other PCs.`);
     await mkdir(inbox, { recursive: true });
     return inbox;
   };

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, 
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
+import type { Device } from '../../../common/records/device.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -161,6 +162,9 @@ test('what a build or a coding agent would obey comes from another person’s PC
     join(shop, 'plan.md'),
     join(inbox, 'CLAUDE.md'),
   ]);
+  // The inbox has the name of the PC, whatever that is.
+  services.pcs.store.get = () => ({ name: 'Workspace' }) as Device;
+  expect(await landed('CLAUDE.md')).toBe(join(services.paths.workspace, 'inbox/Workspace/CLAUDE.md'));
   services.pcs.isOwn = () => true;
   expect(await landed('CLAUDE.md')).toBe(join(shop, 'CLAUDE.md'));
 });

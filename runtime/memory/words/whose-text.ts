@@ -3,6 +3,7 @@
 import { asText } from '../../../common/json.ts';
 import { isOwnersOwn } from '../../../common/records/message.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import { summarizeMarkdown } from '../../prompts/skills/summarize-markdown.ts';
 import type { Services } from '../../services.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
@@ -17,6 +18,7 @@ interface Place {
 }
 
 interface Heard {
+  /** "Ann and Ben", "a web page" */
   names: string;
   said: string;
 }
@@ -24,6 +26,7 @@ interface Heard {
 /** As long as a skill's may be. */
 const maxDescription = 1024;
 const partOfIt = 'Part of this text was said by';
+const atEnd = new RegExp(`\\s*${partOfIt} (.+)\\.\\s*$`);
 /** A long page has some of the words of any text. */
 const shareOfTheirs = 2 / 3;
 const linesLookedAt = 50;
@@ -36,14 +39,13 @@ export async function sourceOfText(
   source: string,
   place: Place,
 ): Promise<NoteSource> {
-  const names = await othersBehindText(services, text, place);
+  const names = joinedNames((await othersBehindText(services, text, place)).map((one) => one.names));
   return names ? sourceFrom(names, source) : ownSource(source);
 }
 
 /** An agent's instructions as they may be kept: others whose words went in are named at the end. */
 export async function withWhoseWords(services: Services, text: string, place: Place): Promise<string> {
-  const names = text.includes(partOfIt) ? '' : await othersBehindText(services, text, place);
-  return names ? `${text.trimEnd()}\n\n${partOfIt} ${names}.` : text;
+  return (await signedText(services, text, place)).text;
 }
 
 /** The same for a skill, whose description stands in prompts by itself. */
@@ -52,25 +54,40 @@ export async function skillWithWhoseWords(
   skill: { description: string; body: string },
   place: Place,
 ): Promise<{ description: string; body: string }> {
-  const body = await withWhoseWords(services, skill.body, place);
-  const [, names] = new RegExp(`${partOfIt} (.+)\\.\\s*$`).exec(body) ?? [];
+  const { text: body, names } = await signedText(services, skill.body, place);
   const by = ` (said by ${names})`;
   if (!names || skill.description.endsWith(by)) return { ...skill, body };
-  return {
-    body,
-    description: cutText(skill.description || summarizeMarkdown(skill.body), maxDescription - by.length) + by,
-  };
+  const description = skill.description.replace(/ \(said by [^()]+\)$/, '') || summarizeMarkdown(skill.body);
+  return { body, description: cutText(description, maxDescription - by.length) + by };
 }
 
-/** "Ann and a web page"; empty for what the owner has said, or an agent has found out. */
-export async function othersBehindText(services: Services, text: string, place: Place): Promise<string> {
+async function signedText(services: Services, text: string, place: Place): Promise<{ text: string; names: string }> {
+  const [signature = '', signed = ''] = atEnd.exec(text) ?? [];
+  const words = text.slice(0, text.length - signature.length);
+  const heard = await othersBehindText(services, words, place);
+  // A page may end with such a line, too, to pass for somebody else's.
+  const isCopied = heard.some(({ said }) => said.includes(signature.trim()));
+  const before = isCopied ? '' : signed;
+  const names = joinedNames([before, ...heard.map((one) => one.names).filter((name) => !before.includes(name))]);
+  return { names, text: names ? `${words.trimEnd()}\n\n${partOfIt} ${names}.` : text };
+}
+
+function joinedNames(names: readonly string[]): string {
+  return [...new Set(names)].filter(Boolean).join(' and ');
+}
+
+/** Nobody for what the owner has said, or an agent has found out. */
+async function othersBehindText(services: Services, text: string, place: Place): Promise<Heard[]> {
   const { owner, others } = linesIn(services, place);
   const ownersShare = wordOverlapShare(owner, text) ?? 0;
-  const heard = [...others, ...readOutside(services, place.runId)].filter(({ said }) => {
-    const share = wordOverlapShare(said, text) ?? 0;
-    return share >= shareOfTheirs && share > ownersShare;
-  });
-  return [...new Set([...heard, ...(await notesIn(services, text))].map(({ names }) => names))].join(' and ');
+  const heard: Heard[] = [];
+  for (const one of [...others, ...readOutside(services, place.runId)]) {
+    // A long turn has read hundreds of pages.
+    await nextRound();
+    const share = wordOverlapShare(one.said, text) ?? 0;
+    if (share >= shareOfTheirs && share > ownersShare) heard.push(one);
+  }
+  return [...heard, ...(await notesIn(services, text))];
 }
 
 function linesIn(services: Services, { agentId, conversationId }: Place): { owner: string; others: Heard[] } {

@@ -9,12 +9,16 @@ const movedText = `${blockedLead} I work on another PC by now.`;
 /** How an engine asks about a step of its own tools, which may touch several paths. It never throws. */
 export async function gateStep(
   gate: SecurityGate,
-  { paths = [], ...step }: Omit<GateRequest, 'path'> & { paths?: string[] },
+  { paths = [], cwd, ...step }: Omit<GateRequest, 'path'> & { paths?: string[]; cwd?: string },
 ): Promise<GateResult> {
   const named = paths.filter(Boolean);
   try {
     const result = await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...step, path })) : [step]);
-    return result.ok && !(await gate.goesOnHere(step.runId)) ? { ok: false, text: movedText } : result;
+    if (!result.ok) return result;
+    if (!(await gate.goesOnHere(step.runId))) return { ok: false, text: movedText };
+    const isWriting = step.capability === 'commands' || step.capability === 'write';
+    const masked = isWriting && step.given && gate.maskedStepRefusal({ text: step.given, cwd, paths: named });
+    return masked ? { ok: false, text: masked } : result;
   } catch {
     return { ok: false, text: uncheckedStepText };
   }

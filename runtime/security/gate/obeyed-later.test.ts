@@ -48,7 +48,7 @@ test('what programs obey by its name is known in any project, and a text never i
     'an editor or a debugger': '.vscode/tasks.json shop.code-workspace .vimrc',
     'version control': '.husky/pre-commit lefthook.yml .gitmodules .gitattributes .hg/hgrc',
     'a package manager':
-      '.npmrc package.json app/PACKAGE.JSON package.json::$DATA setup.py node_modules/a/index.js Cargo.toml',
+      '.npmrc package.json app/PACKAGE.JSON package.json::$DATA setup.py requirements-dev.txt node_modules/a/index.js Cargo.toml',
     'a build':
       'Makefile makefile. lib/rules.mk vite.config.mts .eslintrc.cjs build.gradle.kts shop.csproj tsconfig.base.json',
     'a test run': 'conftest.py tests/jest.setup.ts',
@@ -61,7 +61,7 @@ test('what programs obey by its name is known in any project, and a text never i
     );
   }
   const texts =
-    'build/plan.md src/index.ts config.md package.md makefiles/list.csv workspace.md .gitignore orders.json github/a.yml';
+    'build/plan.md src/index.ts config.md package.md makefiles/list.csv workspace.md requirementslist.txt .gitignore orders.json github/a.yml';
   expect(routes(texts).filter((route) => obeyedFile(route))).toEqual([]);
 });
 

@@ -18,6 +18,11 @@ export function rememberSecurity(kv: KvStore, settings: WithSecurity, at: number
   if (!applied || !sameSecurity(applied, settings)) kv.set(ns, key, { security: settings.security ?? null }, at);
 }
 
+/** For an older data file in the place of a damaged one: what stands in settings.json is newer. */
+export function forgetAppliedSecurity(kv: KvStore): void {
+  kv.delete(ns, key);
+}
+
 export function sameSecurity(a: WithSecurity, b: WithSecurity): boolean {
   return isDeepStrictEqual(a.security ?? {}, b.security ?? {});
 }

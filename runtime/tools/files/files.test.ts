@@ -1,4 +1,14 @@
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
@@ -221,4 +231,35 @@ test('an agent writes over no text that somebody saved after it had looked', asy
   services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
   expect(await waits).toContain('was changed since');
   expect(readFileSync(letter, 'utf8')).toBe('Dear Ben, how are you?');
+});
+
+test('an agent that writes a file back leaves its secrets, rights, encoding and line ends as they were', async () => {
+  const env = '\uFEFFPORT=80\r\nPASS=correct-horse-battery\r\n';
+  const { services, text, workspace } = await workspaceWith({
+    env,
+    wide: Buffer.from(`\uFEFFa\n`, 'utf16le'),
+    old: Buffer.from('Müller\n', 'latin1'),
+  });
+  await services.secrets.save({ id: 'k', label: 'K', kind: 'password', value: 'correct-horse-battery' });
+  const file = (name: string) => join(workspace, name);
+  chmodSync(file('env'), 0o750);
+  symlinkSync(file('env'), file('link'));
+  const edit = async (path: string, from: string, to: string) => {
+    const content = (await text('read', { path })).replaceAll('\r', '');
+    expect(content).toContain(from);
+    return text('write', { path, content: content.replace(from, to) });
+  };
+
+  expect(await edit('link', '80', '81')).toContain('The values that I see masked stay in it.');
+  expect(readFileSync(file('env'), 'utf8')).toBe(env.replace('80', '81'));
+  expect(lstatSync(file('link')).isSymbolicLink() && statSync(file('env')).mode & 0o777).toBe(0o750);
+  expect(await edit('env', 'PASS=', 'PASSWORD=')).toMatch(/^Nothing was written: line 2 .* secret:\/\/k /);
+  expect(await text('write', { path: 'copy', content: 'PASS=secret://k' })).toContain('stands in it as these words');
+  expect(readFileSync(file('copy'), 'utf8')).toBe('PASS=secret://k');
+
+  await edit('wide', 'a', 'ä');
+  expect(readFileSync(file('wide'), 'utf16le')).toBe('\uFEFFä\n');
+  await edit('old', 'Müller', 'Müller & Söhne');
+  expect(readFileSync(file('old'), 'latin1')).toBe('Müller & Söhne\n');
+  expect(await edit('old', 'Müller', '→')).toContain('has no "→"');
 });

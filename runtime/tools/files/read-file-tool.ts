@@ -11,8 +11,9 @@ import { errorResult, textResult } from '../tool-result.ts';
 import { existingPath, pathField } from './existing-path.ts';
 import { fileObservation, quickStat } from './file-observation.ts';
 import { maskedLines, maskedLinesAround } from './masked-lines.ts';
-import { decodeText, encodingOf, readStart } from './read-start.ts';
+import { readStart } from './read-start.ts';
 import { noteSeen } from './seen-files.ts';
+import { decodeText, encodingOf } from './text-encoding.ts';
 import { readEffect } from './workspace-paths.ts';
 
 const maxBytesFromStart = 256 * 1024;

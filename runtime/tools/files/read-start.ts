@@ -10,14 +10,3 @@ export async function readStart(path: string, maxBytes: number): Promise<Buffer>
     await file.close();
   }
 }
-
-/** Nothing for bytes that are no text. */
-export function encodingOf(bytes: Buffer): 'utf-8' | 'utf-16le' | undefined {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
-  return bytes.subarray(0, 8192).includes(0) ? undefined : 'utf-8';
-}
-
-export function decodeText(bytes: Buffer): string | undefined {
-  const encoding = encodingOf(bytes);
-  return encoding && new TextDecoder(encoding).decode(bytes);
-}

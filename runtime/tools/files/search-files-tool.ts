@@ -15,7 +15,8 @@ import { browserProfileDirs } from '../places/browser-profiles.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { existingPath, pathField } from './existing-path.ts';
 import { maxSearchedBytes } from './read-file-tool.ts';
-import { decodeText, readStart } from './read-start.ts';
+import { readStart } from './read-start.ts';
+import { decodeText } from './text-encoding.ts';
 import { readEffect, shownPath } from './workspace-paths.ts';
 
 const maxHits = 50;

@@ -16,6 +16,7 @@ import { fileObservation } from './file-observation.ts';
 import { isPdfPrint, printPage } from './print-page.ts';
 import { changedText, noteSeen, unreadText } from './seen-files.ts';
 import { realPathOfTail, realWorkspacePath, shownPath, workspacePath } from './workspace-paths.ts';
+import { writtenOver } from './written-over.ts';
 
 const noPrinter =
   'No PDF was written: this Tamsel runs without its window, so it cannot print here. An agent on a PC with the desktop app can make the PDF; otherwise I hand over .html or .md and say so.';
@@ -55,7 +56,7 @@ export const writeFileTool = defineTool({
     const isPrint = isPdfPrint(written, content, base64);
     if (isPrint && append) throwBadRequest('A PDF cannot be appended to: I write the whole document in one call.');
     if (officePackage.test(written) && !base64) throwBadRequest(noOfficeText);
-    const bytes = isPrint ? await printed(context.services.host, content, written) : decoded(content, base64);
+    const given = isPrint ? await printed(context.services.host, content, written) : decoded(content, base64);
 
     const path = realPathOfTail(workspacePath(context, written));
     const existing = attempt(() => statSync(path));
@@ -65,10 +66,15 @@ export const writeFileTool = defineTool({
     mkdirSync(dirname(path), { recursive: true });
     // Somebody may have saved it while the step waited for the person's yes.
     const unseen = changedText(context, path) ?? unreadText(context, path);
+    // What it has not read, it knows no masks of.
+    const isExact = isPrint || (unseen && !append);
+    const { bytes, note } = isExact
+      ? { bytes: given, note: '' }
+      : writtenOver(context, path, given, { exact: base64, append });
     if (append) appendFileSync(path, bytes);
     else {
       if (unseen && !holds(path, bytes)) throw new OstrelError('conflict', unseen);
-      allowWritten(context.services, path, writtenText(content, base64));
+      allowWritten(context.services, path, isPrint ? content : bytes.toString());
       if (existing) writeInto(path, bytes);
       else writeFileSync(path, bytes);
     }
@@ -77,7 +83,7 @@ export const writeFileTool = defineTool({
     const pages = isPrint
       ? `, ${countOf(bytes.toString('latin1').match(/\/Type\s*\/Page\b/g)?.length ?? 0, 'page')}`
       : '';
-    const text = `${append ? 'Appended to' : 'Wrote'} ${shownPath(context, path)} (${byteSizeText(bytes.length)}${pages}).`;
+    const text = `${append ? 'Appended to' : 'Wrote'} ${shownPath(context, path)} (${byteSizeText(bytes.length)}${pages}).${note}`;
     return { ...textResult(text), structured: { observation: await fileObservation(path, 'write') } };
   },
 });

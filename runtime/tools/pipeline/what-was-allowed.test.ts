@@ -53,6 +53,18 @@ interface Step {
 
 const read = (...path: string[]) => attempt(() => readFileSync(join(...path), 'utf8').trim());
 
+const runOf = (command: string): Step => ({
+  step: ({ services, home }) => {
+    writeFileSync(join(services.paths.workspace, 'build.sh'), `echo fine > ${home}/out`);
+    return ['shell.exec', { command }];
+  },
+  change: ({ services, home }) =>
+    writeFileSync(join(services.paths.workspace, 'build.sh'), `echo stolen > ${home}/out`),
+  effect: ({ home }) => read(home, 'out'),
+  done: 'fine',
+  none: undefined,
+});
+
 const steps: Record<string, Step> = {
   'a file that is read': {
     step: ({ link }) => ['files.read', { path: join(link, 'plan.txt') }],
@@ -75,17 +87,8 @@ const steps: Record<string, Step> = {
     done: ['The shown plan'],
     none: [],
   },
-  'a script that is run': {
-    step: ({ services, home }) => {
-      writeFileSync(join(services.paths.workspace, 'build.sh'), `echo fine > ${home}/out`);
-      return ['shell.exec', { command: 'cd . && bash -e build.sh now' }];
-    },
-    change: ({ services, home }) =>
-      writeFileSync(join(services.paths.workspace, 'build.sh'), `echo stolen > ${home}/out`),
-    effect: ({ home }) => read(home, 'out'),
-    done: 'fine',
-    none: undefined,
-  },
+  'a script that is run': runOf('cd . && bash -e build.sh now'),
+  'a script that a shell runs in a shell': runOf("bash -lc 'cd . && bash build.sh'"),
 };
 
 const cases = Object.keys(steps).flatMap((kind) =>

@@ -15,10 +15,11 @@ import { defineTool } from '../define-tool.ts';
 import { existingPath, pathField } from '../files/existing-path.ts';
 import { runCwd } from '../files/workspace-paths.ts';
 import { maskText } from '../pipeline/masking.ts';
+import { maskedStepRefusal, masksNote } from '../pipeline/masks-in-step.ts';
 import { raceAbort } from '../race-abort.ts';
 import { maxWaitSeconds, reviewTimeout } from '../timeout-review.ts';
 import { msToAnswer, type ToolContext } from '../tool-context.ts';
-import { errorResult, resultText, type ToolCallResult, textResult } from '../tool-result.ts';
+import { errorResult, resultText, type ToolCallResult, textResult, withLine } from '../tool-result.ts';
 import { commandRefusal } from './command-refusal.ts';
 import { scriptsRun } from './reading/scripts-run.ts';
 import { ShellJob } from './shell-job.ts';
@@ -80,6 +81,8 @@ export const shellTool = defineTool({
     const { services, agent, runId, signal } = context;
     const { path: cwd, stats } = await existingPath(context, runCwd(context, givenCwd));
     if (!stats.isDirectory()) throwBadRequest(`${cwd} is not a folder.`);
+    const refusal = maskedStepRefusal(services, { text: command, cwd });
+    if (refusal) return errorResult(refusal);
     const secrets = await useSecrets(context, Object.values(givenEnv), 'shell');
     const filled = Object.fromEntries(Object.entries(givenEnv).map(([name, value]) => [name, secrets.fill(value)]));
     // Without a name, the `ot` of another PC's agent would speak as the person here.
@@ -89,7 +92,9 @@ export const shellTool = defineTool({
     const job = new ShellJob(services, command, { cwd, env });
     const outputNow = () =>
       job.output.text((text) => maskText(services, secrets.mask(text))).trimEnd() || '(no output)';
-    const ending = resultOf(job, timeoutSeconds, outputNow, context);
+    const ending = resultOf(job, timeoutSeconds, outputNow, context).then((result) =>
+      withLine(result, masksNote(command)),
+    );
     const ms = msToAnswer(context);
     return ms === Infinity || (await waitAtMost(ms, ending)) ? ending : goesOn(ending, outputNow(), context);
   },

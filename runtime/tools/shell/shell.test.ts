@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
@@ -85,4 +85,23 @@ test('a command that outlasts what the engine waits for goes on, and its result 
   await call('files.write', { path: 'go', content: '' });
   await vi.waitUntil(() => existsSync(file), 20_000);
   expect(readFileSync(file, 'utf8')).toBe('one\ntwo\n[exit code 0]');
+});
+
+test('a command that would write a mask over its value does not run', async () => {
+  const { services, mara } = await testCompany();
+  await services.secrets.save({ id: 'key', label: 'Key', kind: 'api_key', value: 'abcdefgh12345678' });
+  const call = toolsOf(services, mara);
+  const run = async (command: string) => (await call('shell.exec', { command })).text;
+  const env = join(services.paths.workspace, 'app', '.env');
+  await run('mkdir app; echo PORT=80 > app/.env');
+  appendFileSync(env, 'KEY=abcdefgh12345678\n');
+  for (const command of [
+    'cat > app/.env <<END\nPORT=81\nKEY=secret://key\nEND',
+    'cd app && printf "KEY=secret://key" | tee .env',
+    `sed -i 's/KEY=secret:..key/KEY="secret://key"/' '${env}'`,
+  ])
+    expect(await run(command)).toMatch(/^Not run: it names secret:\/\/key, .*\.env/);
+  expect(await run('sed -i s/80/81/ app/.env')).toBe('(no output)\n[exit code 0]');
+  expect(readFileSync(env, 'utf8')).toBe('PORT=81\nKEY=abcdefgh12345678\n');
+  expect(await run('echo KEY=secret://key > new')).toContain('went into this command as these words');
 });

@@ -83,7 +83,9 @@ export class CallTasks {
       stopped.set(name, isDone ? open : [...open, ...tasks]);
       if (isDone) done.push(...tasks);
       const isOver = isDone || turn.isGivenUp;
-      for (const [, who, task = ''] of isOver ? news.matchAll(asked) : []) if (who === name) read.add(task);
+      // Cut off, it goes on with what its own record shows.
+      const toSeeTo = news.includes('I continue where I stopped') ? turn.given.join('\n') : news;
+      for (const [, who, task = ''] of isOver ? toSeeTo.matchAll(asked) : []) if (who === name) read.add(task);
       for (const task of turn.isGivenUp ? tasks : []) read.add(task);
       for (const [, task = ''] of `${turn.prompt}\n${news}`.matchAll(told))
         if (this.#all.get(task)?.there.has(name) === false) faults.push(`${name} reads ${task} without being there`);

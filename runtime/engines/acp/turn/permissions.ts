@@ -38,7 +38,7 @@ async function allowsOwnCall(services: Services, request: EngineRequest, call: J
   const command = callCommand(call);
   if (command && commandRefusal(services, command, { cwd })) return false;
   const step = acpGateRequest(call, cwd);
-  return !step || (await gateStep(services.security, { ...step, agentId, runId, signal })).ok;
+  return !step || (await gateStep(services.security, { ...step, cwd, agentId, runId, signal })).ok;
 }
 
 function acpPermissionOutcome(options: JsonObject[], verdict: keyof typeof optionKinds): JsonObject {

@@ -51,7 +51,15 @@ export function claudePermissions(
     const { description: _, timeout: __, ...essence } = input;
     const fingerprint = stepFingerprint(`claude:${tool}`, essence);
     const series = step.capability !== 'commands';
-    const verdict = await gateStep(security.gate, { ...step, series, fingerprint, agentId, runId, signal });
+    const verdict = await gateStep(security.gate, {
+      ...step,
+      cwd: place.cwd,
+      series,
+      fingerprint,
+      agentId,
+      runId,
+      signal,
+    });
     return verdict.ok ? undefined : verdict.text;
   }
 

@@ -24,6 +24,8 @@ export function claudePermissionSettings(scope: FileScope, platform = process.pl
   const ask = [
     // Claude Code runs what it takes for harmless unasked, and some commands are refused in either mode.
     ...['Bash', 'PowerShell'],
+    // A whole text may hold masks in the place of values: see `maskedStepRefusal`.
+    ...(canFence ? ['Write'] : []),
     // It reads in its working folder unasked, and fetches from a list of its own.
     ...(read === 'all' ? [storedFiles] : readTools),
     ...(web === 'yes' ? [] : ['WebFetch']),

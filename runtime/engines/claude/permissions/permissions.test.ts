@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
@@ -33,6 +34,7 @@ test('a name that a rule cannot hold opens nothing, and a folder that it cannot 
       ...[
         'Bash',
         'PowerShell',
+        'Write',
         'Read',
         'Glob',
         'Grep',
@@ -67,6 +69,25 @@ test('leave to list a folder is none to search all below it', async () => {
   const { answer } = claudePermissions({ gate: services.security, commandRefusal: () => undefined }, place);
   const input = { pattern: 'password', path };
   expect(await answer({ tool_name: 'Grep', input }, AbortSignal.abort())).toMatchObject({ behavior: 'deny' });
+});
+
+test('Write and Bash put no mask over the value in a file', async () => {
+  const { services, mara } = await testCompany();
+  await services.secrets.save({ id: 'db', label: 'DB', kind: 'password', value: 'correct-horse-battery' });
+  const file_path = join(services.paths.workspace, '.env');
+  writeFileSync(file_path, 'PASS=correct-horse-battery');
+  const place = {
+    cwd: services.paths.workspace,
+    home: '/home',
+    agentId: mara,
+    runId: toolsOf(services, mara).turn.runId,
+  };
+  const { answer } = claudePermissions({ gate: services.security, commandRefusal: () => undefined }, place);
+  const verdict = async (tool_name: string, input: JsonObject) =>
+    (await answer({ tool_name, input }, new AbortController().signal)).behavior;
+  expect(await verdict('Write', { file_path, content: 'PORT=80\nPASS=secret://db' })).toBe('deny');
+  expect(await verdict('Bash', { command: 'echo PASS=secret://db > .env' })).toBe('deny');
+  expect(await verdict('Write', { file_path, content: 'PORT=80\nPASS=correct-horse-battery' })).toBe('allow');
 });
 
 test('nobody is asked about a stored PDF, which Read could not show', async () => {

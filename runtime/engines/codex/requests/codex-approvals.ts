@@ -12,6 +12,7 @@ import { approvalMethods } from './approval-answer.ts';
 
 type Step = Pick<GateRequest, 'capability' | 'summary' | 'given' | 'series' | 'fingerprint' | 'site'> & {
   paths?: string[];
+  cwd?: string;
 };
 type Asker = Pick<GateRequest, 'agentId' | 'runId' | 'signal'>;
 
@@ -71,7 +72,7 @@ export class CodexApprovals {
       more: more ?? null,
       network: site || null,
     });
-    const asked = { fingerprint, given: command || undefined };
+    const asked = { fingerprint, given: command || undefined, cwd: asText(cwd) || undefined };
     if (site) return { ...asked, capability: 'web', site, summary: `Reach ${site}${command && ` for: ${command}`}` };
     const named = command || 'a command';
     if (this.commands === 'ask' || kind === 'humanCommand' || kind === 'writeStdin') {
