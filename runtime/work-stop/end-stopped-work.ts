@@ -10,6 +10,7 @@ import { idsOf, subjectOf } from '../turns/dispatch/claim-work.ts';
 import { markLinesRead } from '../turns/end/mark-read.ts';
 import { hasUnread } from '../turns/input/chat-delta.ts';
 import { runsLookedAt } from '../turns/input/earlier-attempts.ts';
+import { isOfTurn } from '../turns/input/speakers.ts';
 import { wordsOfChat } from '../turns/input/words-of.ts';
 import { appStoppedText } from '../turns/journal/run-service.ts';
 import { isRetryNote } from '../turns/retry-note.ts';
@@ -56,11 +57,15 @@ export function endBegunWork(services: Services, scope: Scope = {}): boolean {
   const { run, chatId, agentId = run?.agentId, isMeant } = scope;
   const { db, org, wakes, turns } = services;
   const isThere = (wake: Wake) =>
-    (!run || isAlike(run, wake)) &&
+    (!run || isAbout(services, run, wake)) &&
     (!chatId || wake.conversationId === chatId || chatsOfTask(services, wake.taskId ?? '').includes(chatId));
   // Its own end settles that.
   const isAtWork = (wake: Wake) =>
-    turns.activity().some((turn) => !turn.split && turn.agentId === wake.agentId && isAlike(turn, wake));
+    turns
+      .activity()
+      .some(
+        (turn) => !turn.split && turn.agentId === wake.agentId && isAbout(services, { ...turn, id: turn.runId }, wake),
+      );
   const agentIds = agentId ? [agentId] : org.list().map(({ id }) => id);
   const pieces = new Map<string, Piece>();
   for (const wake of wakes.waiting(agentIds)) {
@@ -86,8 +91,12 @@ function wasBegun({ attempts, note = '', coalesceKey = '' }: Wake): boolean {
   return attempts > 0 || note.split('\n\n').some(isRetryNote) || /^(?:moved|continue|cut):/.test(coalesceKey);
 }
 
-function brokenRun({ runs }: Services, wake: Wake): Run | undefined {
-  const last = runs.listTopLevel(wake.agentId, runsLookedAt).find((run) => isAlike(run, wake));
+function isAbout(services: Services, run: Subject & Pick<Run, 'id'>, wake: Wake): boolean {
+  return isAlike(run, wake) && isOfTurn(services, run.id, wake);
+}
+
+function brokenRun(services: Services, wake: Wake): Run | undefined {
+  const last = services.runs.listTopLevel(wake.agentId, runsLookedAt).find((run) => isAbout(services, run, wake));
   return last?.deviceId || last?.status === 'done' ? undefined : last;
 }
 

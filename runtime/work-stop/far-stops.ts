@@ -5,6 +5,7 @@ import { knows } from '../devices/known-since.ts';
 import type { Services } from '../services.ts';
 import { otherHomes } from '../sync/moves/home-pcs.ts';
 import { unreadLines } from '../sync/moves/take-up-reading.ts';
+import { linesForOthers } from '../turns/input/whose-lines.ts';
 import { endStoppedLines } from './end-stopped-lines.ts';
 
 /** By agent: what the person stopped of its work on another PC that has yet to confirm it. */
@@ -54,20 +55,29 @@ export async function tellFarStops(services: Services, pcId: string): Promise<vo
  * The person stops a turn here, and may close this PC before it has ended: whoever takes the agent over then has to know.
  */
 export function tellHomes(services: Services, runId: string): void {
-  const { runs, devices, log } = services;
+  const { runs, wakes, chats } = services;
   const { agentId, conversationId: chatId, splitId } = runs.get(runId) ?? {};
   if (!agentId || !chatId || splitId) return;
-  const homes = otherHomes(services, agentId).filter(
-    (id) => devices.isOnline(id) && knows(services.pcs.store.get(id), 'lateStops'),
-  );
-  if (homes.length === 0) return;
-  const stop = { agentId, chatId, runId, lines: unreadLines(services, agentId, chatId), late: true };
-  const tell = (pcId: string) => devices.call(pcId, 'sync.live.cancel', stop, { timeoutMs: answerMs });
-  for (const pcId of homes) void guardedAsync(log, 'a stop was not told', () => tell(pcId), { peer: pcId });
+  const own = wakes.list(agentId).filter(({ claimedAt }) => claimedAt !== undefined);
+  const unread = unreadLines(services, agentId, chatId).flatMap((id) => chats.message(id) ?? []);
+  const others = linesForOthers(services, agentId, chatId, own, unread);
+  const lines = unread.filter((line) => !others.includes(line)).map(({ id }) => id);
+  tellOtherHomes(services, agentId, { agentId, chatId, runId, lines });
+}
+
+function tellOtherHomes(services: Services, agentId: string, stop: FarStop & { again?: true }): void {
+  const { devices, log, pcs } = services;
+  const tell = (pcId: string) =>
+    devices.call(pcId, 'sync.live.cancel', { ...stop, late: true }, { timeoutMs: answerMs });
+  for (const pcId of otherHomes(services, agentId))
+    if (devices.isOnline(pcId) && knows(pcs.store.get(pcId), 'lateStops'))
+      void guardedAsync(log, 'a stop was not told', () => tell(pcId), { peer: pcId });
 }
 
 /** Another PC has stopped its own agent. */
 export function noteStopThere({ kv, clock }: Services, stop: FarStop, from: string): void {
+  for (const { key, value, updatedAt } of kv.list<FarStop>(namespace))
+    if (value?.from && clock.now() - updatedAt > tookOverMs) kv.delete(namespace, key);
   kv.set(namespace, `${stop.agentId}/${newId('stop', clock.now())}`, { ...stop, from }, clock.now());
 }
 
@@ -84,6 +94,11 @@ export function takeUpFarStops(services: Services, agentId: string): void {
 }
 
 /** The person has asked the agent to go on with it. */
+export function takeBackStops(services: Services, agentId: string, chatId: string): void {
+  forgetFarStops(services, agentId, chatId);
+  tellOtherHomes(services, agentId, { agentId, chatId, again: true });
+}
+
 export function forgetFarStops({ kv }: Pick<Services, 'kv'>, agentId: string, chatId: string): void {
   for (const { key, value } of kv.list<FarStop>(namespace, `${agentId}/`))
     if (value?.chatId === chatId) kv.delete(namespace, key);

@@ -77,6 +77,27 @@ test.each([...ofChats.map((one) => ['chat', ...one] as const), ...ofTasks.map((o
   },
 );
 
+test.each([
+  { stopped: 'their turn', goesOn: ['Order pens'], stop: 'runs.cancel' as const },
+  { stopped: 'the chat, in which the colleague’s turn runs', goesOn: [], stop: 'messages.stop' as const },
+])('where a colleague has ordered something too, the Stop of $stopped ends no more and no less', async (how) => {
+  const { services, chat, say, next, pass, attempts, ben, ann } = await testTurns();
+  const room = chat([ben], { people: [ann] });
+  const broken = { stop: 'error', error: { code: 'internal', message: 'Broken.' } } as const;
+  say(room, 'Order cake');
+  const owners = await next();
+  say(room, 'Order pens', { authorId: ann });
+  await owners.end(broken);
+  const anns = await next();
+  if (how.stop === 'messages.stop') await callMethod(services, how.stop, { conversationId: room });
+  else {
+    await anns.end(broken);
+    await callMethod(services, how.stop, { runId: owners.runId });
+  }
+  await pass(5 * minuteMs);
+  expect(attempts.map(({ text }) => /Order \w+(?!.*Order)/s.exec(text)?.[0])).toEqual(how.goesOn);
+});
+
 test('a task that was dropped right before the app ended sets nobody to work', async () => {
   const { services, taskId: id, crash, attempts, ben } = await begin('task', true);
   // Whatever follows from the drop comes too late.

@@ -1,3 +1,4 @@
+import { asText } from '../../../common/json.ts';
 import type { LiveCallState } from '../../../common/records/call.ts';
 import { inQuotes } from '../../calls/words/in-quotes.ts';
 import type { Services } from '../../services.ts';
@@ -15,6 +16,11 @@ export function ordersMark(agentId: string): readonly [ns: string, key: string] 
   return ['calls.orders', agentId];
 }
 
+/** Of two PCs that lost each other, each knows what was done there. */
+export function joinedOrders(one: unknown, other: unknown): string[] {
+  return [...new Set([one, other].flat().map(asText).filter(Boolean))].slice(-linesKept);
+}
+
 /** The agent has done it, or will not: these wakes are over. */
 export function endOrders(
   { kv, clock }: Pick<Services, 'kv' | 'clock'>,
@@ -23,8 +29,7 @@ export function endOrders(
 ): void {
   const lines = wakes.flatMap(({ coalesceKey }) => callOfWake(coalesceKey)?.lines ?? []);
   if (lines.length === 0) return;
-  const known = kv.get<string[]>(...ordersMark(agentId)) ?? [];
-  kv.set(...ordersMark(agentId), [...new Set([...known, ...lines])].slice(-linesKept), clock.now());
+  kv.set(...ordersMark(agentId), joinedOrders(kv.get(...ordersMark(agentId)), lines), clock.now());
 }
 
 /** All that it asks for is over. */

@@ -12,6 +12,7 @@ import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
 import { ordersMark } from '../../org/delivery/call-orders.ts';
+import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { gateStep } from '../../security/gate/gate-step.ts';
 import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
 import { retryNote } from '../../turns/retry-note.ts';
@@ -209,6 +210,19 @@ async function askAndFind({ services, chat, say, next, ben }: Awaited<ReturnType
   await (await next()).end('The Ritz');
 }
 
+test('an agent that two PCs had at work knows what it did on either of what a call asked for', async () => {
+  const { services, ben, call, attempts } = await twoPcs();
+  services.kv.set(...ordersMark(ben), ['msg_here'], 0);
+  await call('sync.wakes', { wakes: [], along: [{ agentId: ben, marks: { orders: ['msg_there'] } }] });
+  for (const line of ['msg_here', 'msg_there'])
+    services.wakes.wake({
+      ...{ agentId: ben, reason: 'message', note: 'Order lunch.', wokenBy: ownersWords },
+      coalesceKey: callWakeKey('call_1', [line]),
+    });
+  await settled();
+  expect(attempts).toEqual([]);
+});
+
 test('what an agent has asked and found goes along also when the runtime ended before it had left', async () => {
   const company = await twoPcs();
   const { services, ben, luggage, sent } = company;
@@ -325,6 +339,23 @@ test('a line that came here before those that the agent has answered elsewhere i
   expect(text).not.toContain('Answered on the laptop');
 });
 
+test('what an agent has done is no news to it when a colleague comes here who has yet to read that', async () => {
+  const { services, chat, say, next, ben, ida } = await twoPcs();
+  const room = chat([ben, ida]);
+  services.org.update(ben, { deviceId: 'laptop' });
+  say(room, '@Ida order lunch');
+  await (await next()).end('It is on its way.');
+  const { id } = say(room, '@Ben answered on the laptop');
+  const item = { kind: 'message', ref: `msg:${id}`, tokens: 1, title: '' } as const;
+  services.ledger.store(ben, 'main').append(item, { text: 'Answered on the laptop' });
+  await settled();
+  services.org.update(ben, { deviceId: null });
+  await settled();
+  say(room, '@Ida water the plants');
+  const { agentId, text } = await next();
+  expect([agentId, text.match(/@Ida .*/g)]).toEqual([ida, ['@Ida water the plants']]);
+});
+
 test('an agent does not answer again what another PC did for it while the two were apart', async () => {
   const { services, chat, say, next, ben, show } = await twoPcs();
   const room = chat([ben]);
@@ -348,6 +379,32 @@ test('a line whose turn failed here stays unread when another PC links up', asyn
   await services.sync.moves.steady('laptop');
   await pass(hourMs);
   expect((await next()).text).toContain('Count the chairs');
+});
+
+test('what a colleague ordered stays theirs when another PC links up before its turn', async () => {
+  const { services, chat, say, next, pass, ben, ann } = await twoPcs();
+  const room = chat([ben], { people: [ann] });
+  say(room, 'Order pens', { authorId: ann });
+  const anns = await next();
+  say(room, 'Order cake');
+  await anns.end({ stop: 'error', error: { code: 'internal', message: 'It failed.' } });
+  const owners = await next();
+  services.org.update(ben, { status: 'paused' });
+  await owners.end('Cake is on its way.');
+  await services.sync.moves.steady('laptop');
+  say(room, 'Order milk');
+  await pass(hourMs);
+  services.org.update(ben, { status: 'idle' });
+  const turns = [];
+  for (let n = 0; n < 2; n++) {
+    const { runId, text, end } = await next();
+    turns.push([colleaguesBehind(services, runId), text.match(/Order (?:milk|pens)/)?.[0]]);
+    await end('Done.');
+  }
+  expect(turns).toEqual([
+    [[], 'Order milk'],
+    [[ann], 'Order pens'],
+  ]);
 });
 
 test('an agent answers what it was asked on another PC before this one joined the company', async () => {
@@ -730,14 +787,21 @@ test('a Stop that comes late ends the work that it meant, and none that began si
 });
 
 test('a Stop on a PC that is closed at once holds where its agent goes on', async () => {
-  const { services, chat, say, next, attempts, ben, stops, show } = await twoPcs();
+  const { services, chat, say, next, attempts, ben, ann, stops, show } = await twoPcs();
   show(true, { version: appVersion });
   await services.sync.moves.steady('laptop');
-  const room = chat([ben]);
-  // Pressed here, the laptop hears of it.
+  const room = chat([ben], { people: [ann] });
+  // Pressed here, the laptop hears of it, and leaves a colleague's order alone.
   const first = say(room, 'Book the train');
-  await services.turns.cancelRun((await next()).runId);
+  const { runId } = await next();
+  say(room, 'Order pens', { authorId: ann });
+  await services.turns.cancelRun(runId);
   expect(stops).toMatchObject([{ agentId: ben, chatId: room, lines: [first.id], late: true }]);
+  await (await next()).end('They are on their way.');
+  const stopped = services.chats.messages(room).find((line) => line.runId === runId);
+  await callMethod(services, 'messages.retry', { messageId: stopped?.id ?? '' });
+  await (await next()).end('Booked.');
+  expect(stops.at(-1)).toMatchObject({ agentId: ben, chatId: room, again: true });
 
   // Pressed there, and the laptop is gone.
   services.org.update(ben, { deviceId: 'laptop' });
@@ -748,4 +812,29 @@ test('a Stop on a PC that is closed at once holds where its agent goes on', asyn
   services.org.update(ben, { deviceId: null });
   await settled();
   expect(attempts).toEqual([]);
+});
+
+test('a Stop that another PC tells of is kept only as long as it may matter', async () => {
+  const { services, chat, ben } = await twoPcs();
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  for (const runId of ['r1', 'r2']) {
+    services.clock.advance(hourMs);
+    await stopForPc(services, { agentId: ben, chatId: chat([ben]), runId, lines: [], late: true }, 'laptop');
+  }
+  expect(services.kv.list('work.far').map(({ value }) => value)).toMatchObject([{ runId: 'r2' }]);
+});
+
+test('what was asked for again on a PC before it closed goes on where its agent does', async () => {
+  const { services, chat, say, next, ben, show } = await twoPcs();
+  const room = chat([ben]);
+  services.org.update(ben, { deviceId: 'laptop' });
+  await settled();
+  const { id } = say(room, 'Book the train');
+  const stop = { agentId: ben, chatId: room, runId: 'r', lines: [id], late: true };
+  await stopForPc(services, stop, 'laptop');
+  await stopForPc(services, { ...stop, again: true }, 'laptop');
+  show(false);
+  services.org.update(ben, { deviceId: null });
+  expect((await next()).text).toContain('Book the train');
 });

@@ -3,7 +3,7 @@ import { newId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { type Knowledge, knows } from '../../devices/known-since.ts';
-import { ordersMark } from '../../org/delivery/call-orders.ts';
+import { joinedOrders, ordersMark } from '../../org/delivery/call-orders.ts';
 import type { SecurityRequest } from '../../security/requests/pending-requests.ts';
 import type { Services } from '../../services.ts';
 import { ScheduleStore } from '../../tasks/schedules/schedule-store.ts';
@@ -68,10 +68,11 @@ export class CarriedAlong {
     const { org, security, pcs, db, kv, clock } = this.services;
     const agentId = asText(given);
     if (!org.get(agentId)) return;
-    for (const { name, place } of marksOf(agentId)) {
-      const value = asObject(marks)[name];
+    for (const { name, place, join } of marksOf(agentId)) {
+      const [value, here] = [asObject(marks)[name], kv.get(...place)];
       // Those made here are newer: the agent may have been taken over before its PC came back.
-      if (value !== undefined && !kv.has(...place)) kv.set(...place, value, clock.now());
+      if (value !== undefined && (here === undefined || join))
+        kv.set(...place, join ? join(value, here) : value, clock.now());
     }
     security.takeUp(agentId, questions);
     new ScheduleStore(db).takeUpRuns(agentId, asObject(runs));
@@ -102,12 +103,14 @@ interface Mark {
   place: readonly [ns: string, key: string];
   /** It stays here when the agent goes to a PC that does not know it yet. */
   since: Knowledge;
+  /** For one that holds what was made on either PC. */
+  join?(came: unknown, here: unknown): unknown;
 }
 
 function marksOf(agentId: string): Mark[] {
   const first = Object.entries({ ...morningMarks(agentId), idle: idleMark(agentId) });
   return [
     ...first.map(([name, place]): Mark => ({ name, place, since: 'luggage' })),
-    { name: 'orders', place: ordersMark(agentId), since: 'callOrders' },
+    { name: 'orders', place: ordersMark(agentId), since: 'callOrders', join: joinedOrders },
   ];
 }

@@ -1,11 +1,14 @@
+import { agentIdsOf } from '../../../common/chats/members.ts';
 import { toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
-import { unreadTest } from '../../org/agent-texts/unread.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { markReadBut, readSeqOf, unreadTest } from '../../org/agent-texts/unread.ts';
 import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
 
 type Reader = Pick<Services, 'db' | 'chats' | 'kv'>;
+type Line = Pick<Message, 'id' | 'seq'>;
 
 /** Older lines were read long ago, and hardly anybody writes in their chats. */
 const linesLookedAt = 5000;
@@ -38,16 +41,17 @@ export function areAnswered({ db }: Pick<Services, 'db'>, agentId: string, lines
 
 /** Another PC says that the agent has not read these. Here they may count as read, as all that a new PC gets does. */
 export function leaveUnread(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
-  const sql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND id IN (SELECT value FROM json_each(:lines))
-    AND seq <= (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL)
+  const sql = `SELECT id, seq FROM messages m WHERE conversation_id = :chatId AND id IN (SELECT value FROM json_each(:lines))
     AND NOT EXISTS (SELECT 1 FROM context_items WHERE agent_id = :agentId AND ref = 'msg:' || m.id) ORDER BY seq`;
   const given = { chatId, agentId, lines: toJson(lines.slice(0, mostUnread)) };
-  for (const { id } of services.db.all<{ id: string }>(sql, given)) moveBehind(services, chatId, id);
+  const unshown = services.db.all<Line>(sql, given);
+  const isUnread = unreadTest(services, agentId, chatId);
+  for (const line of unshown) if (!isUnread(line)) moveBehind(services, agentId, chatId, line);
 }
 
-/** The agent has nothing more to do with these. What it has still to read among them goes behind. */
+/** The agent has nothing more to do with these. */
 export function passOver(services: Services, agentId: string, chatId: string, lines: readonly string[]): void {
-  const { db, chats } = services;
+  const { db } = services;
   const given = { chatId, lines: toJson(lines) };
   const lastSql = `SELECT max(seq) AS seq FROM messages
     WHERE conversation_id = :chatId AND id IN (SELECT value FROM json_each(:lines))`;
@@ -56,17 +60,41 @@ export function passOver(services: Services, agentId: string, chatId: string, li
     AND id NOT IN (SELECT value FROM json_each(:lines)) AND seq < :last
     AND seq > (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL)
     ORDER BY seq`;
-  const others = db.all<{ id: string; seq: number }>(othersSql, { ...given, agentId, last });
-  for (const { id } of others.filter(unreadTest(services, agentId, chatId))) moveBehind(services, chatId, id);
-  if (last > 0) chats.conversationStore.advanceRead(chatId, agentId, last);
+  readUpTo(services, agentId, chatId, last, db.all<Line>(othersSql, { ...given, agentId, last }));
 }
 
-function moveBehind(services: Services, chatId: string, lineId: string): void {
-  const { conversationStore, messageStore } = services.chats;
-  const place = conversationStore.nextSeq(chatId, 0, { quiet: true });
-  messageStore.moveToSeq(lineId, place);
-  conversationStore.advanceReadIfCaughtUp(chatId, humanId, place);
-  services.db.afterCommit(() => announceRecord(services, 'messages', lineId));
+/**
+ * But for what is unread among the `others`. While the agent has work in the chat, these stay where the wake for them, or the
+ * turn that reads them, knows them. Else they go behind: of a chat that nothing waits in, only the newest line is looked at.
+ */
+function readUpTo(services: Services, agentId: string, chatId: string, seq: number, others: readonly Line[]): void {
+  const { wakes, db } = services;
+  const unread = others.filter(unreadTest(services, agentId, chatId));
+  const hasWork = wakes.list(agentId).some(({ conversationId }) => conversationId === chatId);
+  const lastSql = 'SELECT id, seq FROM messages WHERE conversation_id = ? AND seq <= ? ORDER BY seq DESC LIMIT 1';
+  const last = db.get<Line>(lastSql, [chatId, seq]);
+  if (!hasWork) for (const line of unread) moveBehind(services, agentId, chatId, line);
+  if (last) markReadBut(services, agentId, chatId, last, hasWork ? unread : []);
+}
+
+/** Who else works here and has read the line has read it in its new place too. */
+function moveBehind(services: Services, agentId: string, chatId: string, line: Line): void {
+  const { chats, pcs, db } = services;
+  const { conversationStore, messageStore } = chats;
+  const readers = agentIdsOf(chats.members(chatId))
+    .filter((id) => id !== agentId && !pcs.agentElsewhere(id))
+    .map((id) => ({ id, isUnread: unreadTest(services, id, chatId), readSeq: readSeqOf(services, id, chatId) }))
+    .filter(({ isUnread }) => !isUnread(line));
+  const place = { id: line.id, seq: conversationStore.nextSeq(chatId, 0, { quiet: true }) };
+  messageStore.moveToSeq(line.id, place.seq);
+  conversationStore.advanceReadIfCaughtUp(chatId, humanId, place.seq);
+  for (const { id, isUnread, readSeq } of readers) {
+    const later = chats.messages(chatId, { afterSeq: readSeq, limit: linesInChat });
+    const left = later.filter((one) => one.id !== line.id && one.authorId !== id && isUnread(one));
+    // More of them would be lost behind the mark.
+    if (later.length < linesInChat) markReadBut(services, id, chatId, place, left);
+  }
+  db.afterCommit(() => announceRecord(services, 'messages', line.id));
 }
 
 /**
@@ -77,7 +105,7 @@ function moveBehind(services: Services, chatId: string, lineId: string): void {
  * settled what counts as read.
  */
 export function takeUpReading(services: Services, agentId: string, cutRuns: readonly string[] = []): void {
-  const { db, chats } = services;
+  const { db } = services;
   const shownSql = `SELECT m.id, m.conversation_id AS chatId, m.seq, isAnswer FROM
       (SELECT * FROM (SELECT substr(ref, 5) AS id, 0 AS isAnswer FROM context_items WHERE agent_id = :agentId
          AND ref GLOB 'msg:*' AND coalesce(run_id, '') NOT IN (SELECT value FROM json_each(:cutRuns))
@@ -97,21 +125,19 @@ export function takeUpReading(services: Services, agentId: string, cutRuns: read
     if (isAnswer) answeredUpTo.set(chatId, Math.max(seq, answeredUpTo.get(chatId) ?? 0));
   }
 
-  const earlierSql = `SELECT id FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
+  const earlierSql = `SELECT id, seq FROM messages m WHERE conversation_id = :chatId AND author_id <> :agentId AND ${noticedLine}
     AND seq < :seq AND seq > max(:answered, :seq - ${linesInChat},
       (SELECT read_seq FROM members WHERE conversation_id = :chatId AND member_id = :agentId AND left_at IS NULL))
     ORDER BY seq`;
   // Its own lines that follow are no news either.
   const nextSql = 'SELECT min(seq) AS seq FROM messages WHERE conversation_id = ? AND seq > ? AND author_id <> ?';
-  const lastSql = 'SELECT max(seq) AS seq FROM messages WHERE conversation_id = ?';
   db.tx(() => {
     for (const [chatId, seq] of lastShown) {
       const answered = answeredUpTo.get(chatId) ?? 0;
-      const earlier = db.all<{ id: string }>(earlierSql, { chatId, agentId, seq, answered });
-      for (const { id } of earlier) if (!isShown.has(id)) moveBehind(services, chatId, id);
+      const earlier = db.all<Line>(earlierSql, { chatId, agentId, seq, answered });
       const next = db.get<{ seq: number | null }>(nextSql, [chatId, seq, agentId])?.seq;
-      const upTo = next ? next - 1 : Number(db.get(lastSql, [chatId])?.seq);
-      chats.conversationStore.advanceRead(chatId, agentId, upTo);
+      const others = earlier.filter(({ id }) => !isShown.has(id));
+      readUpTo(services, agentId, chatId, next ? next - 1 : Number.MAX_SAFE_INTEGER, others);
     }
   });
 }

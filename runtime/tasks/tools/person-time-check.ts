@@ -7,7 +7,7 @@ import type { TimePhrase } from '../../../common/time/phrases/parse-time-phrases
 import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
 import { taskReader } from '../../org/agent-texts/tasks/task-reader.ts';
 import { isOpenTask } from '../../org/agent-texts/tasks/task-words.ts';
-import { readSeqOf } from '../../org/agent-texts/unread.ts';
+import { unreadTest } from '../../org/agent-texts/unread.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
 import { assistantOf } from '../../org/agents/assistant-of.ts';
 import type { Services } from '../../services.ts';
@@ -61,10 +61,10 @@ function phrasesOf(context: ToolContext, personId: string, zone: string): TimePh
   const { services, agent } = context;
   const chatId = contextChatId(context);
   if (!chatId) return [];
-  const readSeq = readSeqOf(services, agent.id, chatId);
   return services.chats
     .messages(chatId, { limit: linesRead })
-    .filter(({ seq, authorId, kind }) => seq > readSeq && authorId === personId && kind === 'text')
+    .filter(unreadTest(services, agent.id, chatId))
+    .filter(({ authorId, kind }) => authorId === personId && kind === 'text')
     .flatMap(({ body, createdAt }) => parseTimePhrases(body, createdAt, zone));
 }
 

@@ -48,9 +48,11 @@ export function chatDelta(
 ): ChatDelta {
   const all = linesAfter(services, agentId, chatId, afterSeq);
   const left = wakes ? linesForOthers(services, agentId, chatId, wakes, all) : [];
-  const lines = all.filter((line) => !left.includes(line));
+  const isUnread = unreadTest(services, agentId, chatId, readSeq);
+  const isKnown = (line: Message) => line.seq > readSeq && !isUnread(line) && knows?.(line.id);
+  const lines = all.filter((line) => !left.includes(line) && !isKnown(line));
   const lastSeq = all.at(-1)?.seq ?? afterSeq;
-  const unread = lines.filter(unreadTest(services, agentId, chatId, readSeq));
+  const unread = lines.filter(isUnread);
   const news = unread.filter(({ authorId }) => authorId !== agentId);
   const count = news.length;
   const speakers = unread.map((line) => speakersOf(services, agentId, [line]));

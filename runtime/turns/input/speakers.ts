@@ -12,6 +12,7 @@ import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isColleague, isOutsider, scriptId } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind, isForSame } from '../../visibility/colleague-turn.ts';
 import { leaderBehind } from '../../visibility/companys-leader.ts';
+import type { WokenBy } from '../../visibility/whose-words.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 
@@ -56,17 +57,26 @@ function whoWoke(services: Services, work: TurnWork, readingFrom?: number): stri
   const counting = orders.length > 0 ? orders : wakes;
   const behind = counting.flatMap((wake) => behindWake(services, wake, readSeq));
   const people = withoutPassedOn(services, behind, chatId, readSeq);
-  // What they said may have been read since, and still the owner has said nothing.
-  const words = wakes.flatMap(({ wokenBy }) => wokenBy);
-  const isOwners = people.length > 0 || words.length === 0 || words.some(({ id }) => !isColleague(id));
-  return isOwners ? people : [...new Set(words.map(({ id }) => id))].sort();
+  return people.length > 0 ? people : strangersAlone(wakes.flatMap(({ wokenBy }) => wokenBy));
 }
 
 /** Whose matter a wake is: one for others gets a turn of its own. Nobody when it is the owner's. */
 export function peopleOfWake(services: Services, wake: Wake): string[] {
   const { agentId, conversationId: chatId } = wake;
   const readSeq = chatId ? readSeqOf(services, agentId, chatId) : 0;
-  return withoutPassedOn(services, behindWake(services, wake), chatId, readSeq);
+  const behind = behindWake(services, wake);
+  return withoutPassedOn(services, behind.length > 0 ? behind : strangersAlone(wake.wokenBy), chatId, readSeq);
+}
+
+/** What they said may have been read since, and still the owner has said nothing. */
+function strangersAlone(words: readonly WokenBy[]): string[] {
+  return words.every(({ id }) => isColleague(id)) ? [...new Set(words.map(({ id }) => id))].sort() : [];
+}
+
+/** Whether the turn is for the people of that wake: in one chat, each have turns of their own. */
+export function isOfTurn(services: Services, runId: string, wake: Wake): boolean {
+  const people = withLeader(services, wake.agentId, peopleOfWake(services, wake));
+  return wake.conversationId === undefined || isForSame(people, colleaguesBehind(services, runId));
 }
 
 /** What the owner passes on is only what their own words beside it are about. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { passedOnId } from '../../../common/chats/external-ids.ts';
 import { humanId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
@@ -113,6 +114,20 @@ test.each(['fails', 'is killed'])(
     expect(await turnsFor(made, 1)).toEqual([[[ann], 'order pens']]);
   },
 );
+
+test('what the owner asks for again is no old matter, though a colleague’s earlier order still waits', async () => {
+  const { services, ann, room, say, next } = await company();
+  say(room, '@Ben order pens', byAnn(ann));
+  const theirs = await next();
+  say(room, '@Ben order cake');
+  await theirs.end({ error: { code: 'internal', message: 'It broke.' } });
+  await services.turns.cancelRun((await next()).runId);
+  const stopped = services.chats.messages(room).find(({ state }) => state === 'stopped');
+  await callMethod(services, 'messages.retry', { messageId: stopped?.id ?? '' });
+  const { input, text } = await next();
+  expect(JSON.stringify(input)).toContain('order cake');
+  expect(text).not.toContain('orders nothing any more');
+});
 
 test('a question about the owner’s order goes to the owner, though a colleague has spoken since', async () => {
   const { services, ann, ben, room, say, turn } = await company();

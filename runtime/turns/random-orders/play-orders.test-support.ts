@@ -298,7 +298,9 @@ export class OrdersPlay implements World {
     const to = this.#pick(from);
     const kind = this.#pick(['itself', 'itself', 'itself', 'post', 'post', 'hand', 'split', 'ask'] as const);
     const other = this.#pick(names.filter((name) => name !== to));
-    const order = { item, to, kind, by: kind === 'hand' ? other : to, isAnns, times: 0 };
+    const by = kind === 'hand' ? other : to;
+    // An agent that is to hand it to somebody who is gone says so, in whatever words.
+    const order: Order = { item, to, kind, by, isAnns, times: 0, isUnsure: !this.#working().includes(by) };
     this.#orders.set(item, order);
     return { order, words: orderWords[kind](to, item, other) };
   }
@@ -460,6 +462,7 @@ export class OrdersPlay implements World {
       const successorId = other === name ? undefined : this.#agents[other];
       this.#tell(`  ${name}${successorId ? `, for ${other}` : ''}`);
       await this.#ask(pc, 'agents.archive', { id: this.#agents[name], successorId });
+      for (const order of this.#orders.values()) if (order.kind === 'hand' && order.by === name) order.isUnsure = true;
     },
     'takes an agent back': async (pc) => {
       const gone = names.find((name) => !this.#working().includes(name));
@@ -579,7 +582,10 @@ export class OrdersPlay implements World {
     if (parts.some(({ title, status }) => title === item && status === 'stopped')) return true;
     const task = taskId ? tasks.repo.get(taskId) : undefined;
     const asksFor = ({ id, title }: Task) => id === taskId || id === chatId || new RegExp(`\\b${item}\\b`).test(title);
-    if (tasks.repo.list().some((one) => asksFor(one) && one.waitingOn?.on === 'paused')) return true;
+    const about = tasks.repo.list().filter(asksFor);
+    // Where the agent had asked for it, say.
+    const isBrokenThere = ({ id }: Task) => chats.get(id) !== undefined && chats.messages(id).some(isBroken);
+    if (about.some((one) => one.waitingOn?.on === 'paused' || isBrokenThere(one))) return true;
     if (task) this.#tell(`  (task of ${item}: ${JSON.stringify(task)})`);
     return false;
   }

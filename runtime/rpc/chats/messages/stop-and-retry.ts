@@ -11,7 +11,7 @@ import { throwNotStopped } from '../../../sync/far/live/stop-across-pcs.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { lastingWords } from '../../../visibility/whose-words.ts';
-import { forgetFarStops } from '../../../work-stop/far-stops.ts';
+import { takeBackStops } from '../../../work-stop/far-stops.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
 import type { Handler } from '../../registrar.ts';
 
@@ -25,7 +25,7 @@ export const stopMessages: Handler<'messages.stop'> = async (params, context) =>
 export const retryMessage: Handler<'messages.retry'> = async ({ messageId }, { services }) => {
   const line = services.chats.requireMessage(messageId);
   checkRetryable(services, line);
-  forgetFarStops(services, line.authorId, line.conversationId);
+  takeBackStops(services, line.authorId, line.conversationId);
   const { taskId, accountId } = (line.runId && services.runs.get(line.runId)) || {};
   if (accountId) await changeModelsIfInReach(services, line.authorId, { step: 'try-account', accountId });
   const asker = knownMemberName(services, humanId) ?? 'The person';

@@ -9,7 +9,7 @@ import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { stopRun } from '../../../turns/stop-run.ts';
 import { endStoppedLines, hasTakenUp } from '../../../work-stop/end-stopped-lines.ts';
 import { endBegunWork } from '../../../work-stop/end-stopped-work.ts';
-import { type FarStop, keepFarStop, noteStopThere } from '../../../work-stop/far-stops.ts';
+import { type FarStop, forgetFarStops, keepFarStop, noteStopThere } from '../../../work-stop/far-stops.ts';
 import { callTimeoutMs } from './live-work-sender.ts';
 
 export function throwNotStopped(): never {
@@ -47,7 +47,11 @@ export async function stopOnPc(
 }
 
 export async function stopForPc(services: Services, params: unknown, pcId: string): Promise<{ ok: boolean }> {
-  const { runId, agentId, chatId, parts, lines, late, held } = asObject(params);
+  const { runId, agentId, chatId, parts, lines, late, again, held } = asObject(params);
+  if (again === true) {
+    forgetFarStops(services, asText(agentId), asText(chatId));
+    return { ok: true };
+  }
   if (late === true) {
     const written = Array.isArray(lines) ? lines.map(asText) : [];
     const stop = { agentId: asText(agentId), chatId: asText(chatId), runId: asText(runId), lines: written };
