@@ -7,6 +7,8 @@ export type Name = (typeof names)[number];
 const asked = /(Mara|Ben|Ida), do (\d+)\./g;
 /** The same where a call tells an agent what was said. The list of its chats quotes the newest lines of each, too. */
 const told = /^[^:\n]+: "(?:Mara|Ben|Ida), do (\d+)\./gm;
+/** What a voice takes for leave to go on. All whose work was stopped read it. */
+const goAhead = /passes on: "do (\d+)/g;
 /** What an agent is told to do: by a voice, or at the end of a call. */
 const order = /read: do (\d+)|act on: does ([\d ]+)/g;
 
@@ -86,6 +88,7 @@ export class CallTasks {
       // Cut off, it goes on with what its own record shows.
       const toSeeTo = news.includes('I continue where I stopped') ? turn.given.join('\n') : news;
       for (const [, who, task = ''] of isOver ? toSeeTo.matchAll(asked) : []) if (who === name) read.add(task);
+      for (const [, task = ''] of isOver ? news.matchAll(goAhead) : []) read.add(task);
       for (const task of turn.isGivenUp ? tasks : []) read.add(task);
       for (const [, task = ''] of `${turn.prompt}\n${news}`.matchAll(told))
         if (this.#all.get(task)?.there.has(name) === false) faults.push(`${name} reads ${task} without being there`);

@@ -18,6 +18,7 @@ const often = [
   'reads an answer',
   'reads an answer',
   'agents work',
+  'speaks with a live voice',
   'an agent comes or goes',
   'an agent comes or goes',
 ];
@@ -82,8 +83,9 @@ async function play(seed: number): Promise<string[]> {
     const [by, task] = [pick(there()), String(++count)];
     const body = `${by}, do ${task}.`;
     const speech = { source: 'endpoint', live: true, call: callId };
-    const line = asObject(await pc.ask('messages.send', { conversationId: chatId, body, speech }));
-    tasks.add(task, by, String(line.id));
+    const heard = pc.hearLive(callId, body, task);
+    const line = heard ? { id: heard } : await pc.ask('messages.send', { conversationId: chatId, body, speech });
+    tasks.add(task, by, String(asObject(line).id));
     look();
     return body;
   }
@@ -127,6 +129,7 @@ async function play(seed: number): Promise<string[]> {
     'comes at the other PC too': (pc) => enter(other(pc), { join: true }),
     'goes there': (pc) => isIn(other(pc)) && other(pc).ask('calls.end', { callId }),
     moves: (pc) => enter(other(pc), { takeover: true }),
+    'speaks with a live voice': (pc) => pc.speakLive(callId),
     'the model answers': () => {
       for (const go of waits.splice(0)) go();
     },

@@ -15,6 +15,9 @@ import { Dispatcher } from '../../../turns/dispatcher.ts';
 import { RunningTurns } from '../../../turns/running-turns.ts';
 import { Calls } from '../../calls.ts';
 import { killCalls } from '../../log/calls.test-support.ts';
+import { HeldVoice } from '../../voices/held-voice.ts';
+import { pageLeg } from '../../voices/page-leg.ts';
+import type { VoiceEvents } from '../../voices/voice-engine.ts';
 
 /** A turn of an agent. */
 export interface AgentTurn {
@@ -91,6 +94,34 @@ export class CallingPc {
   /** As its window. */
   ask(method: string, params: object) {
     return callMethod(this.services, method, params, undefined, { signal: this.#link.signal });
+  }
+
+  /** Its window speaks with a live voice from now on, whose provider is the test. */
+  async speakLive(callId: string): Promise<void> {
+    const { services } = this;
+    const { voices } = services.calls;
+    const [account] = services.accounts.list();
+    const offer = { id: 'codex-live', model: 'live', label: 'Live', paid: 'plan', available: true } as const;
+    const offered = vi.spyOn(voices, 'candidates').mockReturnValue([{ account, offer }]);
+    const connected = vi.spyOn(HeldVoice.prototype, 'connect').mockResolvedValue('answer');
+    const opening = voices.connect(callId, pageLeg(services, callId, { key: 'pc', name: this.name }), 'offer');
+    for (const spy of [offered, connected]) spy.mockRestore();
+    await opening;
+  }
+
+  /** The live voice of the call hears it, and hands the task on. Gives the line's id, or nothing without such a voice. */
+  hearLive(callId: string, said: string, task: string): string | undefined {
+    const voice = this.services.calls.voices.main(callId);
+    if (voice?.transport !== 'webrtc') return undefined;
+    voice.hasSpoken = true;
+    const id = voice.write?.(said);
+    const tell = (event: (to: Partial<VoiceEvents>) => void) => [...voice.listeners].forEach(event);
+    tell((to) => to.heard?.(said, id));
+    tell((to) => to.answerStarted?.());
+    tell((to) => to.delegated?.(`do ${task}`, 'next'));
+    tell((to) => to.said?.(`Yes, ${task} it is.`, {}));
+    tell((to) => to.answerDone?.());
+    return id;
   }
 
   loseWindow(): void {
