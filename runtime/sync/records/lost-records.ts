@@ -1,13 +1,23 @@
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import type { SyncKind } from '../kinds/sync-kind.ts';
+import { partTimes } from '../parts/part-times.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 const place = ['sync', 'lost-records'] as const;
+const otherPcs = 'of another PC';
 
-/** For a data file that came to lack records: damaged ones, or what only the PC of a backup could open. */
+/** For a data file that came to lack records. */
 export function noteLostRecords(db: Database, now: number): void {
   new KvStore(db).set(...place, true, now);
+}
+
+/**
+ * For the backup of another PC. What only that one could open is lost. And where it says that an agent works "here", that
+ * means the other PC, which may go on with it: the versions of agents say what no longer stands in the records.
+ */
+export function noteOtherPcsRecords(db: Database, now: number): void {
+  new KvStore(db).set(...place, otherPcs, now);
 }
 
 /**
@@ -18,8 +28,10 @@ export function askForLostRecords(records: SyncRecords): Promise<void> | undefin
   const { kinds, services } = records;
   const kv = new KvStore(services.db);
   if (!records.self() || !kv.has(...place)) return undefined;
+  const isOtherPcs = kv.get(...place) === otherPcs;
   for (const kind of kinds) {
-    if (!kind.isOutside) forget(records, kind, (key) => !kind.has(key));
+    const isUntrue = isOtherPcs && kind.name === 'agents';
+    if (!kind.isOutside) forget(records, kind, (key) => isUntrue || !kind.has(key));
   }
   return askForOutside(records).then(() => void kv.delete(...place));
 }
@@ -38,7 +50,10 @@ function forget(records: SyncRecords, kind: SyncKind, isLost: (key: string) => b
   const lost = knownKeys(records, kind).filter(isLost);
   services.db.tx(() => {
     units.drop(kind.name, lost);
-    for (const key of lost) services.db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [kind.name, key]);
+    for (const key of lost) {
+      services.db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [kind.name, key]);
+      services.db.run('DELETE FROM kv WHERE ns = ? AND key = ?', [partTimes, `${kind.name}/${key}`]);
+    }
     const self = records.self();
     if (self) seen.drop(self.device);
   });
