@@ -50,8 +50,12 @@ test('a new PC with the backup of one that lives on leaves that one its agents',
   await joinAs('owner', home, laptop, 'Laptop');
   await expect.poll(async () => (await laptop.call('agents.list')).length).toBe(1);
   const copy = await restored(bought, await backUp(home));
+  const [agent] = await copy.call('agents.list');
+  await copy.call('agents.update', { id: agent?.id, patch: { role: 'Cook' } });
   await joinAs('owner', home, copy, 'New');
   const place = async () => (await copy.call('agents.list')).map(({ deviceId }) => deviceId);
   const { id } = (await home.call('devices.list')).find(({ self }) => self) ?? {};
   await expect.poll(place).toEqual([id]);
+  await expect.poll(async () => (await home.call('agents.list'))[0]?.role).toBe('Cook');
+  expect(await place()).toEqual([id]);
 });

@@ -1,7 +1,8 @@
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import type { SyncKind } from '../kinds/sync-kind.ts';
-import { partTimes } from '../parts/part-times.ts';
+import { others, partTimes, type Times } from '../parts/part-times.ts';
+import { RowParts } from '../parts/row-parts.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 const place = ['sync', 'lost-records'] as const;
@@ -28,12 +29,25 @@ export function askForLostRecords(records: SyncRecords): Promise<void> | undefin
   const { kinds, services } = records;
   const kv = new KvStore(services.db);
   if (!records.self() || !kv.has(...place)) return undefined;
-  const isOtherPcs = kv.get(...place) === otherPcs;
+  if (kv.get(...place) === otherPcs) forgetPlaces(records);
   for (const kind of kinds) {
-    const isUntrue = isOtherPcs && kind.name === 'agents';
-    if (!kind.isOutside) forget(records, kind, (key) => isUntrue || !kind.has(key));
+    if (!kind.isOutside) forget(records, kind, (key) => !kind.has(key));
   }
   return askForOutside(records).then(() => void kv.delete(...place));
+}
+
+/** What was edited here since the restore stays an edit. Where the agents work is older than whatever others say of it. */
+function forgetPlaces({ units, services: { db, clock } }: SyncRecords): void {
+  const kv = new KvStore(db);
+  const placePart = RowParts.of('agents')?.nameOf('device_id') ?? 'device_id';
+  const ids = db.all('SELECT id FROM agents').map(({ id }) => String(id));
+  db.tx(() => {
+    for (const id of ids) {
+      const times = kv.get<Times>(partTimes, `agents/${id}`) ?? { [others]: units.get('agents', id)?.at ?? 0 };
+      kv.set(partTimes, `agents/${id}`, { ...times, [placePart]: 0 }, clock.now());
+    }
+    units.drop('agents', ids);
+  });
 }
 
 async function askForOutside(records: SyncRecords): Promise<void> {
@@ -50,10 +64,7 @@ function forget(records: SyncRecords, kind: SyncKind, isLost: (key: string) => b
   const lost = knownKeys(records, kind).filter(isLost);
   services.db.tx(() => {
     units.drop(kind.name, lost);
-    for (const key of lost) {
-      services.db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [kind.name, key]);
-      services.db.run('DELETE FROM kv WHERE ns = ? AND key = ?', [partTimes, `${kind.name}/${key}`]);
-    }
+    for (const key of lost) services.db.run('DELETE FROM sync_marks WHERE kind = ? AND key = ?', [kind.name, key]);
     const self = records.self();
     if (self) seen.drop(self.device);
   });
