@@ -71,12 +71,14 @@ test('a restore keeps who this PC is, and lets nobody back in', () => {
   });
 });
 
-test('a restore undoes no Stop, takes no removed PC back in, and opens nothing that was closed since the backup', () => {
+test('a restore undoes no Stop or removal, opens nothing that was closed since, and repeats no turn that has ended', () => {
   const file = join(tempFolder(), 'previous.db');
   const [previous, db] = [databaseAt(undefined, file), databaseAt()];
   for (const each of [previous, db]) {
     fill(each);
     insertRows(each, 'conversations', { id: 'chat', title: 'Chat', created_at: 1, updated_at: 1 });
+    for (const id of ['ended', 'cut'])
+      insertRows(each, 'runs', { id, agent_id: '1.1.1', trigger: 'message', status: 'running', started_at: 1 });
     for (const id of ['telegram', 'cut']) {
       const ids = { conversation_id: 'chat', secret_id: 'bot', external_chat_id: id };
       insertRows(each, 'bridges', { id, kind: 'telegram', ...ids, status: 'on', created_at: 1, updated_at: 1 });
@@ -92,7 +94,9 @@ test('a restore undoes no Stop, takes no removed PC back in, and opens nothing t
   set(previous, 'settings.security', 'applied', { security: { mode: 'secure' } });
   set(previous, 'security.grants', 'open', 'now');
   set(previous, 'security.grants', 'new', 'now');
-  previous.run("DELETE FROM bridges WHERE id = 'cut'");
+  previous.exec(`
+    DELETE FROM bridges WHERE id = 'cut';
+    UPDATE runs SET status = 'done', ended_at = 2 WHERE id = 'ended';`);
   carryOverIdentity(db, file);
   expect(column(db, "SELECT ns, key, value FROM kv WHERE ns NOT IN ('device', 'company') ORDER BY ns, key")).toEqual([
     'security.grants open "now"',
@@ -101,6 +105,8 @@ test('a restore undoes no Stop, takes no removed PC back in, and opens nothing t
     'work stop {"at":5}',
   ]);
   expect(column(db, 'SELECT id, owner_user_id FROM bridges')).toEqual(['telegram ']);
+  // The start ends a turn with such a note, and goes on with the others.
+  expect(column(db, 'SELECT id FROM runs WHERE error IS NOT NULL')).toEqual(['ended']);
 });
 
 test('a company that moves to another PC leaves the old one behind', () => {

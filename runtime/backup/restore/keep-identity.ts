@@ -1,7 +1,7 @@
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { forgetAppliedSecurity } from '../../storage/settings/applied-security.ts';
-import { noteLostRecords } from '../../sync/records/lost-records.ts';
+import { noteOtherPcsRecords } from '../../sync/records/lost-records.ts';
 import { accessOfThen, movedHere } from './after-restore.ts';
 import { keepOrders } from './keep-orders.ts';
 
@@ -29,6 +29,7 @@ export function carryOverIdentity(db: Database, previous: string): void {
       if (db.get(`SELECT 1 WHERE ${isKnownPc}`)) keepOrders(db);
       else leaveOtherPcs(db);
       keepOut(db);
+      if (!db.get(`SELECT 1 WHERE ${isSamePc}`)) noteOtherPcsRecords(db, Date.now());
       leavePlace(db, 'WHERE self = 1 AND id NOT IN (SELECT id FROM previous.devices WHERE self = 1)');
       // A PC that the backup knows keeps its number there, which is part of the ids that it gave.
       db.exec(`
@@ -72,6 +73,7 @@ export function keepIdentityOfBackup(db: Database): void {
 export function forgetIdentity(db: Database): void {
   db.tx(() => {
     db.exec(`DELETE FROM main.kv WHERE ${identityRows}`);
+    noteOtherPcsRecords(db, Date.now());
     leaveOtherPcs(db);
     leavePlace(db, 'WHERE self = 1');
     db.exec('DELETE FROM main.devices WHERE self = 1; DELETE FROM main.push_subscriptions;');
@@ -84,8 +86,6 @@ export function forgetIdentity(db: Database): void {
  */
 function leaveOtherPcs(db: Database): void {
   new KvStore(db).set(...movedHere, true, Date.now());
-  // Its sign-ins stayed there, and what was sealed there opens nowhere else.
-  noteLostRecords(db, Date.now());
   leavePlace(db, "WHERE kind = 'pc'");
   db.run(
     "UPDATE main.devices SET status = 'revoked', revoked_at = ? WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL",

@@ -14,6 +14,8 @@ const orders = `(ns, key) IN (VALUES
   ('settings.security', 'applied'), ('security', 'last'), ('security', 'changes'))`;
 /** Rows that go once they are taken back, or once what they stand for is done: a backup brings none of them back. */
 const passing = "ns IN ('security.grants', 'security.sites', 'pane.shares', 'telegram-unsent')";
+/** The next start ends such a turn as one that was stopped. It would else go on with it, and do once more what it did. */
+const endedSince = 'A backup from the middle of this turn was restored, after the turn had ended.';
 const ownerColumns = 'owner_user_id, owner_name, owner_linked_at';
 
 /** With the company's last state on this PC attached as `previous`. */
@@ -28,6 +30,11 @@ export function keepOrders(db: Database): void {
       AND conversation_id IN (SELECT id FROM previous.conversations);
     UPDATE main.bridges SET (${ownerColumns}) = (${ownerColumns.replace(/\w+/g, 'kept.$&')})
       FROM previous.bridges AS kept WHERE kept.id = bridges.id;`);
+  db.run(
+    `UPDATE main.runs SET error = ? FROM previous.runs AS kept
+      WHERE kept.id = runs.id AND runs.status = 'running' AND kept.ended_at IS NOT NULL`,
+    [endedSince],
+  );
 }
 
 /** The file of the backup would else count as an edit that somebody made past the app. */

@@ -1,13 +1,24 @@
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import type { SyncKind } from '../kinds/sync-kind.ts';
+import { others, partTimes, type Times } from '../parts/part-times.ts';
+import { RowParts } from '../parts/row-parts.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 const place = ['sync', 'lost-records'] as const;
+const otherPcs = 'of another PC';
 
-/** For a data file that came to lack records: damaged ones, or what only the PC of a backup could open. */
+/** For a data file that came to lack records. */
 export function noteLostRecords(db: Database, now: number): void {
   new KvStore(db).set(...place, true, now);
+}
+
+/**
+ * For the backup of another PC. What only that one could open is lost. And where it says that an agent works "here", that
+ * means the other PC, which may go on with it: the versions of agents say what no longer stands in the records.
+ */
+export function noteOtherPcsRecords(db: Database, now: number): void {
+  new KvStore(db).set(...place, otherPcs, now);
 }
 
 /**
@@ -18,10 +29,25 @@ export function askForLostRecords(records: SyncRecords): Promise<void> | undefin
   const { kinds, services } = records;
   const kv = new KvStore(services.db);
   if (!records.self() || !kv.has(...place)) return undefined;
+  if (kv.get(...place) === otherPcs) forgetPlaces(records);
   for (const kind of kinds) {
     if (!kind.isOutside) forget(records, kind, (key) => !kind.has(key));
   }
   return askForOutside(records).then(() => void kv.delete(...place));
+}
+
+/** What was edited here since the restore stays an edit. Where the agents work is older than whatever others say of it. */
+function forgetPlaces({ units, services: { db, clock } }: SyncRecords): void {
+  const kv = new KvStore(db);
+  const placePart = RowParts.of('agents')?.nameOf('device_id') ?? 'device_id';
+  const ids = db.all('SELECT id FROM agents').map(({ id }) => String(id));
+  db.tx(() => {
+    for (const id of ids) {
+      const times = kv.get<Times>(partTimes, `agents/${id}`) ?? { [others]: units.get('agents', id)?.at ?? 0 };
+      kv.set(partTimes, `agents/${id}`, { ...times, [placePart]: 0 }, clock.now());
+    }
+    units.drop('agents', ids);
+  });
 }
 
 async function askForOutside(records: SyncRecords): Promise<void> {
