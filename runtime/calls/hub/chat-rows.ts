@@ -2,6 +2,7 @@ import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isInOwnWords, type Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
 import { voiceChatNote } from '../words/talker/talker-notes.ts';
@@ -80,12 +81,14 @@ export class ChatRows {
     return { name: known ?? meta.call?.name ?? authorId, ...(known && { personId: authorId }) };
   }
 
-  #takeAgents(call: LiveCall, { id, authorId, body, silent, meta }: Message): void {
+  #takeAgents(call: LiveCall, row: Message): void {
+    const { id, authorId, body, silent, meta } = row;
     if (meta.call?.voice) {
-      // The free voice tells by itself when a device has read its line.
-      const isToRead = meta.call.voice === 'talker' && !meta.call.spoken;
-      const isHeardHere = call.ear !== undefined || meta.call.id !== call.id || isToRead;
-      if (!isHeardHere && this.#isNew(call, id)) this.hub.addVoiceLine(call, authorId, body.trim());
+      const isLive = meta.call.voice === 'realtime';
+      // The free voice tells by itself when a device has read a line, a live one what it says itself.
+      const tells = call.ear !== undefined && !(isLive && cameFromElsewhere(row));
+      if (tells || meta.call.id !== call.id || !(isLive || meta.call.spoken)) return;
+      if (this.#isNew(call, id)) this.hub.addVoiceLine(call, authorId, body.trim());
     } else if (this.#isNew(call, id) && !silent) this.#wrote(call, authorId, body.trim());
   }
 
