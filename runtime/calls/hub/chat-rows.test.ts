@@ -10,7 +10,7 @@ test('what is written in the chat is taken into the call once, and the own words
   const rows = new ChatRows(hub, () => 'Kim');
   const row = { conversationId: 'chat', kind: 'text', state: 'final', silent: false, meta: {} };
   const take = (more: object) => rows.take({ ...row, ...more } as unknown as Message);
-  const ofCall = { call: { id: call.id } };
+  const ofCall = { call: { id: call.id, voice: 'realtime' } };
   take({ id: '1', authorKind: 'agent', authorId: 'ann', body: 'Done.', state: 'streaming' });
   take({ id: '1', authorKind: 'agent', authorId: 'ann', body: 'Done.' });
   take({ id: '1', authorKind: 'agent', authorId: 'ann', body: 'Done!' });

@@ -69,8 +69,7 @@ export class ChatRows {
       if (call.state.stop && !other) this.hub.parts.resume?.(call, 'typed', body);
       return;
     }
-    // The owner's own words came through the voice that hears them.
-    if (meta.call.id !== call.id || (call.ear !== undefined && !other)) return;
+    if (meta.call.id !== call.id || (!other && this.#isToldByVoice(call, row))) return;
     if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', { by: other, messageId: id });
   }
 
@@ -79,6 +78,13 @@ export class ChatRows {
     if (authorId === humanId) return undefined;
     const known = this.nameOfPerson(authorId);
     return { name: known ?? meta.call?.name ?? authorId, ...(known && { personId: authorId }) };
+  }
+
+  /** The free voice tells of all that the owner says in the call, on whichever device; a live one of what it hears itself. */
+  #isToldByVoice(call: LiveCall, row: Message): boolean {
+    const voice = call.ear === undefined ? undefined : call.voices.get(call.ear);
+    const isLiveHere = row.meta.call?.voice === 'realtime' && !cameFromElsewhere(row);
+    return voice !== undefined && (isLiveHere || voice.transport === 'device-speech');
   }
 
   #takeAgents(call: LiveCall, row: Message): void {
