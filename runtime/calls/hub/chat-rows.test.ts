@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Message } from '../../../common/records/message.ts';
+import { EventBus } from '../../storage/event-bus.ts';
+import { emitArrived } from '../../sync/arrived.ts';
 import { ChatRows } from './chat-rows.ts';
 import { PlayedCall } from './random-calls/play-call.test-support.ts';
 
@@ -8,7 +10,7 @@ test('what is written in the chat is taken into the call once, and the own words
   const rows = new ChatRows(hub, () => 'Kim');
   const row = { conversationId: 'chat', kind: 'text', state: 'final', silent: false, meta: {} };
   const take = (more: object) => rows.take({ ...row, ...more } as unknown as Message);
-  const ofCall = { call: { id: call.id } };
+  const ofCall = { call: { id: call.id, voice: 'realtime' } };
   take({ id: '1', authorKind: 'agent', authorId: 'ann', body: 'Done.', state: 'streaming' });
   take({ id: '1', authorKind: 'agent', authorId: 'ann', body: 'Done.' });
   take({ id: '1', authorKind: 'agent', authorId: 'ann', body: 'Done!' });
@@ -22,6 +24,21 @@ test('what is written in the chat is taken into the call once, and the own words
     'agent ann: Done.',
     'person Kim: So did I.',
   ]);
+});
+
+test('what a live voice said for another PC that had the call is taken into it, and what the own one says is not', () => {
+  const { hub, call } = new PlayedCall({ voice: 'realtime', floor: false });
+  const rows = new ChatRows(hub, () => undefined);
+  const said = (body: string) => {
+    const meta = { call: { id: call.id, voice: 'realtime' } };
+    const who = { authorKind: 'agent', authorId: 'ann' };
+    return { ...who, id: body, conversationId: 'chat', kind: 'text', state: 'final', body, meta } as unknown as Message;
+  };
+  const bus = new EventBus();
+  bus.on('message.created', (line) => rows.take(line));
+  bus.emit('message.created', said('I do it.'));
+  emitArrived({ bus }, 'message.created', said('I have it.'));
+  expect(call.lines.map(({ who, text }) => `${who}: ${text}`)).toEqual(['voice: I have it.']);
 });
 
 test('a call that comes from another PC brings what people said there, and nothing that the app did', () => {

@@ -2,6 +2,7 @@ import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isInOwnWords, type Message } from '../../../common/records/message.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { cameFromElsewhere } from '../../sync/arrived.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import type { SpeechSource } from '../voices/voice-engine.ts';
 import { voiceChatNote } from '../words/talker/talker-notes.ts';
@@ -68,8 +69,7 @@ export class ChatRows {
       if (call.state.stop && !other) this.hub.parts.resume?.(call, 'typed', body);
       return;
     }
-    // The owner's own words came through the voice that hears them.
-    if (meta.call.id !== call.id || (call.ear !== undefined && !other)) return;
+    if (meta.call.id !== call.id || (!other && this.#isToldByVoice(call, row))) return;
     if (this.#isNew(call, id)) this.hub.heard(call, body.trim(), 'person-mic', { by: other, messageId: id });
   }
 
@@ -80,12 +80,21 @@ export class ChatRows {
     return { name: known ?? meta.call?.name ?? authorId, ...(known && { personId: authorId }) };
   }
 
-  #takeAgents(call: LiveCall, { id, authorId, body, silent, meta }: Message): void {
+  /** The free voice tells of all that the owner says in the call, on whichever device; a live one of what it hears itself. */
+  #isToldByVoice(call: LiveCall, row: Message): boolean {
+    const voice = call.ear === undefined ? undefined : call.voices.get(call.ear);
+    const isLiveHere = row.meta.call?.voice === 'realtime' && !cameFromElsewhere(row);
+    return voice !== undefined && (isLiveHere || voice.transport === 'device-speech');
+  }
+
+  #takeAgents(call: LiveCall, row: Message): void {
+    const { id, authorId, body, silent, meta } = row;
     if (meta.call?.voice) {
-      // The free voice tells by itself when a device has read its line.
-      const isToRead = meta.call.voice === 'talker' && !meta.call.spoken;
-      const isHeardHere = call.ear !== undefined || meta.call.id !== call.id || isToRead;
-      if (!isHeardHere && this.#isNew(call, id)) this.hub.addVoiceLine(call, authorId, body.trim());
+      const isLive = meta.call.voice === 'realtime';
+      // The free voice tells by itself when a device has read a line, a live one what it says itself.
+      const tells = call.ear !== undefined && !(isLive && cameFromElsewhere(row));
+      if (tells || meta.call.id !== call.id || !(isLive || meta.call.spoken)) return;
+      if (this.#isNew(call, id)) this.hub.addVoiceLine(call, authorId, body.trim());
     } else if (this.#isNew(call, id) && !silent) this.#wrote(call, authorId, body.trim());
   }
 

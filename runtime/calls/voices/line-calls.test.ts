@@ -112,6 +112,13 @@ test('a live voice is told what a colleague says at her own PC, and falls silent
   expect(record(pc.callId).liveVoice).toBeUndefined();
 });
 
+test('"Stop" stops a call with a live voice also when the owner says it to another device of theirs', async () => {
+  const { call, say, chatId, pc } = await liveCall();
+  const meta = { call: { id: pc.callId, participant: 'device:pc', name: 'Laptop', relay: true } } as const;
+  for (const text of ['Book the room.', 'Stop!']) say(chatId, text, { silent: true, meta });
+  expect([call.lines.map(({ text }) => text), call.isSilenced]).toEqual([['Book the room.', 'Stop!'], true]);
+});
+
 test('an answer that begins late is not taken for what another agent had to say meanwhile', async () => {
   const { call, relay, services, ben, mara, say, chatId, timers } = await liveCall();
   services.calls.live.hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
