@@ -7,8 +7,8 @@ type Line = Pick<Message, 'id' | 'seq'>;
 
 /** How far an agent has read a chat beyond its mark, which stays before the first line that it has left. */
 interface ReadBeyond {
-  /** Lines are numbered anew when older ones come from another PC. */
-  through: Line;
+  /** A place, not a line: one that moves goes to the end of the chat, and takes nobody's reading along. */
+  through: number;
   /** The ids of the lines that wait for turns for other people. */
   left: string[];
 }
@@ -30,8 +30,8 @@ export function unreadTest(
 ): (line: Line) => boolean {
   const beyond = services.kv.get<ReadBeyond>(namespace, keyOf(agentId, chatId));
   if (!beyond) return ({ seq }) => seq > readSeq;
-  const [mark, through] = [readSeqOf(services, agentId, chatId), seqOf(services, beyond.through)];
-  const wasRead = ({ id, seq }: Line) => seq > mark && seq <= through && !beyond.left.includes(id);
+  const mark = readSeqOf(services, agentId, chatId);
+  const wasRead = ({ id, seq }: Line) => seq > mark && seq <= beyond.through && !beyond.left.includes(id);
   return (line) => line.seq > readSeq && !wasRead(line);
 }
 
@@ -46,17 +46,12 @@ export function markReadBut(
   const { chats, kv, clock } = services;
   const key = keyOf(agentId, chatId);
   const before = kv.get<ReadBeyond>(namespace, key);
-  const known = before ? seqOf(services, before.through) : 0;
-  const through = before && known > last.seq ? { ...before.through, seq: known } : last;
+  const through = Math.max(before?.through ?? 0, last.seq);
   const later = (before?.left ?? []).flatMap((id) => chats.message(id) ?? []).filter(({ seq }) => seq > last.seq);
   const unread = [...left, ...later];
-  chats.markRead(chatId, agentId, Math.min(through.seq, ...unread.map(({ seq }) => seq - 1)));
+  chats.markRead(chatId, agentId, Math.min(through, ...unread.map(({ seq }) => seq - 1)));
   if (unread.length === 0) kv.delete(namespace, key);
   else kv.set(namespace, key, { through, left: unread.map(({ id }) => id) }, clock.now());
-}
-
-function seqOf({ chats }: Pick<Services, 'chats'>, { id, seq }: Line): number {
-  return chats.message(id)?.seq ?? seq;
 }
 
 /** Something that somebody else has said, and has finished saying. */

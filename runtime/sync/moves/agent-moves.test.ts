@@ -11,6 +11,7 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { NewMailWake } from '../../connectors/mail/watch/new-mail-wake.ts';
 import { wishesFor } from '../../models/next-model.ts';
+import { markReadBut } from '../../org/agent-texts/unread.ts';
 import { ordersMark } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { gateStep } from '../../security/gate/gate-step.ts';
@@ -407,18 +408,23 @@ test('what a colleague ordered stays theirs when another PC links up before its 
   ]);
 });
 
-test('an agent answers what it was asked on another PC before this one joined the company', async () => {
+test.each([
+  { here: 'all counts as read', waits: false },
+  { here: 'an earlier line still waits', waits: true },
+])('an agent answers what it was asked on another PC before this one joined the company: $here', async ({ waits }) => {
   const { services, chat, say, next, ben, call } = await twoPcs();
   const room = chat([ben]);
   services.org.update(ben, { deviceId: 'laptop' });
-  say(room, 'Asked before');
+  const earlier = say(room, 'Asked earlier');
+  const line = say(room, 'Asked before');
   await settled();
-  const [line] = services.chats.messages(room, { limit: 1 });
-  services.chats.conversationStore.advanceRead(room, ben, line?.seq ?? 0);
+  markReadBut(services, ben, room, line, waits ? [earlier] : []);
   services.org.update(ben, { deviceId: null });
-  const wake = { agentId: ben, reason: 'message', conversationId: room, id: 'w1', hop: 0, lines: [line?.id] };
+  const wake = { agentId: ben, reason: 'message', conversationId: room, id: 'w1', hop: 0, lines: [line.id] };
   await call('sync.wakes', { wakes: [wake] });
-  expect((await next()).text).toContain('Asked before');
+  const { text } = await next();
+  expect(text).toContain('Asked before');
+  expect(text).not.toContain('orders nothing any more');
 });
 
 test('an agent whose PC stays away goes on here, and stays when that PC is back', async () => {
