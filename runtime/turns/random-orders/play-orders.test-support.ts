@@ -565,7 +565,7 @@ export class OrdersPlay implements World {
   }
 
   /** What the person finds where they gave the order. */
-  #isTold({ item, to, chatId, messageId, taskId }: Order): boolean {
+  #isTold({ item, to, chatId, messageId, taskId, isStopped }: Order): boolean {
     const { chats, tasks } = this.#home.services;
     const runs = this.#readBy.get(item) ?? new Set();
     const lines = chatId ? chats.messages(chatId, { limit: 500 }) : [];
@@ -575,6 +575,8 @@ export class OrdersPlay implements World {
     const isAbout = ({ runId = '', authorId, seq: at }: Message) =>
       runs.has(runId) || (authorId === this.#agents[to] && seq !== undefined && at > seq);
     if (lines.some((line) => isBroken(line) && isAbout(line))) return true;
+    // The mark of a Stop goes with the next start once the agent has said something else there.
+    if (isStopped) return true;
     // A part that was stopped stands in its group, from where it can run again.
     const parts = [this.#home, this.#office].flatMap(({ services }) =>
       services.splits.list({ agentId: this.#agents[to] }).flatMap(({ splits }) => splits),
