@@ -96,7 +96,9 @@ export class HonestPc {
     sync.records = new SyncRecords(services, [...listKinds(services), ...people]);
     sync.gates = new CompanyGates(services);
     const gossip = { heard() {}, merge() {}, grew() {} };
-    Object.assign(sync, { links: { numbers: new NumbersExchange(services), wasAsked() {}, gossip } });
+    Object.assign(sync, {
+      links: { numbers: new NumbersExchange(services), wasAsked() {}, hearing: () => () => {}, gossip },
+    });
     Object.assign(this.methods, syncMethods(services));
   }
 
