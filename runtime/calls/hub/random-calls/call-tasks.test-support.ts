@@ -85,8 +85,9 @@ export class CallTasks {
       stopped.set(name, isDone ? open : [...open, ...tasks]);
       if (isDone) done.push(...tasks);
       const isOver = isDone || turn.isGivenUp;
-      // Cut off, it goes on with what its own record shows.
-      const toSeeTo = news.includes('I continue where I stopped') ? turn.given.join('\n') : news;
+      // Cut off or stopped, it goes on with what its own record shows.
+      const goesOn = /I continue where I stopped|My voice stopped me/.test(news);
+      const toSeeTo = goesOn ? turn.given.join('\n') : news;
       for (const [, who, task = ''] of isOver ? toSeeTo.matchAll(asked) : []) if (who === name) read.add(task);
       for (const [, task = ''] of isOver ? news.matchAll(goAhead) : []) read.add(task);
       for (const task of turn.isGivenUp ? tasks : []) read.add(task);
