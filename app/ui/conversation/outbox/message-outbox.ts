@@ -14,6 +14,7 @@ import { strand } from '../../foundation/storage/stranded.ts';
 import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
 import type { StoredEntry } from './stored-entry.ts';
 import { isStoredEntry, toOutboxEntry } from './stored-entry.ts';
+import { typedAnswers } from './typed-answers.ts';
 
 const messageOutbox = new Outbox<StoredEntry>({
   prefix: 'chat:',
@@ -45,6 +46,7 @@ export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
 /** Takes up what an earlier page left behind: its drafts first, since a refused line joins them. */
 export async function startOutbox(): Promise<void> {
   await restoreDrafts();
+  typedAnswers.start();
   delivery.start();
   for (const entry of (await messageOutbox.list()).map(toOutboxEntry)) {
     showLocalLine(entry, 'waiting');
@@ -64,6 +66,7 @@ async function deliverEntry(entry: OutboxEntry): Promise<Outcome> {
   try {
     if (!isStored(entry)) {
       showLocalLine(entry);
+      await typedAnswers.run();
       const stored = await rpc.call('messages.send', sendParams(await uploaded(entry)));
       if (!isStored(entry)) putLine(stored, { create: true });
     }
