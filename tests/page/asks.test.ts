@@ -172,7 +172,7 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
 });
 
 test('words in the chat leave a half-filled form as it is, from whatever device and over a new link', async () => {
-  const { runtime, chatId, agentId, page, chat, agentWrites } = await openScriptedChat();
+  const { runtime, chatId, agentId, chat, agentWrites } = await openScriptedChat();
   const profile = await newProfile(phoneScreen);
   const line = await FaultyLink.into(profile);
   const phone = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}`, profile }));
