@@ -11,6 +11,7 @@ import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { followOtherTabs } from '../foundation/link/page-key.ts';
 import { startLink } from '../foundation/link/start-link.ts';
+import { notePerson, watchPerson } from '../foundation/person-here.ts';
 import { clientKind } from '../foundation/platform.ts';
 import { wireBackLayers } from '../foundation/routes/go-back.ts';
 import { startRouter } from '../foundation/routes/router.ts';
@@ -29,14 +30,16 @@ export function bootUi(): void {
   watchThemeShade();
   syncThemeColor();
   startRouter();
-  desktopBridge?.onNavigate?.((target) =>
+  desktopBridge?.onNavigate?.((target) => {
+    notePerson();
     fetchCode(
       () => import('../pc-window/open-target.ts'),
       ({ openTarget }) => void openTarget(target),
-    ),
-  );
+    );
+  });
   watchCompactLayout(recordingActive);
   watchPageVisible();
+  watchPerson();
   restoreTextSizes();
   if (clientKind === 'pwa') startWebApp();
   if (desktopBridge) startPcWindow(desktopBridge);
