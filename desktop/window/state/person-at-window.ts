@@ -36,6 +36,7 @@ export class PersonAtWindow {
 
   usedPage(): void {
     this.#usedAt = this.#clock.now();
+    this.focusMayChange();
   }
 
   usedWebsite(): void {
