@@ -11,7 +11,7 @@ import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { followOtherTabs } from '../foundation/link/page-key.ts';
 import { startLink } from '../foundation/link/start-link.ts';
-import { notePerson, watchPerson } from '../foundation/person-here.ts';
+import { notePerson } from '../foundation/person-here.ts';
 import { clientKind } from '../foundation/platform.ts';
 import { wireBackLayers } from '../foundation/routes/go-back.ts';
 import { startRouter } from '../foundation/routes/router.ts';
@@ -39,7 +39,6 @@ export function bootUi(): void {
   });
   watchCompactLayout(recordingActive);
   watchPageVisible();
-  watchPerson();
   restoreTextSizes();
   if (clientKind === 'pwa') startWebApp();
   if (desktopBridge) startPcWindow(desktopBridge);
@@ -51,6 +50,10 @@ export function bootUi(): void {
   fetchCode(
     () => import('./guard-hands.ts'),
     ({ guardHands }) => guardHands(),
+  );
+  fetchCode(
+    () => import('./watch-person.ts'),
+    ({ watchPerson }) => watchPerson(),
   );
 
   wireLiveStore();
