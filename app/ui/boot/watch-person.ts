@@ -1,7 +1,7 @@
+import { secondMs } from '../../../common/time/durations.ts';
 import { desktopBridge } from '../foundation/hosts.ts';
 import { onPhone } from '../foundation/layout.ts';
 import { noteFocus, notePerson } from '../foundation/person-here.ts';
-import { secondMs } from '../../../common/time/durations.ts';
 
 let pointerAt = '';
 let frameTimer: ReturnType<typeof setTimeout> | undefined;

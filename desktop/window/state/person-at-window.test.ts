@@ -12,7 +12,12 @@ test('a person is at the focused window until two minutes after their last touch
   let power: Parameters<Power['onEvent']>[0] = () => {};
   const person = new PersonAtWindow({
     ...{ window, clock, tell: (use) => void told.push(use) },
-    power: { onEvent: (listener) => ((power = listener), () => {}) },
+    power: {
+      onEvent(listener) {
+        power = listener;
+        return () => {};
+      },
+    },
   });
   // It has opened by itself, after an update perhaps.
   expect(person.isHere).toBe(false);
