@@ -11,29 +11,25 @@ interface Words {
   attachments: readonly Attachment[];
 }
 
+/** Also the beginning of its line's id. */
 export function newDraftId(): string {
-  return newId('drf');
+  return newId('msg');
 }
 
 export function draftLineId(draftId: string, words: Words): string {
-  return `${lineIdStart(draftId)}${sentMark(words).replace('.', '')}`;
+  return draftId + fnvKey(sentMark(words));
 }
 
 export function isLineOfDraft(lineId: string, draftId: string): boolean {
-  return lineId.startsWith(lineIdStart(draftId));
+  return lineId.startsWith(draftId);
 }
 
 /** What was added to a draft that is sent is a draft of its own: the same one on every device that shows it. */
 export function draftIdOfRest(draftId: string, sent: Words): string {
-  const mark = sentMark(sent);
-  return `drf_${[draftId + mark, mark + draftId].map((text) => fnvKey(text).padStart(7, '0')).join('')}`;
+  return `msg_${fnvKey(draftId + sentMark(sent))}${draftId.slice(-10)}`;
 }
 
 /** A line is sent without the blanks around it. */
 export function sentMark({ text, attachments }: Words): string {
   return draftMark({ text: text.trim(), attachments });
-}
-
-function lineIdStart(draftId: string): string {
-  return draftId.replace(/^drf_/, 'msg_');
 }

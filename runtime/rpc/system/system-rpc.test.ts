@@ -117,13 +117,13 @@ test('drafts come back with their files and secrets, and the last chat is the pe
 test.each([
   ['Order tyres', 'Order tyres', {}],
   ['Order ty', 'Order tyres', {}],
-  ['Order tyres and wipers', 'Order tyres', { draftId: 'drf_phone0000' }],
+  ['Order tyres and wipers', 'Order tyres', { draftId: 'msg_phone0000' }],
 ])(
   'the draft "%s" after a device has sent "%s" of it and gone',
   async (text, body, { draftId }: { draftId?: string }) => {
     const { services, mara, chat } = await testCompany();
     const conversationId = chat([mara]);
-    const id = 'drf_phone0000';
+    const id = 'msg_phone0000';
     await callMethod(services, 'ui.saveDraft', { conversationId, text, draftId: id });
     const clientId = draftLineId(id, { text: body, attachments: [] });
     for (let time = 0; time < 2; time++)

@@ -23,11 +23,17 @@ const typedOutbox = new Outbox<TypedNote>({
     isPlainObject(value) && typeof value.key === 'string' && isPlainObject(value.target),
 });
 
-export const typedAnswers = typedOutbox.delivery(send);
+const delivery = typedOutbox.delivery(send);
 
 export async function noteTyped(key: string, target: AnswerTarget, typed: boolean): Promise<void> {
   void typedOutbox.put({ key, target, typed, at: Date.now() });
-  if (rpc.isOpen) await typedAnswers.run();
+  if (rpc.isOpen) await tellTyped();
+}
+
+/** Now, and from then on over every new link. */
+export function tellTyped(): Promise<void> {
+  delivery.start();
+  return delivery.run();
 }
 
 /** An older PC refuses it, and takes the next words for the answer. */

@@ -134,7 +134,7 @@ export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
     drafts: filled(({ text }) => (text.length > maxBodyLength ? '' : text)),
     secretDrafts: filled(({ secrets }) => secrets),
     draftFiles: filled(({ attachments }) => attachments),
-    draftIds: Object.fromEntries(saved.flatMap(([id]) => (drafts.get(id)?.id ? [[id, draftIdOf(id)]] : []))),
+    draftIds: Object.fromEntries(saved.map(([id]) => [id, draftIdOf(id)])),
   };
 }
 
@@ -152,9 +152,8 @@ export function applyServerDrafts(
     const saved = { text: texts[id] ?? '', attachments: draftFiles[id] ?? [], secrets: secretDrafts[id] ?? [] };
     entry.known = [draftMark(saved)];
     const { text, attachments, secrets } = storedDraft(entry);
-    const isSame = JSON.stringify({ text, attachments, secrets }) === JSON.stringify(saved);
-    if (!isSame) putDraft(entry, saved);
-    if (!isSame || draftIds[id]) entry.id = draftIds[id];
+    if (JSON.stringify({ text, attachments, secrets }) !== JSON.stringify(saved)) putDraft(entry, saved);
+    entry.id = draftIds[id];
     // Another device had added to what was sent here.
     const { sent } = entry;
     entry.sent = undefined;
@@ -267,9 +266,8 @@ function touch(chatId: string): HeldDraft {
 }
 
 function saveParams(conversationId: string): Omit<DraftSave, 'at'> {
-  const draft = storedDraft(held(conversationId));
-  const { text, attachments, secrets } = draft;
-  const draftId = hasContent(draft) ? draftIdOf(conversationId) : undefined;
+  const { text, attachments, secrets } = storedDraft(held(conversationId));
+  const draftId = draftIdOf(conversationId);
   return { conversationId, text, attachments, draftId, ...(secrets.length > 0 && { secrets }) };
 }
 
