@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
+import type { DiskProblem } from '../../../common/records/repair-state.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { databaseFile } from '../data-paths.ts';
 import { isDamage } from './damage.ts';
+import { diskProblemBehind } from './disk-problem.ts';
 import { currentSchema, oldestSchema } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
 
@@ -43,11 +45,25 @@ export function tooOldText(schema: number): string {
   return `This data is from an older Tamsel (schema ${schema}). This version cannot open it. ${keepTheData}`;
 }
 
-/** Throws when the failure says that the file is damaged, and does nothing for any other. */
-export function refuseDamaged(cause: unknown, dataSchema?: number): void {
-  if (!isDamage(cause)) return;
-  throw new UpgradeError('data_unreadable', `The data file cannot be read: ${reasonOf(cause)}`, { dataSchema, cause });
+/** Throws when the cause of the failure is known: the file is damaged, or the disk has a problem. */
+export function refuseKnown(cause: unknown, file: string, dataSchema?: number): void {
+  if (isDamage(cause)) {
+    const message = `The data file cannot be read: ${reasonOf(cause)}`;
+    throw new UpgradeError('data_unreadable', message, { dataSchema, cause });
+  }
+  const problem = diskProblemBehind(cause, file);
+  if (!problem) return;
+  const message = `${diskTexts[problem]} The data lies in ${dirname(file)} (${reasonOf(cause)}).`;
+  throw new UpgradeError(problem, message, { dataSchema, cause });
 }
+
+const diskTexts: Record<DiskProblem, string> = {
+  disk_full: 'The disk is full. Make some room, then start again.',
+  disk_read_only: 'The disk is read-only. Make it writable, then start again.',
+  disk_failed: 'The disk reports errors. Check it, then start again.',
+  no_rights: 'This user account may not read and change the data.',
+  data_locked: 'Another program has the data open. Close it, then start again.',
+};
 
 export function reasonOf(failure: unknown): string {
   return firstLine(errorText(failure)).slice(0, maxReasonLength);
