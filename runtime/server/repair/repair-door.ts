@@ -1,5 +1,5 @@
 import { errorData } from '../../../common/error-data.ts';
-import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
+import { errorText, OstrelError, throwNotFound, throwUnavailable } from '../../../common/errors.ts';
 import { readFields } from '../../../common/fields/fields.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Method, ParamsOf, Result } from '../../../common/methods/methods.ts';
@@ -13,7 +13,7 @@ import { type RepairMethod, repairAnswers } from './repair-answers.ts';
 import type { RepairMode } from './repair-mode.ts';
 
 /** What the desktop process and every page ask of any runtime. Here nothing happens that could keep an update waiting. */
-const nothingRuns: { [Name in Method]?: Result<Name> } = {
+const whereNothingRuns: { [Name in Method]?: Result<Name> } = {
   'events.subscribe': { ok: true },
   'system.restartReadiness': { ready: true, reasons: [] },
   'system.prepareRestart': { ok: true },
@@ -62,8 +62,11 @@ export class RepairDoor {
   async #answer({ method, params, page }: JsonObject, signal: AbortSignal): Promise<unknown> {
     // What agents wrote has no say here.
     if (!page && isRepairMethod(method)) return this.#repair(method, params, signal);
-    const told = page ? undefined : nothingRuns[method as Method];
-    return told ?? throwUnavailable('The company did not start. The Tamsel window says what can be done.');
+    // A page asks first of all, and goes on with the ids that it has.
+    if (method === 'system.idMoves') throwNotFound('A list of changed ids');
+    if (!page && isAnswered(method)) return whereNothingRuns[method];
+    // Never "not found": the page would take its chats for deleted, and give up the lines that wait for them.
+    return throwUnavailable('The company did not start. The Tamsel window says what can be done.');
   }
 
   #repair<Name extends RepairMethod>(method: Name, sent: unknown, signal: AbortSignal): unknown {
@@ -71,6 +74,10 @@ export class RepairDoor {
     const params = readFields(fields, checkParamsSchema(schema, sent)) as ParamsOf<Name>;
     return repairAnswers[method](this.repair, params, signal);
   }
+}
+
+function isAnswered(method: unknown): method is Method {
+  return typeof method === 'string' && Object.hasOwn(whereNothingRuns, method);
 }
 
 function isRepairMethod(method: unknown): method is RepairMethod {

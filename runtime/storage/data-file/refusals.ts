@@ -1,11 +1,10 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
-import type { DiskProblem } from '../../../common/records/repair-state.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
+import { diskProblemBehind, diskProblemTexts } from '../../../machine/files/disk-problem.ts';
 import { databaseFile } from '../data-paths.ts';
 import { isDamage } from './damage.ts';
-import { diskProblemBehind } from './disk-problem.ts';
 import { currentSchema, oldestSchema } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
 
@@ -53,17 +52,9 @@ export function refuseKnown(cause: unknown, file: string, dataSchema?: number): 
   }
   const problem = diskProblemBehind(cause, file);
   if (!problem) return;
-  const message = `${diskTexts[problem]} The data lies in ${dirname(file)} (${reasonOf(cause)}).`;
+  const message = `${diskProblemTexts[problem]} The data lies in ${dirname(file)} (${reasonOf(cause)}).`;
   throw new UpgradeError(problem, message, { dataSchema, cause });
 }
-
-const diskTexts: Record<DiskProblem, string> = {
-  disk_full: 'The disk is full. Make some room, then start again.',
-  disk_read_only: 'The disk is read-only. Make it writable, then start again.',
-  disk_failed: 'The disk reports errors. Check it, then start again.',
-  no_rights: 'This user account may not read and change the data.',
-  data_locked: 'Another program has the data open. Close it, then start again.',
-};
 
 export function reasonOf(failure: unknown): string {
   return firstLine(errorText(failure)).slice(0, maxReasonLength);

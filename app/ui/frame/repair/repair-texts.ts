@@ -39,13 +39,13 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
     case 'disk_full':
       return {
         title: 'The disk is full',
-        body: ['Your data is safe, but Tamsel needs room to open it. Delete or move some files, then try again.'],
+        body: ['Tamsel needs room to open your data. Delete or move some files, then try again. Your data stays as it is.'],
         more: [],
       };
     case 'disk_read_only':
       return {
         title: 'The disk is read-only',
-        body: ['Your data is safe, but Tamsel cannot write to its disk. Make the disk writable, then try again.'],
+        body: ['Tamsel cannot write to your data. Make its disk writable, then try again. Your data stays as it is.'],
         more: [],
       };
     case 'disk_failed':

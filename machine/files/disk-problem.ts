@@ -1,6 +1,6 @@
 import { accessSync, constants, rmSync, writeFileSync } from 'node:fs';
-import { systemErrorCode } from '../../../common/errors.ts';
-import type { DiskProblem } from '../../../common/records/repair-state.ts';
+import { systemErrorCode } from '../../common/errors.ts';
+import type { DiskProblem } from '../../common/records/repair-state.ts';
 
 /** SQLite makes files of this size beside the data file when it opens it. */
 const leastRoom = 64 * 1024;
@@ -15,6 +15,15 @@ const byCode: Record<string, DiskProblem> = {
   EPERM: 'no_rights',
   SQLITE_BUSY: 'data_locked',
   SQLITE_LOCKED: 'data_locked',
+};
+
+/** For where there is no page to say more. */
+export const diskProblemTexts: Record<DiskProblem, string> = {
+  disk_full: 'The disk is full. Make some room, then start Tamsel again.',
+  disk_read_only: 'The disk is read-only. Make it writable, then start Tamsel again.',
+  disk_failed: 'The disk reports errors. Check it, then start Tamsel again.',
+  no_rights: 'Your user account may not read and change the data. Give it the right, then start Tamsel again.',
+  data_locked: 'Another program has the data open. Close it, then start Tamsel again.',
 };
 
 /**
@@ -35,8 +44,10 @@ export function diskProblemNow(dataFile: string): DiskProblem | undefined {
   // A start that is killed here leaves it to the next one, which removes all of such a name.
   const path = `${dataFile}.${process.pid}.tmp`;
   return problemOf(() => {
+    // A leftover of this name could be a link that leads elsewhere.
+    rmSync(path, { force: true });
     try {
-      writeFileSync(path, Buffer.alloc(leastRoom), { mode: 0o600 });
+      writeFileSync(path, Buffer.alloc(leastRoom), { flag: 'wx', mode: 0o600 });
     } finally {
       rmSync(path, { force: true });
     }
