@@ -64,10 +64,17 @@ test.runIf(process.getuid?.() === 0)(
 
     const filling = join(data, 'filling');
     const file = openSync(filling, 'w');
-    while (attempt(() => writeSync(file, Buffer.alloc(4096)))) {}
-    closeSync(file);
+    const fill = () => {
+      while (attempt(() => writeSync(file, Buffer.alloc(4096))));
+    };
+    fill();
+    // The browser removes files of its own when it ends, and when it starts.
+    const refill = setInterval(fill, 20);
+    onTestFinished(() => clearInterval(refill));
     const app = await start();
-    await app.finds('Your data is safe, but Tamsel needs room');
+    await app.finds('Tamsel needs room to open your data');
+    clearInterval(refill);
+    closeSync(file);
     rmSync(filling);
     await press('Try again', app, screen);
     await app.sees('shows', 'nav[aria-label=Main]');
