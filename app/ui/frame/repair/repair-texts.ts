@@ -39,7 +39,9 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
     case 'disk_full':
       return {
         title: 'The disk is full',
-        body: ['Tamsel needs room to open your data. Delete or move some files, then try again. Your data stays as it is.'],
+        body: [
+          'Tamsel needs room to open your data. Delete or move some files, then try again. Your data stays as it is.',
+        ],
         more: [],
       };
     case 'disk_read_only':
