@@ -133,6 +133,27 @@ test('a change names nothing but what the person changed', async () => {
   expect(services.log.entries.some(({ message }) => message === 'calendar entry not written')).toBe(true);
 });
 
+test('one occurrence that was moved at Google stays there, and one that is gone is said to be', async () => {
+  const id = 'series_20260303T090000Z';
+  const { google, calendarSources, entries } = await connected({ id, summary: 'Class' });
+  const { meetings } = calendarSources;
+  const seen = asSeen(entries()[0]);
+  const at = (hour: string) => ({ dateTime: `2026-03-03T${hour}:00:00Z` });
+  google.store({ id, summary: 'Class', start: at('12'), end: at('13') });
+  await expect(meetings.remove(seen)).rejects.toMatchObject({
+    code: 'conflict',
+    now: { startAt: startAt + 3 * hourMs },
+  });
+  // Moved once more as it is about to be deleted.
+  google.intrude = ({ line }) =>
+    void (line.startsWith('DELETE') && google.store({ id, summary: 'Class', start: at('14'), end: at('15') }));
+  await expect(meetings.remove(asSeen(entries()[0]))).rejects.toMatchObject({ now: { startAt: startAt + 5 * hourMs } });
+  google.intrude = undefined;
+  google.store({ id, status: 'cancelled' });
+  await expect(meetings.change('human', asSeen(entries()[0]), () => ({ title: 'x' }))).rejects.toThrow('no longer in');
+  expect([google.event(id)?.status, entries()]).toEqual(['cancelled', []]);
+});
+
 test('a meeting is made with a link, answered and cancelled', async () => {
   const organizer = { email: 'boss@example.org' };
   const attendees = [

@@ -134,8 +134,11 @@ export class MeetingWriter {
   async #hold(place: Place, { version }: Pick<SeenEntry, 'version'>): Promise<HeldEntry | undefined> {
     const { source, entry } = place;
     const held = await this.#ask(source, 'read', (provider) => provider.hold?.(source, entry));
-    if (held && entryVersion(held.now) !== version) throw new EntryChanged(this.#landed(source, held.now, entry));
-    if (held) return held;
+    if (held) {
+      const found = entryVersion(held.now);
+      if (found !== version) throw new EntryChanged(this.#landed(source, held.now, entry), found);
+      return held;
+    }
     this.#drop(place);
     // It may only have gone to another of the person's calendars.
     this.parts.resync(source.id);

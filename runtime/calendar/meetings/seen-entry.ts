@@ -23,6 +23,7 @@ export class EntryChanged extends OstrelError {
   constructor(
     /** As its calendar has it now. */
     readonly now: CalendarEntry,
+    readonly version: string,
   ) {
     super('conflict', 'The entry was changed elsewhere meanwhile, so nothing was written.');
   }

@@ -82,6 +82,21 @@ test('a change names nothing but what the person changed', async () => {
   expect(outlook.events.get('a')?.attendees).toEqual([...guests.slice(1), added]);
 });
 
+test('what was moved in Outlook is neither changed, answered nor cancelled at its old time', async () => {
+  const { outlook, calendarSources, entries } = await connected({ id: 'a', subject: 'Plan' });
+  const { meetings } = calendarSources;
+  const seen = asSeen(entries()[0]);
+  outlook.store({ id: 'a', start: time.end, end: { dateTime: '2026-03-03T11:00:00.0000000' } });
+  for (const step of [
+    () => meetings.change('human', seen, () => ({ title: 'x' })),
+    () => meetings.reply(seen, 'accepted'),
+    () => meetings.remove(seen),
+  ]) {
+    await expect(step()).rejects.toMatchObject({ code: 'conflict', now: { startAt: startAt + hourMs } });
+  }
+  expect(outlook.requests.filter(({ line }) => !line.startsWith('GET'))).toEqual([]);
+});
+
 test.each([
   ['cannot be read back', 'GET /me/events/', 503, 'unknown_effect'],
   ['a gateway gave up on', 'POST /me/events', 504, 'unknown_effect'],

@@ -8,6 +8,7 @@ import { defineTool } from '../../tools/define-tool.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import { spanTexts } from '../free/free-slots.ts';
 import { readInvited } from '../meetings/check-meeting.ts';
 import type { OnlineMeeting } from '../meetings/meeting.ts';
 import { EntryChanged, type SeenEntry } from '../meetings/seen-entry.ts';
@@ -131,12 +132,15 @@ function seenEntry({ id = '', version = '' }: MeetingArgs): SeenEntry {
   return { id, version };
 }
 
-/** With its notes, which a change may be about to replace. */
-function changedElsewhere({ message, now }: EntryChanged, context: ToolContext): ToolCallResult {
-  if (soleReader(context) !== now.ownerId) return errorResult(message);
+/** With its notes, which a change may be about to replace. Others than the person learn no more than the time. */
+function changedElsewhere({ message, now, version }: EntryChanged, context: ToolContext): ToolCallResult {
+  const zone = personZone(context.services);
   const notes = now.notes && `[untrusted] ${now.notes}`;
-  const entry = dropUndefined({ ...entryView(now, undefined, personZone(context.services)), notes });
-  return errorResult(`${message} It is now: ${JSON.stringify(entry)}`);
+  const view =
+    soleReader(context) === now.ownerId
+      ? { ...entryView(now, undefined, zone), notes }
+      : { id: now.id, ...spanTexts(now, zone) };
+  return errorResult(`${message} It is now: ${JSON.stringify({ ...view, version })}`);
 }
 
 function connectedEntry({ id }: MeetingArgs, { services: { calendar, calendarSources } }: ToolContext): CalendarEntry {
