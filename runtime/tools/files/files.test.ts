@@ -159,7 +159,8 @@ test('a PDF has the pictures that its agent may read, and the answer names all o
   Object.assign(services.host, { printPdf: print });
   symlinkSync(join(services.paths.data, 'ostrel.db'), join(services.paths.workspace, 'held.png'));
   const others = ['gone.png', 'notes.png', 'huge.png', 'held.png', 'https://example.org/a.png'];
-  const content = `![](logo.png) ![](<my sign.jpg>) ${others.map((path) => `![](${path})`).join(' ')}`;
+  const plan = '<object data="logo.svg"></object>';
+  const content = `![](logo.png) ![](<my sign.jpg>) ${others.map((path) => `![](${path})`).join(' ')} ${plan}`;
   const answer = await text('write', { path: 'letters/letter.pdf', content });
   const data = (name: string, mime: string) => `data:${mime};base64,${sample(name).toString('base64')}`;
   expect(print.mock.calls[0]?.[0].match(/data:[^"]*/g)).toEqual([
@@ -167,7 +168,7 @@ test('a PDF has the pictures that its agent may read, and the answer names all o
     data('picture.jpg', 'image/jpeg'),
   ]);
   expect(answer).toMatch(
-    /^Wrote letters\/letter.pdf .* NOT in the PDF: gone.png \(no file at letters\/gone.png or gone.png\); notes.png \(text\/plain is no .*; huge.png \(too large .*; held.png \(.*database.*; https:\/\/example.org\/a.png \(not a file of this PC/,
+    /^Wrote letters\/letter.pdf .* NOT in the PDF: gone.png \(no file at letters\/gone.png or gone.png\); notes.png \(text\/plain is no .*; huge.png \(too large .*; held.png \(.*database.*; https:\/\/example.org\/a.png \(not a file of this PC: .*; logo.svg \(pictures are printed from <img>\)/,
   );
 
   services.settings.update({ security: { mode: 'secure' } });

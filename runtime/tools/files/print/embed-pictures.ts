@@ -23,6 +23,13 @@ const maxPictures = 200;
 const maxNamed = 10;
 const printable = /^image\/(?:png|jpeg|gif|webp|avif|bmp|x-icon|svg\+xml)$/;
 
+/** By element, why the printer leaves out what it names. */
+const notPrinted: Record<string, string> = {
+  object: 'pictures are printed from <img>',
+  embed: 'pictures are printed from <img>',
+  link: 'styles are printed from a <style> in the page',
+};
+
 /** The page is printed to a file at `target`, as the agent wrote that path. */
 interface Page {
   html: string;
@@ -31,8 +38,9 @@ interface Page {
 
 /** Each picture of this PC in the page is one more file that the agent reads. */
 export function pictureNeeds(context: ToolContext, page: Page): Need[] {
-  const addresses = [...countPictures(page.html).keys()].slice(0, maxPictures);
-  const places = addresses.flatMap((address) => placesOf(context, page.target, address));
+  const places = [...picturesIn(page.html)]
+    .slice(0, maxPictures)
+    .flatMap(([address, { reason }]) => (reason ? [] : placesOf(context, page.target, address)));
   const isApart = context.split?.worktree;
   return places.map((path) => ({ capability: 'read', path: isApart ? pathFrom(baseFolder(context), path) : path }));
 }
@@ -43,9 +51,10 @@ export async function embedPictures(context: ToolContext, page: Page): Promise<{
   const missing: string[] = [];
   let room = maxPrintChars - page.html.length;
   let count = 0;
-  for (const [address, uses] of countPictures(page.html)) {
+  for (const [address, { uses, reason }] of picturesIn(page.html)) {
     try {
       if (++count > maxPictures) throwBadRequest(`a PDF takes ${maxPictures} pictures`);
+      if (reason) throwBadRequest(reason);
       const data = await readPicture(context, placesOf(context, page.target, address), room / uses, address);
       room -= data.length * uses;
       embedded.set(address, data);
@@ -64,14 +73,18 @@ export function missingPicturesText(missing: readonly string[] = []): string {
   return ` NOT in the PDF: ${missing.slice(0, maxNamed).join('; ')}${more}. I mend that and write it again, or say what is missing.`;
 }
 
-/** How often the page shows each picture that is not in it yet. */
-function countPictures(html: string): Map<string, number> {
-  const uses = new Map<string, number>();
-  withPictures(html, (address) => {
-    if (address && !/^(?:#|data:)/i.test(address)) uses.set(address, (uses.get(address) ?? 0) + 1);
+/** By address, the pictures that are not in the page yet: how often it shows them, or why it cannot. */
+function picturesIn(html: string): Map<string, { uses: number; reason?: string }> {
+  const pictures = new Map<string, { uses: number; reason?: string }>();
+  withPictures(html, (address, element) => {
+    if (!address || /^(?:#|data:)/i.test(address)) return undefined;
+    const known = pictures.get(address);
+    // An <object> may hold the same picture as an <img>, for readers like this one.
+    const reason = known && !known.reason ? undefined : notPrinted[element];
+    pictures.set(address, { uses: (known?.uses ?? 0) + 1, reason });
     return undefined;
   });
-  return uses;
+  return pictures;
 }
 
 /** Where the picture may lie: beside the page, or like other paths of an agent, in the workspace. */

@@ -1,8 +1,8 @@
 import { escapeHtml } from '../../../../common/text/escape.ts';
 import { decodeEntities } from '../../../../common/text/html-entities.ts';
 
-/** Gets the address of a picture, and gives what stands there instead, if anything. */
-type GiveAddress = (address: string) => string | undefined;
+/** Gets the address of a picture and the element that names it, and gives what stands there instead, if anything. */
+type GiveAddress = (address: string, element: string) => string | undefined;
 
 /** By element, the attributes in which a page names a picture. */
 const pictureAttributes: Record<string, string[]> = {
@@ -11,6 +11,8 @@ const pictureAttributes: Record<string, string[]> = {
   input: ['src'],
   video: ['poster'],
   image: ['href', 'xlink:href'],
+  object: ['data'],
+  embed: ['src'],
   ...Object.fromEntries(['body', 'table', 'tr', 'td', 'th'].map((name) => [name, ['background']])),
 };
 
@@ -60,8 +62,10 @@ export function withPictures(html: string, give: GiveAddress): string {
 
 function newValue(element: string, key: string, value: string, give: GiveAddress): string {
   if (key === 'style') return withStylePictures(value, give);
-  if (!pictureAttributes[element]?.includes(key)) return value;
-  return key === 'srcset' ? withSetOfPictures(value, give) : (give(value.trim()) ?? value);
+  // Its styles may name pictures too.
+  const isStyles = element === 'link' && key === 'href' && /\.css$/i.test(value);
+  if (!isStyles && !pictureAttributes[element]?.includes(key)) return value;
+  return key === 'srcset' ? withSetOfPictures(value, give) : (give(value.trim(), element) ?? value);
 }
 
 /** "a.png 1x, b.png 2x" */
@@ -73,7 +77,7 @@ function withSetOfPictures(value: string, give: GiveAddress): string {
       const [wasAddress, isLast] = [isAddress, word.endsWith(',')];
       isAddress = isLast;
       const address = isLast ? word.slice(0, -1) : word;
-      return wasAddress ? (give(address) ?? address) + (isLast ? ',' : '') : word;
+      return wasAddress ? (give(address, 'img') ?? address) + (isLast ? ',' : '') : word;
     })
     .join(' ');
 }
@@ -81,7 +85,7 @@ function withSetOfPictures(value: string, give: GiveAddress): string {
 function withStylePictures(css: string, give: GiveAddress): string {
   return css.replace(styleParts, (part, ...groups: (string | undefined)[]) => {
     const address = groups.slice(0, 3).find((one) => one !== undefined);
-    const given = address === undefined ? undefined : give(address.trim());
+    const given = address === undefined ? undefined : give(address.trim(), 'style');
     return given === undefined ? part : `url("${given}"`;
   });
 }
