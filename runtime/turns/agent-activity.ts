@@ -95,7 +95,9 @@ export function activityWithChats(bus: EventBus, entries: readonly LiveActivity[
 /** The agents at work here or on the person's other PCs. */
 export function workingAgents({ bus, turns }: Pick<Services, 'bus' | 'turns'>): Set<string> {
   const elsewhere = agentActivityOf(bus).elsewhere();
-  return new Set([...turns.activity(), ...elsewhere.filter(({ background }) => !background)].map(({ agentId }) => agentId));
+  return new Set(
+    [...turns.activity(), ...elsewhere.filter(({ background }) => !background)].map(({ agentId }) => agentId),
+  );
 }
 
 /** All work that the person's pages show. */

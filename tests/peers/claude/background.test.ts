@@ -60,3 +60,16 @@ test('a server that ended with the app is told to the agent at the next start', 
   expect(model.requests.at(-1)?.input).toContain('left running in the background: "Dev server"');
   expect((await again.answers()).map(({ body }) => body)).toEqual(['It runs.', 'I start it again.']);
 });
+
+test('a line after the Stop of a turn with a command in the background is answered', async () => {
+  const { model, say, runsAre, answers, page, chatId } = await talkToPeer(claudePeer);
+  const args = { command: 'sleep 300', run_in_background: true };
+  model.reply({ tool: 'Bash', args }, ['Waiting', { hang: true }], 'Here.');
+  await say('Begin');
+  await expect.poll(answers, patiently).toMatchObject([{ body: 'Waiting' }]);
+  await page.call('messages.stop', { conversationId: chatId });
+  await runsAre('interrupted');
+  await say('Are you there?');
+  await runsAre('interrupted', 'done');
+  expect((await answers()).map(({ body }) => body)).toEqual(['Waiting', 'Here.']);
+});

@@ -12,8 +12,8 @@ import type { EngineRequest, EngineResult, InputItem } from '../../contract/engi
 import { hasTraceCalls, traceAsText } from '../../shared/tool-calls.ts';
 import { notInstalledText } from '../claude-cli.ts';
 import { cliModelName } from '../command-line.ts';
-import { textBlock } from '../input-lines.ts';
 import type { ClaudeState } from '../engine-state.ts';
+import { textBlock } from '../input-lines.ts';
 import type { ClaudeSessions } from '../sessions/claude-sessions.ts';
 import { nextRef, sessionIdOf } from '../sessions/session-ref.ts';
 import { sizeOf } from '../sessions/transcript-files.ts';
