@@ -19,7 +19,9 @@ async function leftServer(...more: Step[]) {
   await say('Start the server');
   await runsAre('done');
   const activity = () => page.call('agents.activity');
-  await expect.poll(activity).toMatchObject([{ background: true, note: expect.stringMatching(/^Runs in the background: Dev server/) }]);
+  await expect
+    .poll(activity)
+    .toMatchObject([{ background: true, note: expect.stringMatching(/^Runs in the background: Dev server/) }]);
   return {
     ...company,
     activity,
@@ -37,7 +39,9 @@ test('what runs on holds up no later turn, and each end wakes the agent', async 
   model.reply(['Blue.', usage]);
   await say('Which colour has it?');
   await runsAre('done', 'done');
-  expect(model.requests.at(-1)?.input).toMatch(/Start the server.*whatever a notification says: "Dev server", "Tests"/s);
+  expect(model.requests.at(-1)?.input).toMatch(
+    /Start the server.*whatever a notification says: "Dev server", "Tests"/s,
+  );
 
   model.reply(['They pass.', usage]);
   end('tested');
