@@ -25,8 +25,10 @@ export interface Screenshot {
   seen?: SeenWindow[];
   /** The helper has made black what it was asked to. */
   isCovered?: true;
-  /** How many places are black, since a stored value stands there. */
-  hidden?: number;
+  /** Something is black, since a stored value stands there. */
+  hidden?: boolean;
+  /** The programs whose windows are black, since the agent may not see them. */
+  closed?: string[];
   ocr?: { text: string; rect: Box }[];
   /** Where this PC has several screens. */
   screens?: HostPicture['screens'];
