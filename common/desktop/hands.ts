@@ -142,7 +142,7 @@ type Nothing = Record<string, never>;
 export interface HandsArgs {
   screens: Nothing;
   windows: Nothing;
-  /** Without a format, it is a PNG. `cover`: places that become black beside the fields for secrets. */
+  /** Without a format, it is a PNG. `cover`: places that become black beside the fields for secrets. `open`: only windows of these programs show, and none of ours. Heard on Linux. */
   screenshot: PictureOf & {
     maxEdge?: number;
     quality?: number;
@@ -150,6 +150,7 @@ export interface HandsArgs {
     secretLabel?: string;
     seen?: boolean;
     cover?: Box[];
+    open?: string[];
   };
   ocr: PictureOf;
   /** `unseen`: what is scrolled away or stands behind another tab, too. */

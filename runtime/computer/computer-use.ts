@@ -1,4 +1,5 @@
-import type { Box, HandsResults, WindowRecord } from '../../common/desktop/hands.ts';
+import type { Sight } from '../../common/desktop/closed-places.ts';
+import type { HandsResults, WindowRecord } from '../../common/desktop/hands.ts';
 import type { UiNode } from '../../common/desktop/ui-node.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import type { ScreenPicture } from '../../common/records/computer-state.ts';
@@ -26,7 +27,7 @@ import { InputLease } from './sharing/input-lease.ts';
 import { ScreenPointers } from './sharing/screen-pointers.ts';
 import { WindowMemory } from './sharing/window-memory.ts';
 import { readInSight } from './sight/read-in-sight.ts';
-import { type Sight, settledSight } from './sight/sight.ts';
+import { settledSight } from './sight/sight.ts';
 import { systemName } from './system-name.ts';
 import { DesktopBroker } from './windows/broker/desktop-broker.ts';
 import { SignInAfterRestart } from './windows/sign-in/sign-in-after-restart.ts';
@@ -155,7 +156,8 @@ export class ComputerUse {
     this.checkControl('Taking screenshots');
     const { services, helper, platform, receivers } = this;
     const camera = { services, helper, platform, isSecure: () => this.usesSecureWindowsHelper() };
-    const take = (cover?: Box[]) => takeScreenshot(camera, { ...options, seen: sight !== 'person', cover });
+    const take = (hiding?: Pick<ShotOptions, 'cover' | 'open'>) =>
+      takeScreenshot(camera, { ...options, seen: sight !== 'person', ...hiding });
     const mask = (text: string) => maskText(services, text);
     // On Linux the picture of a window has what its program shows over it, too.
     const window = platform === 'linux' ? undefined : options.window;

@@ -1,3 +1,4 @@
+import { anyProgram, placesOfClosed, type Sight } from '../../../common/desktop/closed-places.ts';
 import type { Box, HandsArgs, HandsResults } from '../../../common/desktop/hands.ts';
 import { doOverlap, partsBeside, placesInSight } from '../../../common/desktop/in-sight.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
@@ -32,7 +33,7 @@ export async function takePicture(
   a11y: Accessibility | undefined,
   args: HandsArgs['screenshot'],
 ): Promise<HandsResults['screenshot']> {
-  const { screen = 0, hwnd, region, maxEdge = usualEdge, quality = usualQuality, secretLabel, cover = [] } = args;
+  const { screen = 0, hwnd, region, maxEdge = usualEdge, quality = usualQuality, secretLabel, cover = [], open } = args;
   const screens = await windows.screens();
   const whole = around(screens);
   const wanted = hwnd
@@ -47,7 +48,9 @@ export async function takePicture(
   // A menu's elements stand among those of its window.
   const listed = shown.filter(({ isLoose }) => !isLoose);
   const secrets = placesInSight(listed, (window) => secretPlaces(window, secretLabel));
-  coverPlaces(picture, [...secrets, ...above.others, ...cover], { x: area.x, y: area.y, scale });
+  const isOpen: Sight = ({ process, app }) => !app && !!open && [process, anyProgram].some((one) => open.includes(one));
+  const closed = open ? placesOfClosed(shown, isOpen) : [];
+  coverPlaces(picture, [...secrets, ...above.others, ...closed, ...cover], { x: area.x, y: area.y, scale });
   const { width, height } = picture;
   const isJpeg = args.format === 'jpeg';
   const data = isJpeg ? encodeJpeg(picture, quality) : await encodePng(picture);

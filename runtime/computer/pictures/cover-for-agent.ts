@@ -1,12 +1,13 @@
+import { anyProgram, placesOfClosed, type Sight } from '../../../common/desktop/closed-places.ts';
 import type { Box, SeenWindow, WindowRecord } from '../../../common/desktop/hands.ts';
 import { doOverlap, partsBeside, placesInSight } from '../../../common/desktop/in-sight.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { coverPicture } from '../../media/vision/cover-picture.ts';
 import type { HelperClient } from '../helper/helper-client.ts';
-import { everything, type Sight } from '../sight/sight.ts';
-import { closedPrograms, placesOfClosed } from './closed-places.ts';
+import { everything } from '../sight/sight.ts';
 import type { Screenshot } from './screenshot.ts';
 import { type Reading, readWindows, secretPlaces } from './secret-places.ts';
+import type { ShotOptions } from './take-screenshot.ts';
 
 const coveredText =
   'A stored value may be readable there, and this picture cannot be covered in part, so no picture was taken. computer.ui_tree shows the value as its handle; or I minimize that window first.';
@@ -23,23 +24,27 @@ interface Hiding extends Reading {
   signal?: AbortSignal;
 }
 
-/** For an agent: whatever stands there that it may not see is black. `take`: with these places of the screen in black. */
+/** For an agent: whatever stands there that it may not see is black. */
 export async function coverForAgent(
-  take: (cover?: Box[]) => Promise<Screenshot>,
+  take: (hiding: Pick<ShotOptions, 'cover' | 'open'>) => Promise<Screenshot>,
   helper: HelperClient,
   hiding: Hiding,
 ): Promise<Screenshot> {
+  const { sight, signal } = hiding;
   let covered: Box[] = [];
   let text = closedText;
   for (let tries = 0; tries < mostTries; tries++) {
-    const look = () => (hiding.sight === everything ? undefined : helper.call('windows', {}, hiding));
-    const before = await look();
-    const shot = await take(covered.length > 0 ? covered : undefined);
-    const seen = shot.seen ?? (await readWindows(helper, hiding.signal).catch(() => undefined));
+    const before = sight === everything ? undefined : await helper.call('windows', {}, { signal });
+    const shot = await take({
+      ...(covered.length > 0 && { cover: covered }),
+      open: before && openPrograms(before, sight),
+    });
+    const seen = shot.seen ?? (await readWindows(helper, signal).catch(() => undefined));
     // A window that moves shows where it was at neither look. A helper that tells what it saw has looked twice itself.
     if (before && !shot.seen && !(seen && liesStill(before, seen))) continue;
     const { secrets, closed, programs } = placesToHide(shot, seen, hiding);
-    const hidden = [...secrets, ...closed];
+    // Such a helper has made the closed ones black.
+    const hidden = shot.seen ? secrets : [...secrets, ...closed];
     const told = {
       ...(secrets.length > 0 && { hidden: true }),
       ...(closed.length > 0 && { closed: programs }),
@@ -50,7 +55,7 @@ export async function coverForAgent(
     const data = await coverPicture(shot, hidden);
     if (data) return { ...shot, ...told, data };
     covered = [...covered, ...hidden];
-    text = closed.length > 0 ? closedText : coveredText;
+    text = secrets.length > 0 ? coveredText : closedText;
   }
   throw new OstrelError('forbidden', text);
 }
@@ -64,16 +69,23 @@ function placesToHide(shot: Screenshot, seen: SeenWindow[] | undefined, { window
   const area: Box = [origin.x, origin.y, width * scale, height * scale];
   const inPicture = (places: Box[]) => places.filter((place) => doOverlap(place, area));
   const isTold = shot.seen !== undefined || window !== undefined;
+  const closed = sight === everything ? [] : inPicture(placesOfClosed(shown, sight, isTold ? undefined : area));
   // A menu's elements stand among those of its window.
   const listed = shown.filter(({ isLoose }) => !isLoose);
+  const secrets = placesInSight(listed, (one) => secretPlaces(one, reading));
+  const unseen = shown.filter(
+    ({ process, app, outline, rect }) => !sight({ process, app }) && doOverlap(outline ?? rect, area),
+  );
   return {
-    secrets: inPicture(placesInSight(listed, (one) => secretPlaces(one, reading))),
-    closed: sight === everything ? [] : inPicture(placesOfClosed(shown, sight, isTold ? undefined : area)),
-    programs: closedPrograms(
-      shown.filter(({ outline, rect }) => doOverlap(outline ?? rect, area)),
-      sight,
-    ),
+    closed,
+    secrets: inPicture(secrets.flatMap((place) => partsBeside(place, closed))),
+    programs: [...new Set(unseen.map(({ process, app }) => (app ? 'Tamsel' : process)))].filter(Boolean).sort(),
   };
+}
+
+function openPrograms(windows: readonly WindowRecord[], sight: Sight): string[] {
+  const open = windows.filter((window) => sight(window)).map(({ process }) => process);
+  return [...new Set([...open, ...(sight({ process: '' }) ? [anyProgram] : [])])].filter(Boolean);
 }
 
 function liesStill(before: readonly WindowRecord[], after: readonly SeenWindow[]): boolean {

@@ -1,9 +1,9 @@
+import { isOurs, type Sight } from '../../../common/desktop/closed-places.ts';
 import type { WindowRecord } from '../../../common/desktop/hands.ts';
-import { showsOwnPage } from '../../../common/desktop/own-page.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { throwNoWindow } from '../tools/known-windows.ts';
-import { everything, type Sight } from './sight.ts';
+import { everything } from './sight.ts';
 
 interface Reading {
   /** Without one, what is in front. */
@@ -38,11 +38,6 @@ function throwClosed({ process, app }: Partial<WindowRecord> = {}): never {
     ? "This window shows Tamsel itself, which I don't see in Secure mode."
     : `${process ? `"${process}"` : 'What is in front'} is not open to me, so I do not look into its window. computer.ui_tree with its window asks the person.`;
   throw new OstrelError('forbidden', text);
-}
-
-/** Whether it stands in a page of ours, or is called by one. */
-export function isOurs({ ours, name = '' }: UiNode): boolean {
-  return ours === true || showsOwnPage(name);
 }
 
 /** Beside the page in front, a browser may show ours. */

@@ -1,3 +1,4 @@
+import { anyProgram, type Sight } from '../../../common/desktop/closed-places.ts';
 import type { WindowRecord } from '../../../common/desktop/hands.ts';
 import { ownProgram } from '../../../common/desktop/own-page.ts';
 import { appKey } from '../../../common/security/security-settings.ts';
@@ -8,13 +9,7 @@ import { askedOf } from '../tools/asked-windows.ts';
 
 type Program = Pick<WindowRecord, 'process' | 'app'>;
 
-/** Whether an agent may see what a window shows. Whatever tells it of the screen takes one, and asks it at that moment. */
-export type Sight = (window: Program) => boolean;
-
 export const everything: Sight = () => true;
-
-/** No program is called so: the gate is open for it only when it is for all. */
-export const anyProgram = '*';
 
 /** In Secure mode an agent sees the programs that the person opened to it, and never our own windows. */
 export function sightOf(context: ToolContext): Sight {

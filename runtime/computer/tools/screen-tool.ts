@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { attempt } from '../../../common/attempt.ts';
+import { anyProgram } from '../../../common/desktop/closed-places.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { Fields, ReadOf } from '../../../common/fields/fields.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -12,7 +13,6 @@ import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { toToolResult, withLine } from '../../tools/tool-result.ts';
 import { computerActor } from '../computer-actor.ts';
 import { startsPrograms } from '../consent/programs.ts';
-import { anyProgram } from '../sight/sight.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
 import { knownWindow, namesOf, programsOnScreen, throwNoWindow, windowName } from './known-windows.ts';

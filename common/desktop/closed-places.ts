@@ -1,7 +1,13 @@
-import type { Box, SeenWindow } from '../../../common/desktop/hands.ts';
-import { placesInSight } from '../../../common/desktop/in-sight.ts';
-import { isOurs } from '../sight/read-in-sight.ts';
-import type { Sight } from '../sight/sight.ts';
+import type { Box, SeenWindow, WindowRecord } from './hands.ts';
+import { placesInSight } from './in-sight.ts';
+import { showsOwnPage } from './own-page.ts';
+import type { UiNode } from './ui-node.ts';
+
+/** Whether an agent may see what a window shows. Whatever tells it of the screen takes one, and asks it at that moment. */
+export type Sight = (window: Pick<WindowRecord, 'process' | 'app'>) => boolean;
+
+/** No program is called so. In lists of programs it stands for all others. */
+export const anyProgram = '*';
 
 /** Of a window's place, its shadow and the grip around it, where what lies below shows through. */
 const clearEdge = 8;
@@ -21,10 +27,9 @@ export function placesOfClosed(windows: readonly SeenWindow[], sight: Sight, unt
   return placesInSight(layers, hidden);
 }
 
-/** As people call them, without repeats. */
-export function closedPrograms(windows: readonly SeenWindow[], sight: Sight): string[] {
-  const closed = windows.filter(({ process, app }) => !sight({ process, app }));
-  return [...new Set(closed.map(({ process, app }) => (app ? 'Tamsel' : process)))].filter(Boolean).sort();
+/** Whether it stands in a page of ours, or is called by one. */
+export function isOurs({ ours, name = '' }: UiNode): boolean {
+  return ours === true || showsOwnPage(name);
 }
 
 function inner([x, y, width, height]: Box): Box {
