@@ -8,7 +8,6 @@ import { retold, type ToldText, toldLines } from '../../../common/browser/told-t
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import { domainAllowed } from '../../../common/web-hosts.ts';
 import type { BrowserProgram } from '../../../machine/processes/find-browser.ts';
 import type { Services } from '../../services.ts';
 import { followFrames } from '../reading/frame-path.ts';
@@ -426,7 +425,7 @@ function newSession(browserId: string, context: BrowserContext, { personHas, rul
     logs: new WeakMap(),
     hidden,
     viewOf(page) {
-      const isOpen = (site: string) => domainAllowed([siteOf(page.url())], site) || rules.open(browserId, site);
+      const isOpen = (site: string) => site === siteOf(page.url()) || rules.open(browserId, site);
       return new AgentView(hidden, rules.active(browserId) ? isOpen : undefined);
     },
     passes: new SitePasses(),
