@@ -226,6 +226,11 @@ export class BrowserSessions {
       tabs: openPages(session).map((page) => ({ page, tab: this.idOf(session, page) })),
       shown: session.shown,
       hasSecrets: (page) => page.frames().some((frame) => session.hidden.hasAny(frame.url())),
+      isClosed: (page) => {
+        const { rules } = this.options;
+        const site = siteOf(page.url());
+        return site !== '' && rules.active(browserId) && !rules.open(browserId, site);
+      },
       questions: session.questions,
       steer: (page) => {
         session.texts.delete(page);
