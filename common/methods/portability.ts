@@ -19,6 +19,11 @@ export const portabilityMethods = {
       path: path.about(
         "The absolute path of the backup's folder or of its manifest.json, or of a before-restore folder of the company.",
       ),
+      whole: is.boolean
+        .maybe()
+        .about(
+          "The backup's chats, tasks, agents and files become the latest on the owner's other PCs, too. Else what changed since returns from them.",
+        ),
     },
   ),
   'system.cancelRestore': method().takesOnly('Gives up the restore that waits for a restart.'),

@@ -11,13 +11,24 @@ import { method } from './method.ts';
 const topics = is.anything<readonly string[]>().schema({ type: 'array' });
 
 interface RestoreStatus {
-  staged?: { path: string; stagedAt: number };
-  last?: { ok: boolean; at: number; from: string; backupAt?: unknown; missingFiles?: number; error?: unknown };
+  staged?: { path: string; stagedAt: number; whole?: true };
+  last?: {
+    ok: boolean;
+    at: number;
+    from: string;
+    backupAt?: unknown;
+    missingFiles?: number;
+    /** It counts as the latest on the other PCs, too. */
+    whole?: true;
+    error?: unknown;
+  };
   /** What the newest restore replaced, which can be restored itself. */
   kept?: { path: string; at: number };
   /** Those in the company's own folder for them, the newest first. */
   backups: CompanyBackup[];
   canRestart: boolean;
+  /** The PCs from which later changes return, and whether a restore may put the whole company back on them instead. */
+  others?: { names: string[]; mayPutBack: boolean };
 }
 
 export const systemMethods = {

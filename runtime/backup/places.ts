@@ -20,6 +20,13 @@ export function placeOf({ data, workspace }: CompanyPaths, entry: string): { roo
   return { root: data, path: join(data, entry) };
 }
 
+/** Where a file that PCs share lies in a backup. */
+export function placeInBackup(path: string): string {
+  const [top, agentId, , ...rest] = path.split('/');
+  if (top === 'skills') return [sharedSkills, ...path.split('/').slice(1)].join('/');
+  return top === 'agent-skills' ? [agentSkills, agentId, ...rest].join('/') : path;
+}
+
 /** The entries that a backup of this company has now, beside its database. */
 export function companyEntries({ data, workspace }: CompanyPaths): string[] {
   const own = namesIn(data).filter((name) => name !== 'ostrel.db' && belongsInBackup(name));

@@ -6,6 +6,7 @@ import { checkBackup } from './check-backup.ts';
 import { exportAgentFile } from './export-agent-file.ts';
 import { liesOutside } from './new-backup-folder.ts';
 import { isKeptCopy } from './restore/kept-copy.ts';
+import { otherPcs } from './restore/other-pcs.ts';
 import { removeMarker, stageRestore } from './restore/restore-marker.ts';
 import { writeBackup } from './write-backup.ts';
 
@@ -26,16 +27,18 @@ export class Portability {
 
   /**
    * The path leads to a backup's folder or to its manifest, or to what an earlier restore has replaced. The next start
-   * puts it in place.
+   * puts it in place. `whole`: on the person's other PCs, too.
    */
-  async restore(path: string): Promise<{ ok: true; restartRequired: true }> {
-    const { paths, clock, log } = this.services;
+  async restore(path: string, { whole = false } = {}): Promise<{ ok: true; restartRequired: true }> {
+    const { paths, clock, log, pcs } = this.services;
+    if (whole && !otherPcs(pcs)?.mayPutBack)
+      throwBadRequest("Only a PC of the owner's that is linked with another one puts the whole company back.");
     const given = backupFolderOf(path);
     const folder = isKeptCopy(paths.data, given) ? (await this.#backup({ kept: given })).path : given;
     if (!liesOutside(paths, folder)) throwBadRequest('Choose a backup outside the data folder.');
     await checkBackup(paths, folder);
-    stageRestore(paths.data, folder, clock.now());
-    log.info('restore staged', { folder });
+    stageRestore(paths.data, folder, clock.now(), { whole });
+    log.info('restore staged', { folder, whole });
     return { ok: true, restartRequired: true };
   }
 

@@ -41,7 +41,7 @@ export async function applyStagedRestore(
   try {
     const marker = readMarker(dataDir);
     from = marker.path;
-    plan = marker.exchange ?? (await prepareCopy(paths, from, { now, log, opensKey }));
+    plan = marker.exchange ?? (await prepareCopy(paths, from, { now, log, opensKey, whole: marker.whole }));
     if (!marker.exchange) writeMarker(dataDir, { ...marker, exchange: plan });
     exchange(paths, plan);
   } catch (error) {
@@ -54,8 +54,8 @@ export async function applyStagedRestore(
     attempt(() => rmSync(copyFolder(paths), { recursive: true, force: true }));
     return false;
   }
-  const { backupAt, missingFiles } = plan;
-  writeResult(dataDir, { ok: true, at: now, from, backupAt, missingFiles });
+  const { backupAt, missingFiles, whole } = plan;
+  writeResult(dataDir, { ok: true, at: now, from, backupAt, missingFiles, whole });
   clearDamageMark(dataDir);
   attempt(() => removeMarker(dataDir));
   refuseWaiting(dataDir);

@@ -24,6 +24,7 @@ import { fitDatabase } from './fit-database.ts';
 import { keepSecuritySettings } from './keep-orders.ts';
 import { keptPrefix } from './kept-copy.ts';
 import type { ExchangePlan } from './restore-marker.ts';
+import { putWholeBack } from './whole-company.ts';
 
 /** These go even when the backup has none, or the restored company would begin with another one's. */
 const alwaysGone = ['ostrel.db-wal', 'ostrel.db-shm', 'settings.json', 'theme.css', 'agents', 'memory'];
@@ -35,13 +36,14 @@ interface Preparing {
   now: number;
   log: Log;
   opensKey: OpensKey;
+  whole?: boolean;
 }
 
 /** Makes the company of the backup, whole and with this PC's identity, beside the one in place. */
 export async function prepareCopy(
   paths: DataPaths,
   backup: string,
-  { now, log, opensKey }: Preparing,
+  { now, log, opensKey, whole }: Preparing,
 ): Promise<ExchangePlan> {
   const { createdAt, links } = await checkBackup(paths, backup);
   const copy = copyFolder(paths);
@@ -60,6 +62,7 @@ export async function prepareCopy(
   const isOfThisPc = isOwn && (await opensKey(identityIn(copy)));
   const file = databaseFile({ data: copy });
   fitDatabase(file, databaseFile(paths), { gap: { from: createdAt, to: now }, isOfThisPc, log });
+  const isWhole = whole && putWholeBack(copy, databaseFile(paths), now);
   keepSecuritySettings(copy);
   const missingFiles = attempt(() => countMissing(copy)) ?? 0;
   if (missingFiles > 0) log.warn('restore: the backup lacks stored files', { missingFiles });
@@ -68,6 +71,7 @@ export async function prepareCopy(
     before: nextDatedName(paths.data, keptPrefix, dateStamp(now, { seconds: true })),
     backupAt: createdAt,
     missingFiles: missingFiles || undefined,
+    whole: isWhole || undefined,
     entries,
     gone: [...alwaysGone, ...skillsReplaced].filter((entry) => !entries.includes(entry)),
   };

@@ -13,6 +13,8 @@ interface RestoreMarker {
   /** The backup's folder. */
   path: string;
   stagedAt: number;
+  /** The backup is to count as the latest on the person's other PCs, too. */
+  whole?: true;
   /** There from the moment that the copy is whole and begins to replace the company. */
   exchange?: ExchangePlan;
 }
@@ -23,14 +25,17 @@ export interface ExchangePlan {
   backupAt: number;
   /** How many stored files the backup's messages, tasks and notes lack. */
   missingFiles?: number;
+  /** It counts as the latest on the person's other PCs, too. */
+  whole?: true;
   /** What the copy brings. */
   entries: string[];
   /** What goes although the copy has nothing in its place. */
   gone: string[];
 }
 
-export function stageRestore(dataDir: string, folder: string, now: number): void {
-  writeMarker(dataDir, { format: 'ostrel-restore', version: 1, path: resolve(folder), stagedAt: now });
+export function stageRestore(dataDir: string, folder: string, now: number, { whole = false } = {}): void {
+  const marker = { format: 'ostrel-restore', version: 1, path: resolve(folder), stagedAt: now } as const;
+  writeMarker(dataDir, { ...marker, ...(whole && { whole }) });
 }
 
 export function hasStagedRestore(dataDir: string): boolean {

@@ -11,9 +11,9 @@ const backUp: Handler<'system.backup'> = ({ dir }, { extras }) => {
   return extras.portability.backup(dir);
 };
 
-const restore: Handler<'system.restore'> = ({ path }, { extras }) => {
+const restore: Handler<'system.restore'> = ({ path, whole }, { extras }) => {
   if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
-  return extras.portability.restore(path);
+  return extras.portability.restore(path, { whole });
 };
 
 const cancelRestore: Handler<'system.cancelRestore'> = (_, { extras }) => {

@@ -18,15 +18,17 @@ export async function restoreStatus(dataDir: string, canRestart: boolean) {
   });
 }
 
-function stagedRestore({ format, version, path, stagedAt }: JsonObject) {
+function stagedRestore({ format, version, path, stagedAt, whole }: JsonObject) {
   if (format !== 'ostrel-restore' || version !== 1 || typeof path !== 'string' || !isAbsolute(path)) return undefined;
-  return { path, stagedAt: typeof stagedAt === 'number' ? stagedAt : 0 };
+  const isWhole = whole === true || undefined;
+  return dropUndefined({ path, stagedAt: typeof stagedAt === 'number' ? stagedAt : 0, whole: isWhole });
 }
 
-function lastRestore({ ok, at, from, backupAt, missingFiles, error }: JsonObject) {
+function lastRestore({ ok, at, from, backupAt, missingFiles, whole, error }: JsonObject) {
   if (typeof at !== 'number') return undefined;
   const about = { ok: ok === true, at, from: String(from ?? ''), backupAt, error };
-  return dropUndefined({ ...about, missingFiles: asNumber(missingFiles) });
+  const isWhole = whole === true || undefined;
+  return dropUndefined({ ...about, missingFiles: asNumber(missingFiles), whole: isWhole });
 }
 
 async function readRecord(file: string): Promise<JsonObject> {

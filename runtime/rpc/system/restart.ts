@@ -1,12 +1,14 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { otherPcs } from '../../backup/restore/other-pcs.ts';
 import { restoreStatus } from '../backup/restore-status.ts';
 import type { Handler } from '../registrar.ts';
 
 export const getRestartReadiness: Handler<'system.restartReadiness'> = (_, { extras }) =>
   extras.system.restartReadiness();
 
-export const getRestoreStatus: Handler<'system.restoreStatus'> = (_, { services: { paths, host } }) =>
-  restoreStatus(paths.data, host.restart !== undefined);
+export const getRestoreStatus: Handler<'system.restoreStatus'> = async (_, { services: { paths, host, pcs } }) =>
+  dropUndefined({ ...(await restoreStatus(paths.data, host.restart !== undefined)), others: otherPcs(pcs) });
 
 export const prepareRestart: Handler<'system.prepareRestart'> = async (params, { scope, extras }) => {
   if (scope.kind !== 'owner' || !scope.main) {

@@ -21,9 +21,8 @@ test('existing records are stamped in order, around those that have a unit', () 
 
   units.putExisting(
     'tasks',
-    '1.4',
-    10,
     ['a', 'b', 'c'].map((key) => [key, `hash of ${key}`]),
+    { source: '1.4', base: 10 },
   );
   expect(units.inRange('tasks', { lo: '', hi: null })).toEqual([
     { key: 'a', h: 'hash of a', v: '1.4.11', at: 0 },

@@ -55,13 +55,17 @@ export class SyncUnits {
    * Stamps records from before they were synced with the counters after `base`, which the caller has taken in the
    * same transaction. A key that has a unit keeps it. Gives the new units.
    */
-  putExisting(kind: string, source: string, base: number, entries: readonly [key: string, h: string][]): SyncUnit[] {
+  putExisting(
+    kind: string,
+    entries: readonly [key: string, h: string][],
+    { source, base, at = 0 }: { source: string; base: number; at?: number },
+  ): SyncUnit[] {
     return this.db
       .all(
         `INSERT OR IGNORE INTO sync_units (kind, key, v, src, c, at, gone, h)
-         SELECT :kind, value ->> 0, :source || '.' || c, :source, c, 0, 0, value ->> 1
+         SELECT :kind, value ->> 0, :source || '.' || c, :source, c, :at, 0, value ->> 1
          FROM (SELECT value, CAST(:base AS INTEGER) + key + 1 AS c FROM json_each(:entries)) RETURNING *`,
-        { kind, source, base, entries: toJson(entries) },
+        { kind, source, base, at, entries: toJson(entries) },
       )
       .map(unitFromRow);
   }

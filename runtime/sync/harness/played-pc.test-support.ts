@@ -11,6 +11,7 @@ import type { SyncKind } from '../kinds/sync-kind.ts';
 import { markChanges } from '../records/mark-changes.ts';
 import { noteRestored } from '../records/restored.ts';
 import { SyncRecords } from '../records/sync-records.ts';
+import { noteWholeRestore } from '../records/whole-restore.ts';
 import { sharedTables } from '../shared-tables.ts';
 import type { SyncPeer } from '../sync-peer.ts';
 import { plainDevices } from './plain-devices.test-support.ts';
@@ -130,8 +131,8 @@ export class PlayedPc {
     });
   }
 
-  /** Puts an older state back as a restore does: nothing is counted twice. */
-  restore(file: DataFile): void {
+  /** Puts an older state back as a restore does: nothing is counted twice. `whole`: on the other PCs, too. */
+  restore(file: DataFile, whole = false): void {
     const highest = (sql: string) => Number(this.db.get(sql)?.n ?? 0);
     const before = givenBefore(this.db);
     const counter = Math.max(before.counter, highest('SELECT max(counter) AS n FROM stamp_counters'));
@@ -139,6 +140,7 @@ export class PlayedPc {
     this.#fill(file);
     new KvStore(this.db).set('numbers', 'given-before', { counter, device }, 0);
     noteRestored(this.db, 0);
+    if (whole) noteWholeRestore(this.db, this.now());
     this.start();
   }
 }

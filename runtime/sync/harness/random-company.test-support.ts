@@ -19,6 +19,7 @@ const troubles = {
   save: 2,
   'cut power': 1.5,
   restore: 1,
+  'restore all': 0.5,
 };
 
 export type Step = [act: string, pc: number, a: number, b: number, c: number];
@@ -66,6 +67,7 @@ export class RandomCompany {
   #network = new PlayedNetwork([]);
   #work = new RandomWork();
   #time = 0;
+  #isPutBack = false;
 
   constructor() {
     this.#all = ['a', 'b', 'c', 'd'].map((name, at) => {
@@ -78,6 +80,7 @@ export class RandomCompany {
   /** The fault, if there is one. */
   async play({ pcs, steps, looks }: Script): Promise<string | undefined> {
     this.story = [];
+    this.#isPutBack = false;
     // A clock that is hours behind still shows a time.
     this.#time = 100 * hourMs;
     this.#offsets.clear();
@@ -149,7 +152,8 @@ export class RandomCompany {
         return '';
       case 'cut power':
       case 'restore':
-        return this.#setBack(pc, act === 'restore');
+      case 'restore all':
+        return this.#setBack(pc, act);
       default:
         return this.#work.act(act, pc, a, b, c);
     }
@@ -161,12 +165,14 @@ export class RandomCompany {
     return link && link.to.name + (await this.#network.carry(pc, link, () => link.step(fate)));
   }
 
-  #setBack(pc: PlayedPc, isRestore: boolean): string | undefined {
+  #setBack(pc: PlayedPc, act: string): string | undefined {
+    const [isRestore, isWhole] = [act !== 'cut power', act === 'restore all'];
     const saved = this.#saved.get(pc);
     if (!saved || (!isRestore && onDisk(saved.file) !== onDisk(pc.save()))) return undefined;
     this.#saved.delete(pc);
-    if (isRestore) pc.restore(saved.file);
+    if (isRestore) pc.restore(saved.file, isWhole);
     else pc.load(saved.file);
+    this.#isPutBack ||= isWhole;
     this.#work.lose(pc, saved.written);
     this.#network.join(pc);
     return 'to what was saved';
@@ -188,7 +194,8 @@ export class RandomCompany {
       this.story.push(...agreement.differences);
       return agreement.fault;
     }
-    const lost = this.#work.lostWord(at(pcs, 0));
+    // Older words stand over newer ones then, as the person wanted.
+    const lost = this.#isPutBack ? undefined : this.#work.lostWord(at(pcs, 0));
     if (lost) this.story.push(lost.story);
     return lost?.fault;
   }

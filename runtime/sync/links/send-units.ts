@@ -3,6 +3,7 @@ import type { SyncUnit, SyncUnitWire, VersionVector } from '../../../common/reco
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
+import { wholeRestoreAt } from '../records/whole-restore.ts';
 import type { LongPaths } from './long-paths.ts';
 import { ReadAhead } from './read-ahead.ts';
 import { type SyncLink, unitTag } from './sync-link.ts';
@@ -107,6 +108,9 @@ export async function nextBatch(
   let length = 0;
   let until = performance.now() + sliceMs;
   const ahead = new ReadAhead(sync.records, units);
+  const restoredAt = wholeRestoreAt(services.db);
+  /** Everybody had those lines before they were removed: nobody is told of them, or answers them again. */
+  const hasReturned = ({ kind, at }: SyncUnit) => kind === 'messages' && at === restoredAt;
   for (const [at, unit] of units.entries()) {
     if (performance.now() > until) {
       await nextRound();
@@ -127,7 +131,8 @@ export async function nextBatch(
         log.warn('sync unit not read', { kind, key, error: String(error) });
         link.unread.set(unitTag(unit), unit);
       }
-      const outgoing = wire && sync.gates.outgoing(isFirst?.(unit) ? { ...wire, f: 1 } : wire, link.peer);
+      const outgoing =
+        wire && sync.gates.outgoing(isFirst?.(unit) || hasReturned(unit) ? { ...wire, f: 1 } : wire, link.peer);
       if (outgoing) {
         length += JSON.stringify(outgoing).length;
         // It is read again for the next call.

@@ -63,19 +63,27 @@ function stampSlice(records: SyncRecords, kind: RecordKind, keys: string[]): voi
       const state = kind.read(key);
       if (state) entries.push([key, records.hash(kind, state)]);
     }
-    stampAsOld(records, kind, entries);
+    stampTogether(records, kind, entries);
   });
 }
 
-/** Within a transaction. One that was changed meanwhile has its stamp already: that is the version the links must send. */
-function stampAsOld(records: SyncRecords, kind: SyncKind, entries: readonly [key: string, h: string][]): void {
+/**
+ * Within a transaction. One that was changed meanwhile has its stamp already: that is the version the links must send. `at`:
+ * when they were changed; 0 for what is from before the PCs knew each other.
+ */
+export function stampTogether(
+  records: SyncRecords,
+  kind: SyncKind,
+  entries: readonly [key: string, h: string][],
+  at = 0,
+): void {
   const { db, numbers } = records.services;
   const self = records.self();
   if (!self || entries.length === 0) return;
   const [source, base] = [`${self.user}.${self.device}`, numbers.counter()];
   const last = `${source}.${base + entries.length}`;
   numbers.atLeast(last);
-  const stamped = records.units.putExisting(kind.name, source, base, entries);
+  const stamped = records.units.putExisting(kind.name, entries, { source, base, at });
   records.stamps.hold(last);
   db.afterCommit(() => {
     for (const unit of stamped) records.onVersion(unit);
@@ -120,7 +128,7 @@ function stampNow(records: SyncRecords, kind: OutsideKind, keys: readonly string
       const state = kind.readNow?.(key);
       return state ? [[key, records.hash(kind, state)]] : [];
     });
-    stampAsOld(records, kind, entries);
+    stampTogether(records, kind, entries);
   });
   return keys.filter((key) => !free.includes(key));
 }

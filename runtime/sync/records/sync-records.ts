@@ -26,6 +26,7 @@ import { OutsideTurns } from './outside-turns.ts';
 import { OwnStamps } from './own-stamps.ts';
 import { deviceNumberOf, filterSources, userNumberOf } from './read-wire.ts';
 import { SyncSeen } from './sync-seen.ts';
+import { followWholeRestore, wholeRestoreAt } from './whole-restore.ts';
 import { writeToDisk } from './write-to-disk.ts';
 
 /** A person's edit is this much later than the version before it: room for the merges that linked PCs made of that. */
@@ -123,8 +124,10 @@ export class SyncRecords {
 
   /** Starts to follow changes, and stamps what has no stamp yet. */
   attach(): () => void {
+    const { db } = this.services;
     // What was marked before there was another device is no edit: it is how this company began.
-    if (!this.#hasUnits()) this.services.db.run('DELETE FROM sync_marks');
+    if (!this.#hasUnits() && wholeRestoreAt(db) === undefined) db.run('DELETE FROM sync_marks');
+    guarded(this.services.log, 'the restored company is not the latest', () => followWholeRestore(this));
     this.#isAttached = true;
     const asking = guarded(this.services.log, notAsked, () => askForLostRecords(this));
     this.#stamped = asking

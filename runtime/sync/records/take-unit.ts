@@ -8,6 +8,7 @@ import type { SyncPeer } from '../sync-peer.ts';
 import { compareForApply } from './compare-for-apply.ts';
 import { unmark } from './mark-changes.ts';
 import type { SyncRecords } from './sync-records.ts';
+import { returns } from './whole-restore.ts';
 
 /** A received record, as it stands here now. */
 export interface Taken {
@@ -35,6 +36,7 @@ export function takeRecord(records: SyncRecords, kind: RecordKind, unit: SyncUni
   const { wire } = admitted;
   const local = records.units.get(kind.name, wire.id);
   const arrival = arrivalOf(admitted, { from, local });
+  if (returns(records, kind, wire, arrival)) return [];
   if (!isNews(records, kind, admitted, { from, local }) && !isNewsInParts(records, kind, wire, arrival)) return [];
   const existed = kind.has(wire.id);
   let written: Written;

@@ -85,7 +85,7 @@ function AskForm({ request }: { request: AskRequest }) {
           type="submit"
           autofocus
           variant={careful ? 'secondary' : filled}
-          disabled={field && !field.allowEmpty && !text.trim()}
+          disabled={choices ? !choice : field && !field.allowEmpty && !text.trim()}
         >
           {confirmLabel}
         </Button>

@@ -62,7 +62,7 @@ export async function askChoice({
   value,
   confirmLabel = 'Confirm',
   ...question
-}: Asked<'body' | 'note' | 'choices'> & { value?: string }): Promise<string | undefined> {
+}: Asked<'body' | 'note' | 'choices' | 'danger'> & { value?: string }): Promise<string | undefined> {
   return (await ask({ ...question, choice: value, confirmLabel }))?.text;
 }
 

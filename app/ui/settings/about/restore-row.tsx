@@ -1,10 +1,11 @@
 import { useState } from 'preact/hooks';
 import type { Result } from '../../../../common/methods/methods.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
-import { confirmDialog } from '../../controls/layers/ask.ts';
+import { askChoice, confirmDialog } from '../../controls/layers/ask.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { fullTime } from '../../controls/time-texts.ts';
@@ -22,10 +23,11 @@ interface RestoreRowProps {
 
 export function RestoreRow({ status, reload }: RestoreRowProps) {
   const [busy, run] = useBusyAction();
-  const { staged, kept, canRestart, backups = [] } = status ?? {};
+  const { staged, kept, canRestart, backups = [], others } = status ?? {};
 
   async function restore(path: string, title: string): Promise<void> {
-    if (await agreesToRestore(title)) await run(() => stage(path, reload));
+    const how = await askHow(title, others);
+    if (how) await run(() => rpc.call('system.restore', { path, ...how }).then(reload));
   }
 
   return (
@@ -47,7 +49,7 @@ export function RestoreRow({ status, reload }: RestoreRowProps) {
                 </Button>
               </div>
             ))}
-            <RestoreForm onStaged={reload} />
+            <RestoreForm busy={busy} onRestore={(path) => restore(path, 'Restore from backup?')} />
           </>
         )
       }
@@ -75,29 +77,45 @@ export function RestoreRow({ status, reload }: RestoreRowProps) {
   );
 }
 
-function agreesToRestore(title: string): Promise<boolean> {
-  return confirmDialog({
+const allReplaced = 'All current data is replaced at the next start. A copy of it stays in the data folder.';
+
+/** What changed since the backup is on the other PCs, too, and only the person knows whether it was an accident. */
+async function askHow(title: string, others: Status['others']): Promise<{ whole?: true } | undefined> {
+  const names = listText(others?.names ?? []);
+  if (!others?.mayPutBack) {
+    const note = names && `Changes since the backup return from ${names}, deletions too.`;
+    return (await confirmDialog({ title, body: allReplaced, note, confirmLabel: 'Restore', danger: true }))
+      ? {}
+      : undefined;
+  }
+  const chosen = await askChoice({
     title,
-    body: 'All current data is replaced at the next start. A copy of it stays in the data folder.',
+    body: allReplaced,
+    choices: [
+      {
+        value: 'whole',
+        label: 'Put the whole company back',
+        hint: `Chats, tasks, agents and files become as in the backup on ${names}, too, and what was deleted since returns. Finished tasks stay finished, removed people and devices stay removed.`,
+      },
+      {
+        value: 'later',
+        label: 'Let later changes return',
+        hint: `What changed since the backup comes back from ${names}, deletions too.`,
+      },
+    ],
     confirmLabel: 'Restore',
     danger: true,
   });
+  return chosen === undefined ? undefined : chosen === 'whole' ? { whole: true } : {};
 }
 
-async function stage(path: string, onStaged: () => Promise<void>): Promise<void> {
-  await rpc.call('system.restore', { path });
-  await onStaged();
-}
-
-function RestoreForm({ onStaged }: { onStaged(): Promise<void> }) {
+function RestoreForm({ busy, onRestore }: { busy: boolean; onRestore(path: string): Promise<void> }) {
   const [folder, setFolder] = useState('');
-  const [busy, run] = useBusyAction();
   const path = folder.trim();
 
-  async function restore(event: Event): Promise<void> {
+  function restore(event: Event): void {
     event.preventDefault();
-    if (!path) return;
-    if (await agreesToRestore('Restore from backup?')) await run(() => stage(path, onStaged));
+    if (path) void onRestore(path);
   }
 
   return (
@@ -120,11 +138,12 @@ function RestoreForm({ onStaged }: { onStaged(): Promise<void> }) {
   );
 }
 
-function restoreHint({ staged, last, canRestart }: Partial<Status> = {}): string {
+function restoreHint({ staged, last, canRestart, others }: Partial<Status> = {}): string {
   if (staged) return `Ready: ${staged.path}${canRestart ? '' : ' · Stop Tamsel and start it again to restore'}`;
   if (last?.ok) {
     const missing = last.missingFiles ? ` · ${countOf(last.missingFiles, 'stored file')} missing in that backup` : '';
-    return `Restored ${fullTime(last.at)} from ${last.from}${missing}`;
+    const elsewhere = others && (last.whole ? ' · On your other PCs, too' : ' · Later changes return from other PCs');
+    return `Restored ${fullTime(last.at)} from ${last.from}${missing}${elsewhere ?? ''}`;
   }
   if (last) {
     return `Last restore was not applied (${fullTime(last.at)}): ${last.error ?? 'the data stayed as it was'}`;

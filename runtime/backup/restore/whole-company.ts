@@ -1,0 +1,65 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { closedStatuses } from '../../../common/tasks/task-state.ts';
+import { databaseFile } from '../../storage/data-paths.ts';
+import { Database, type SqlValue } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { isObeyed, isSkillPath } from '../../sync/files/data/data-path.ts';
+import { type Edits, mergeEdits } from '../../sync/files/mirror/file-version.ts';
+import type { MirrorEntry } from '../../sync/files/mirror/mirror-entries.ts';
+import { mirrorNamespaces } from '../../sync/files/mirror/renumber-edits.ts';
+import { noteWholeRestore } from '../../sync/records/whole-restore.ts';
+import { placeInBackup } from '../places.ts';
+import { movedHere } from './after-restore.ts';
+
+/** No file has it. */
+const unknownContent = '0'.repeat(64);
+
+/**
+ * Lets the copy of a backup count as the latest on the person's other PCs. At `previous` lies the data file that it
+ * replaces. Says whether it does: a company that is new to this PC has none of its other PCs yet.
+ */
+export function putWholeBack(copy: string, previous: string, now: number): boolean {
+  const [db, replaced] = [new Database(databaseFile({ data: copy })), new Database(previous, { readonly: true })];
+  try {
+    if (new KvStore(db).has(...movedHere)) return false;
+    db.tx(() => {
+      noteWholeRestore(db, now);
+      keepDone(db, replaced);
+      editFilesAnew(db, replaced, copy);
+    });
+    return true;
+  } finally {
+    replaced.close();
+    db.close();
+  }
+}
+
+/** Agents would begin once more with whatever has been done since, before the other PCs could tell. */
+function keepDone(db: Database, replaced: Database): void {
+  const ended = `SELECT status, result, completed_at, id, created_at FROM tasks
+    WHERE status IN (${closedStatuses.map((status) => `'${status}'`)})`;
+  for (const task of replaced.all(ended))
+    db.run(
+      'UPDATE tasks SET waiting_on = NULL, status = ?, result = ?, completed_at = ? WHERE id = ? AND created_at = ?',
+      Object.values(task) as SqlValue[],
+    );
+}
+
+/**
+ * Each file of the backup counts as an edit that has seen all that this PC knew of. What another one wrote without a link
+ * stays beside it. How the company is protected, and its apps, are as the later edit has them.
+ */
+function editFilesAnew(db: Database, replaced: Database, copy: string): void {
+  const kv = new KvStore(db);
+  const edits = new Map<string, Edits>();
+  for (const known of [new KvStore(replaced), kv])
+    for (const { key, value } of known.list<MirrorEntry>(mirrorNamespaces.file))
+      for (const version of [value?.here, value?.waits])
+        if (version) edits.set(key, [edits.get(key) ?? {}, version.vv, version.seenHere ?? {}].reduce(mergeEdits));
+  for (const [path, vv] of edits) {
+    if ((isObeyed(path) && !isSkillPath(path)) || !existsSync(join(copy, placeInBackup(path)))) continue;
+    const here = { sha: unknownContent, size: 0, mtime: 0, by: 0, vv };
+    kv.set(mirrorNamespaces.file, path, { here } satisfies MirrorEntry, 0);
+  }
+}

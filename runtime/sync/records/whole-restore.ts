@@ -1,0 +1,152 @@
+import { parseJsonOr } from '../../../common/columns.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
+import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
+import type { Database } from '../../storage/database.ts';
+import { KvStore } from '../../storage/kv-store.ts';
+import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
+import type { Arrival, RecordKind } from '../kinds/sync-kind.ts';
+import { others, partTimes, type Times, timeOf } from '../parts/part-times.ts';
+import { RowParts } from '../parts/row-parts.ts';
+import { type RecordTable, type SharedTable, sharedTables } from '../shared-tables.ts';
+import { stampTogether } from './first-stamps.ts';
+import type { SyncRecords } from './sync-records.ts';
+
+const place = ['sync', 'whole-restore'] as const;
+const due = ['sync', 'whole-restore-due'] as const;
+
+interface Meant {
+  /** These go on as they are now: who does what, what is done, and whatever the person has closed since. */
+  asNow?: readonly string[];
+  isOver?(row: JsonObject, now: number): boolean;
+}
+
+/**
+ * What a restore of the whole company means for the records of each table. "returns": what was removed comes back, and
+ * what was changed stays changed, such as the end of an answer. "asNow": nothing of it counts as the latest.
+ */
+const meant: Record<RecordTable, Meant | 'returns' | 'asNow'> = {
+  files: {},
+  spaces: {},
+  people: 'asNow',
+  conversations: { asNow: ['settings'] },
+  agents: { asNow: ['device_id', 'status', 'permissions', 'budget'] },
+  tasks: { asNow: ['status', 'assignee_kind', 'depends_on', 'widget', 'ledger', 'private'] },
+  // Another PC would take a single time that has passed for one that it still owes.
+  schedules: { asNow: ['active'], isOver: ({ spec }, now) => isPast(parseJsonOr<ScheduleSpec>(spec, {}), now) },
+  accounts: 'asNow',
+  messages: 'returns',
+  chat_notes: {},
+  knowledge: {},
+  calendar_events: {},
+};
+
+function isPast(spec: ScheduleSpec, now: number): boolean {
+  return isOnceSpec(spec) && spec.at <= now;
+}
+
+/** For a data file from a backup that is to count on the person's other PCs, too. */
+export function noteWholeRestore(db: Database, now: number): void {
+  const kv = new KvStore(db);
+  kv.set(...place, now, now);
+  kv.set(...due, true, now);
+}
+
+/** When the whole company was last put back here: what others removed before then returns, however late they tell. */
+export function wholeRestoreAt(db: Database): number | undefined {
+  return new KvStore(db).get<number>(...place);
+}
+
+/**
+ * Makes the records of the backup the latest, once. They lose their versions, and their marks bear the time of the restore:
+ * so each gets a new version of that time, also after a cut.
+ */
+export function followWholeRestore(records: SyncRecords): void {
+  const { db } = records.services;
+  const [kv, now] = [new KvStore(db), wholeRestoreAt(db)];
+  if (now === undefined || !kv.has(...due)) return;
+  db.tx(() => {
+    for (const [table, how] of Object.entries(meant) as [RecordTable, Meant | string][])
+      if (typeof how === 'object' && records.kind(table)) makeLatest(db, table, how, now);
+    kv.delete(...due);
+  });
+}
+
+function makeLatest(db: Database, table: RecordTable, { asNow = [], isOver }: Meant, now: number): void {
+  const { key: column = 'id' }: SharedTable = sharedTables[table];
+  const [kv, units, parts] = [new KvStore(db), new SyncUnits(db), RowParts.of(table)];
+  for (const row of db.all(`SELECT * FROM ${table}`)) {
+    const key = String(row[column]);
+    if (isOver?.(row, now)) continue;
+    if (parts) {
+      const before = kv.get<Times>(partTimes, `${table}/${key}`) ?? { [others]: units.get(table, key)?.at ?? 0 };
+      const stays = new Set(asNow.map((name) => parts.nameOf(name)));
+      const names = [...parts.in(row).keys()].filter(
+        (name) => !stays.has(name) && !stays.has(name.split('.', 1)[0] ?? ''),
+      );
+      const latest = names.map((name) => [name, Math.max(now, timeOf(before, name))]);
+      kv.set(partTimes, `${table}/${key}`, { ...before, ...Object.fromEntries(latest) }, now);
+    }
+    units.drop(table, [key]);
+    const sql = 'INSERT INTO sync_marks VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET at = max(at, excluded.at)';
+    db.run(sql, [table, key, now]);
+  }
+}
+
+const returning = ['conversations', 'messages', 'blocks'];
+
+/**
+ * Within a transaction: whether another PC had removed the record before the whole company was put back. Then it gets a
+ * version that beats the removal, and so does all that had gone along with a chat. What a member removes stays removed.
+ */
+export function returns(
+  records: SyncRecords,
+  kind: RecordKind,
+  { id, s, at }: SyncUnitWire,
+  arrival: Arrival,
+): boolean {
+  const { db } = records.services;
+  if (s !== null || arrival.person || !returning.includes(kind.name) || !kind.has(id)) return false;
+  const restoredAt = wholeRestoreAt(db);
+  if (restoredAt === undefined || at >= restoredAt) return false;
+  if (kind.name !== 'conversations') {
+    if ((arrival.local?.at ?? 0) >= restoredAt) return false;
+    renew(records, kind.name, [id], restoredAt);
+    return true;
+  }
+  // A chat stays removed on all PCs, unless it began after that.
+  const sql = 'UPDATE conversations SET created_at = :restoredAt WHERE id = :id AND created_at < :restoredAt';
+  if (db.run(sql, { id, restoredAt }).changes === 0) return false;
+  db.afterCommit(() => kind.emit(id, arrival, true));
+  for (const [name, keys] of Object.entries(keysOfChat))
+    renew(
+      records,
+      name,
+      db.all(keys, { id }).map(({ key }) => String(key)),
+      restoredAt,
+    );
+  return true;
+}
+
+/** By kind, what is gone with a chat. */
+const keysOfChat = {
+  conversations: 'SELECT :id AS key',
+  messages: 'SELECT id AS key FROM messages WHERE conversation_id = :id ORDER BY seq',
+  chat_notes: 'SELECT conversation_id AS key FROM chat_notes WHERE conversation_id = :id',
+  reads: 'SELECT :id AS key',
+  blocks: `SELECT key FROM kv WHERE ns = '${blockStateNamespace}'
+    AND substr(key, 1, instr(key, ':') - 1) IN (SELECT id FROM messages WHERE conversation_id = :id)`,
+};
+
+function renew(records: SyncRecords, name: string, keys: readonly string[], at: number): void {
+  const kind = records.kind(name);
+  if (!kind || kind.isOutside) return;
+  const entries = keys.flatMap((key): [string, string][] => {
+    if (kind.isPlain) return [[key, staleHash]];
+    const state = kind.read(key);
+    return state ? [[key, records.hash(kind, state)]] : [];
+  });
+  records.units.drop(name, keys);
+  stampTogether(records, kind, entries, at);
+}

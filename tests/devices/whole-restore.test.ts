@@ -1,0 +1,65 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { attempt } from '../../common/attempt.ts';
+import { writeFiles } from '../support/folder-files.ts';
+import { launchRuntime } from '../support/runtime.ts';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { ownPcs } from './two-pcs.ts';
+
+const note = 'memory/company/plan.md';
+
+/** What the person finds on a PC. */
+async function contentOf(pc: RuntimeProcess) {
+  const chats = (await pc.call('chats.list')).filter(({ title }) => /^(Trip|Rent)/.test(title));
+  const tasks = pc.withData((db) => db.all("SELECT title, status FROM tasks WHERE title LIKE 'P%' ORDER BY title"));
+  const lines = pc.withData((db) => db.all("SELECT body FROM messages WHERE body LIKE 'said %' ORDER BY body"));
+  const text = attempt(() => readFileSync(join(pc.data, note), 'utf8'));
+  return {
+    chats: chats.map(({ title, unread }) => `${title} ${unread}`).sort(),
+    lines: lines.map(({ body }) => body),
+    tasks: tasks.map(({ title, status }) => `${title} ${status}`),
+    note: text?.trim().split('\n').at(-1),
+  };
+}
+
+test.each([
+  { whole: true, does: 'puts the whole company back on both PCs' },
+  { whole: false, does: 'lets return what the other PC knows to be later' },
+])('a restore $does', async ({ whole }) => {
+  const [home, laptop] = await ownPcs();
+  const trip = await home.call('chats.create', { title: 'Trip', agentIds: [] });
+  const rent = await home.call('chats.create', { title: 'Rent', agentIds: [] });
+  const say = (conversationId: string, body: string) => home.call('messages.send', { conversationId, body });
+  for (const body of ['said 1', 'said 2']) await say(trip.id, body);
+  const line = await say(rent.id, 'said 3');
+  const pack = await home.call('tasks.create', { title: 'Pack', to: 'me' });
+  const pay = await home.call('tasks.create', { title: 'Pay', to: 'me' });
+  writeFiles(home.data, { [note]: '---\ntitle: Plan\nkind: fact\n---\n\nBy train\n' });
+  const then = {
+    chats: ['Rent 0', 'Trip 0'],
+    lines: ['said 1', 'said 2', 'said 3'],
+    tasks: ['Pack open', 'Pay open'],
+    note: 'By train',
+  };
+  await expect.poll(() => contentOf(laptop), { timeout: 30_000 }).toEqual(then);
+  const { path } = await home.call('system.backup');
+
+  await laptop.call('chats.delete', { id: trip.id });
+  await home.call('messages.delete', { id: line.id });
+  await home.call('chats.update', { id: rent.id, title: 'Rented' });
+  await laptop.call('tasks.delete', { id: pack.id });
+  await laptop.call('tasks.finish', { id: pay.id, status: 'done' });
+  rmSync(join(laptop.data, note));
+  const since = { chats: ['Rented 0'], lines: [], tasks: ['Pay done'], note: undefined };
+  for (const pc of [home, laptop]) await expect.poll(() => contentOf(pc), { timeout: 30_000 }).toEqual(since);
+
+  await home.call('system.restore', { path, whole });
+  await home.stop();
+  const restored = await launchRuntime({ data: home.data, peer: 'lan' });
+  const wanted = whole ? { ...then, tasks: ['Pack open', 'Pay done'] } : since;
+  for (const pc of [laptop, restored]) await expect.poll(() => contentOf(pc), { timeout: 40_000 }).toEqual(wanted);
+  await sleep(5000);
+  for (const pc of [laptop, restored]) expect(await contentOf(pc)).toEqual(wanted);
+});
