@@ -14,7 +14,7 @@ async function setUp() {
   const lines = [say(humanId, 'one'), say(systemId, 'two'), say(humanId, 'three')];
   await meet();
   const putBack = async () => {
-    for (const { clock } of [home, laptop]) clock.advance(1000);
+    for (const { clock } of [home, laptop]) clock.advance(5000);
     noteWholeRestore(home.db, home.clock.now());
     for (const { clock } of [home, laptop]) clock.advance(1000);
     home.sync.records.attach()();
@@ -26,7 +26,7 @@ async function setUp() {
 const found = ({ chats }: Services, chat: string) => ({
   title: chats.get(chat)?.title,
   lines: chats.get(chat) && chats.messages(chat).flatMap(({ kind, body }) => (kind === 'text' ? body : [])),
-  unread: chats.members(chat).map(({ memberId, readSeq }) => [memberId, (chats.get(chat)?.lastSeq ?? 0) - readSeq]),
+  unread: chats.summaryIfAny(chat)?.unread,
 });
 
 test('a chat that another PC removed before the restore is back on both', async () => {
@@ -35,7 +35,7 @@ test('a chat that another PC removed before the restore is back on both', async 
   await putBack();
   expect(await meet()).toEqual([]);
   for (const pc of [home, laptop])
-    expect(found(pc, chat)).toEqual({ title: 'Trip', lines: ['one', 'two', 'three'], unread: [[humanId, 0]] });
+    expect(found(pc, chat)).toEqual({ title: 'Trip', lines: ['one', 'two', 'three'], unread: 0 });
 });
 
 test('what was removed returns and what was renamed is as before, but what was said and done since stays', async () => {
@@ -55,7 +55,7 @@ test('what was removed returns and what was renamed is as before, but what was s
   laptop.tasks.update(book, { title: 'Booked later' }, humanId);
   expect(await meet()).toEqual([]);
   for (const pc of [home, laptop]) {
-    expect(found(pc, chat)).toMatchObject({ title: 'Trip', unread: [[humanId, 0]] });
+    expect(found(pc, chat)).toMatchObject({ title: 'Trip', unread: 0 });
     expect(found(pc, chat).lines?.sort()).toEqual(['one', 'three, finished', 'two']);
     expect([pack, pay, book].map((id) => [pc.tasks.get(id)?.title, pc.tasks.get(id)?.status])).toEqual([
       ['Pack', 'open'],
