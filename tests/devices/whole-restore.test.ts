@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { attempt } from '../../common/attempt.ts';
+import { openPage } from '../page/browser.ts';
 import { writeFiles } from '../support/folder-files.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
@@ -44,7 +45,7 @@ test.each([
     note: 'By train',
   };
   await expect.poll(() => contentOf(laptop), { timeout: 30_000 }).toEqual(then);
-  const { path } = await home.call('system.backup');
+  await home.call('system.backup');
 
   await laptop.call('chats.delete', { id: trip.id });
   await home.call('messages.delete', { id: line.id });
@@ -55,11 +56,25 @@ test.each([
   const since = { chats: ['Rented 0'], lines: [], tasks: ['Pay done'], note: undefined };
   for (const pc of [home, laptop]) await expect.poll(() => contentOf(pc), { timeout: 30_000 }).toEqual(since);
 
-  await home.call('system.restore', { path, whole });
+  const page = await openPage(home, { route: '/settings/about' });
+  await page.getByRole('button', { name: /^Restore the backup of / }).click();
+  const dialog = page.getByRole('dialog');
+  expect(await dialog.getByRole('button', { name: 'Restore' }).isEnabled()).toBe(false);
+  await dialog
+    .getByRole('radio', { name: whole ? /^Put the whole company back/ : /^Let later changes return/ })
+    .click();
+  await page.screenshot({ path: `/tmp/restore/dialog-${whole}.png` });
+  await dialog.getByRole('button', { name: 'Restore' }).click();
+  await page.getByText(/^Ready: /).waitFor();
   await home.stop();
   const restored = await launchRuntime({ data: home.data, peer: 'lan' });
   const wanted = whole ? { ...then, tasks: ['Pack open', 'Pay done'] } : since;
   for (const pc of [laptop, restored]) await expect.poll(() => contentOf(pc), { timeout: 40_000 }).toEqual(wanted);
   await sleep(5000);
+  const after = await openPage(restored, { route: '/settings/about' });
+  await after
+    .getByText(whole ? /^Restored .* · On your other PCs, too/ : /^Restored .* · Later changes return/)
+    .waitFor();
+  await after.screenshot({ path: `/tmp/restore/after-${whole}.png` });
   for (const pc of [laptop, restored]) expect(await contentOf(pc)).toEqual(wanted);
 });

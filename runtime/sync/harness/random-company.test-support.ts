@@ -54,6 +54,23 @@ export function randomScript(seed: number): Script {
   return { pcs, steps, looks: at([2, 4, 20, 100, 1000], seed) };
 }
 
+/** In the middle, the first PC puts the whole company back. Nobody removes anything after that, so all of it has to be there. */
+export function wholeRestoreScript(seed: number): Script {
+  const script = randomScript(seed);
+  const acts = script.steps.filter(([act]) => !/clock|restore|power|save/.test(act));
+  const third = Math.floor(acts.length / 3);
+  const removals = ['remove chat', 'remove line', 'remove task'];
+  const between = acts.slice(third, 2 * third).flatMap((step, nth): Step[] => {
+    return nth % 5 === 0 ? [step, [at(removals, nth + seed), nth, nth * 7, nth * 3, 5]] : [step];
+  });
+  const after = acts.slice(2 * third).filter(([act]) => !removals.includes(act));
+  const [save, restore]: Step[] = [
+    ['save', 0, 0, 0, 0],
+    ['restore all', 0, 0, 0, 0],
+  ];
+  return { ...script, steps: [...acts.slice(0, third), save, ...between, restore, ...after] as Step[] };
+}
+
 /**
  * Lets a few PCs work apart and together, with lost calls, kills, power cuts, restored backups and clocks that differ. In the
  * end all must be alike, and no word may stand that somebody wrote over.
@@ -68,6 +85,8 @@ export class RandomCompany {
   #work = new RandomWork();
   #time = 0;
   #isPutBack = false;
+  /** The company that was put back last, while nobody has removed anything since. */
+  #returned?: DataFile;
 
   constructor() {
     this.#all = ['a', 'b', 'c', 'd'].map((name, at) => {
@@ -81,6 +100,7 @@ export class RandomCompany {
   async play({ pcs, steps, looks }: Script): Promise<string | undefined> {
     this.story = [];
     this.#isPutBack = false;
+    this.#returned = undefined;
     // A clock that is hours behind still shows a time.
     this.#time = 100 * hourMs;
     this.#offsets.clear();
@@ -107,6 +127,7 @@ export class RandomCompany {
     const pc = at(this.#network.pcs, who);
     this.#work.time = this.#time;
     this.#work.isClockWrong = (this.#offsets.get(pc) ?? 0) !== 0;
+    if (act.startsWith('remove ') || act === 'set clock') this.#returned = undefined;
     const told = await this.#act(act, pc, a, b, c);
     if (told !== undefined) this.story.push(`${pc.name}: ${act} ${told}`);
   }
@@ -173,6 +194,7 @@ export class RandomCompany {
     if (isRestore) pc.restore(saved.file, isWhole);
     else pc.load(saved.file);
     this.#isPutBack ||= isWhole;
+    this.#returned = isWhole && this.#offsets.size === 0 ? saved.file : undefined;
     this.#work.lose(pc, saved.written);
     this.#network.join(pc);
     return 'to what was saved';
@@ -194,6 +216,10 @@ export class RandomCompany {
       this.story.push(...agreement.differences);
       return agreement.fault;
     }
+    const { messages = [], tasks = [] } = this.#returned ?? {};
+    const isGone = (table: string) => (row: Row) =>
+      !at(pcs, 0).db.get(`SELECT 1 FROM ${table} WHERE created_at = ?`, [Number(row.created_at)]);
+    if (messages.some(isGone('messages')) || tasks.some(isGone('tasks'))) return 'a record is gone that was put back';
     // Older words stand over newer ones then, as the person wanted.
     const lost = this.#isPutBack ? undefined : this.#work.lostWord(at(pcs, 0));
     if (lost) this.story.push(lost.story);

@@ -1,24 +1,31 @@
 import { expect, test } from 'vitest';
 import { timeForRuns } from '../../../tests/support/time-for-runs.ts';
-import { RandomCompany, randomScript, type Step } from './random-company.test-support.ts';
+import { RandomCompany, randomScript, type Step, wholeRestoreScript } from './random-company.test-support.ts';
 import { shrink } from './shrink.test-support.ts';
 
 // For a long run: COMPANIES=20000 FIRST_COMPANY=1000 npx vitest run --project modules runtime/sync/harness
 const [count, first] = [Number(process.env.COMPANIES ?? 60), Number(process.env.FIRST_COMPANY ?? 1)];
 
-test(
-  'PCs that work apart, and meet with all kinds of trouble, end alike and lose no word',
-  async () => {
+test.each([
+  {
+    made: randomScript,
+    many: count,
+    what: 'PCs that work apart, and meet with all kinds of trouble, end alike and lose no word',
+  },
+  { made: wholeRestoreScript, many: Math.ceil(count / 3), what: 'a company that was put back is there on all PCs' },
+])(
+  '$what',
+  async ({ made, many }) => {
     const company = new RandomCompany();
     const faults = new Map<string, number[]>();
-    for (let seed = first; seed < first + count; seed++) {
-      const fault = await company.play(randomScript(seed));
+    for (let seed = first; seed < first + many; seed++) {
+      const fault = await company.play(made(seed));
       if (fault) faults.set(fault, [...(faults.get(fault) ?? []), seed]);
     }
     if (faults.size === 0) return;
     const stories: string[] = [];
     for (const [fault, seeds] of faults) {
-      const script = randomScript(seeds[0] as number);
+      const script = made(seeds[0] as number);
       const steps = await shrink(script.steps, async (steps) => (await company.play({ ...script, steps })) === fault);
       const shortest = { ...script, steps };
       await company.play(shortest);

@@ -139,14 +139,21 @@ const keysOfChat = {
     AND substr(key, 1, instr(key, ':') - 1) IN (SELECT id FROM messages WHERE conversation_id = :id)`,
 };
 
-function renew(records: SyncRecords, name: string, keys: readonly string[], at: number): void {
+/** What was changed since keeps its place after that time: others may have heard of it already. */
+function renew(records: SyncRecords, name: string, keys: readonly string[], restoredAt: number): void {
   const kind = records.kind(name);
   if (!kind || kind.isOutside) return;
-  const entries = keys.flatMap((key): [string, string][] => {
-    if (kind.isPlain) return [[key, staleHash]];
-    const state = kind.read(key);
-    return state ? [[key, records.hash(kind, state)]] : [];
-  });
-  records.units.drop(name, keys);
-  stampTogether(records, kind, entries, at);
+  const old: [key: string, h: string][] = [];
+  for (const key of keys) {
+    const state = kind.isPlain ? undefined : kind.read(key);
+    if (!kind.isPlain && !state) continue;
+    const [h, at] = [state ? records.hash(kind, state) : staleHash, records.units.get(name, key)?.at ?? 0];
+    if (at < restoredAt) old.push([key, h]);
+    else records.stamp({ kind: name, key, at: at + 1, gone: false, h });
+  }
+  records.units.drop(
+    name,
+    old.map(([key]) => key),
+  );
+  stampTogether(records, kind, old, restoredAt);
 }
