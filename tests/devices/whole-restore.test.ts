@@ -63,7 +63,6 @@ test.each([
   await dialog
     .getByRole('radio', { name: whole ? /^Put the whole company back/ : /^Let later changes return/ })
     .click();
-  await page.screenshot({ path: `/tmp/restore/dialog-${whole}.png` });
   await dialog.getByRole('button', { name: 'Restore' }).click();
   await page.getByText(/^Ready: /).waitFor();
   await home.stop();
@@ -75,6 +74,5 @@ test.each([
   await after
     .getByText(whole ? /^Restored .* · On your other PCs, too/ : /^Restored .* · Later changes return/)
     .waitFor();
-  await after.screenshot({ path: `/tmp/restore/after-${whole}.png` });
   for (const pc of [laptop, restored]) expect(await contentOf(pc)).toEqual(wanted);
 });

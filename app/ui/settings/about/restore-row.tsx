@@ -95,7 +95,7 @@ async function askHow(title: string, others: Status['others']): Promise<{ whole?
       {
         value: 'whole',
         label: 'Put the whole company back',
-        hint: `Chats, tasks, agents and files become as in the backup on ${names}, too, and what was deleted since returns. Finished tasks stay finished, removed people and devices stay removed.`,
+        hint: `Chats, tasks, agents and files become as in the backup on ${names}, too, and deleted ones return. What is new or finished since stays, and removed people and devices stay removed.`,
       },
       {
         value: 'later',
