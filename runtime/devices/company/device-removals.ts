@@ -49,6 +49,7 @@ export class DeviceRemovals {
     }
     // First: without a voucher, they would lose their links for a moment.
     numbers.setAddedBy(numbersOf(kept), numbers.self()?.device);
+    for (const n of gone) this.#restNoMoreOn(n, numbers.self()?.device);
     await Promise.all(devices.map(({ id }) => this.#end(id)));
   }
 
@@ -136,7 +137,14 @@ export class DeviceRemovals {
     if (!gone || !heir) return;
     const left = numbers.devices().filter((device) => device.addedBy === gone.n && kept.includes(device.key));
     numbers.setAddedBy(numbersOf(left), heir.n);
-    if (restsOn(numbers, heir, gone.n)) numbers.setAddedBy([heir.n], gone.addedBy);
+    this.#restNoMoreOn(gone.n, heir.n);
+  }
+
+  /** Whoever removes the one that had let them in stays, also in the eyes of a device that joins later. */
+  #restNoMoreOn(gone: number, remover = 0): void {
+    const { numbers } = this.services;
+    const device = numbers.device(remover);
+    if (device && restsOn(numbers, device, gone)) numbers.setAddedBy([remover], numbers.device(gone)?.addedBy);
   }
 
   /** Whoever removed a device elsewhere may not have known all that it had brought in. */

@@ -86,12 +86,19 @@ export class CompanyReturn {
       island.keys.take(company.key, true),
     );
     const [now, former] = [clock.now(), isMembersPc(db) ? numbers.self()?.user : undefined];
+    const wasDevice = numbers.self()?.device;
     db.tx(() => {
       replaceSelf(
         db,
         { id: key.deviceId, publicKey, fingerprint: sha256Hex(key.publicKey) },
         { ...row.device, ...me },
         now,
+      );
+      // Of those that this PC had let in as the device that it was, the company has named each that went with it.
+      const letIn = numbers.devices().filter(({ addedBy }) => addedBy !== undefined && addedBy === wasDevice);
+      numbers.setAddedBy(
+        letIn.map(({ n }) => n),
+        numbers.self()?.device,
       );
       if (former !== undefined) awaitCompanysPart(db, former);
       keepNextIdentity(kv, key, now);
