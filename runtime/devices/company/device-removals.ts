@@ -8,6 +8,7 @@ import { ceoDevice, isGone, isIn, restsOn } from './company-rights.ts';
 import { DisputedRemovals, knockMs } from './disputed-removals.ts';
 import { type DeviceRemoval, keptText, removalText } from './signed-formats.ts';
 import type { SignedRows } from './signed-rows.ts';
+import { restOnNobodyGone } from './vouchers.ts';
 
 type Needs = Pick<
   Services,
@@ -49,8 +50,8 @@ export class DeviceRemovals {
     }
     // First: without a voucher, they would lose their links for a moment.
     numbers.setAddedBy(numbersOf(kept), numbers.self()?.device);
-    for (const n of gone) this.#restNoMoreOn(n, numbers.self()?.device);
     await Promise.all(devices.map(({ id }) => this.#end(id)));
+    restOnNobodyGone(numbers);
   }
 
   /** A CEO's PC goes of itself: the others take no unsigned word for that. */
@@ -137,14 +138,7 @@ export class DeviceRemovals {
     if (!gone || !heir) return;
     const left = numbers.devices().filter((device) => device.addedBy === gone.n && kept.includes(device.key));
     numbers.setAddedBy(numbersOf(left), heir.n);
-    this.#restNoMoreOn(gone.n, heir.n);
-  }
-
-  /** Whoever removes the one that had let them in stays, also in the eyes of a device that joins later. */
-  #restNoMoreOn(gone: number, remover = 0): void {
-    const { numbers } = this.services;
-    const device = numbers.device(remover);
-    if (device && restsOn(numbers, device, gone)) numbers.setAddedBy([remover], numbers.device(gone)?.addedBy);
+    if (restsOn(numbers, heir, gone.n)) numbers.setAddedBy([heir.n], gone.addedBy);
   }
 
   /** Whoever removed a device elsewhere may not have known all that it had brought in. */
