@@ -40,6 +40,7 @@ import { WindowChannel } from './window/channels/window-channel.ts';
 import { FilePicker } from './window/files/file-picker.ts';
 import { MainWindow } from './window/main-window.ts';
 import { ScreenCapture } from './window/pictures/screen-capture.ts';
+import { PersonAtWindow } from './window/state/person-at-window.ts';
 import { readWindowState, writeWindowState } from './window/state/window-state.ts';
 import { TrayIcon } from './window/tray/tray-icon.ts';
 import { WorkStop } from './window/tray/work-stop.ts';
@@ -103,6 +104,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     onReadyChange: () => void updates.service.evaluateRestart(),
     onLoaded() {
       channel.send('runtime:status', link.status);
+      person.tellPage();
       channel.send('update:state', updates.service.state);
       refreshTitle();
       bubble.begin();
@@ -132,6 +134,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const websites = joinWebsites({
     ...{ shell, services, data: paths.data, link, settings, channel, log: line },
     openWindow: () => window.loadForOthers(),
+    personUses: () => person.usedWebsite(),
   });
   const mayLeave = (way: WayOut) =>
     leaveWebsites(way, { browser: websites?.browser, dialogs: services.dialogs, title, show });
@@ -151,7 +154,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     updates: hostUpdates(() => updates, line),
     services,
     window: {
-      isFocused: () => window.isFocused,
+      isPersonHere: () => person.isHere,
       show: () => void show(),
       navigate: (target) => channel.sendWhenLoaded('app:navigate', target),
     },
@@ -225,6 +228,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     openOutside,
     onOpen(opened) {
       websites?.browser.attach(opened);
+      opened.onChange(() => person.focusMayChange());
       servePage(opened.page, {
         channel,
         ports,
@@ -235,6 +239,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
         writeClipboard: (text) => services.clipboard.write(text),
         openOutside,
         window,
+        person,
         websites: websites?.browser,
         broker,
         bubble,
@@ -257,6 +262,11 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       bubble.pageGone();
     },
     log: line,
+  });
+  const person = new PersonAtWindow({
+    window,
+    power: services.power,
+    tell: (use) => channel.send('window:use', use),
   });
   followSettings(settings, { refreshTitle, applyTheme: (theme) => window.applyTheme(theme) });
   const stopPower = passPowerOn(services.power, link);

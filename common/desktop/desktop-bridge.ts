@@ -1,6 +1,7 @@
 import type { StoredFile } from '../records/stored-file.ts';
 import type { UpdateState } from '../records/update-state.ts';
 import type { BubbleGesture, BubbleState, WorkspaceBrowserBridge } from './web-tab-record.ts';
+import type { WindowUse } from './window-use.ts';
 
 export interface BrokerState {
   state: 'unavailable' | 'checking' | 'missing' | 'asking' | 'waiting' | 'installed' | 'other-user';
@@ -71,6 +72,10 @@ export interface DesktopBridge {
   armMedia?(kinds: ('audio' | 'video')[]): Promise<unknown>;
   /** Pictures of the window and of the first screen, as data addresses. */
   capture?: { window(): Promise<string>; screen?(): Promise<string> };
+  /** The window's focus, and what the person does in its websites. */
+  onWindowUse?: Listen<WindowUse>;
+  /** The person does something in the page. */
+  windowUsed?(): void;
   /** The shortcut of the feedback key, which works in the window's browser tabs too. */
   onFeedbackKey?(listener: (phase: 'down' | 'up') => void): () => void;
   onNavigate?: Listen<WindowTarget>;

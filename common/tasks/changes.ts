@@ -25,10 +25,14 @@ export function recordChange(task: Task, before: Task, by: string, kind: TaskCha
   task.ledger.changes = [...recentChanges(task, now), change].slice(-maxChanges);
 }
 
-/** The change with that id, or without an id the newest, while it can still be undone. */
-export function changeToUndo(task: Task, now: number, id?: string): TaskChange | undefined {
-  return recentChanges(task, now).findLast((change) => change.undone === undefined && change.id === (id ?? change.id));
+/** The change with that id, or without an id the newest, while it can still be undone. With `by`, only of theirs. */
+export function changeToUndo(task: Task, now: number, { id, by }: ChangeRef = {}): TaskChange | undefined {
+  return recentChanges(task, now).findLast(
+    (change) => change.undone === undefined && change.id === (id ?? change.id) && change.by === (by ?? change.by),
+  );
 }
+
+export type ChangeRef = Partial<Pick<TaskChange, 'id' | 'by'>>;
 
 /** Writes into `task`, and leaves no record of its own: an undo cannot be undone. */
 export function applyUndo(task: Task, change: TaskChange, by: string, byName: string, now: number): void {

@@ -22,6 +22,8 @@ interface Parts {
   channel: Pick<WindowChannel, 'send'>;
   /** Out of sight, where the person has closed it. */
   openWindow(): Promise<void>;
+  /** The person does something in one of them, before this PC. */
+  personUses(): void;
   log(line: string): void;
   clock?: Clock;
   timers?: Timers;
@@ -37,7 +39,7 @@ export interface Websites {
 
 /** The websites in the window, for the person, and for the agents and devices that see them too. */
 export function joinWebsites(parts: Parts): Websites | undefined {
-  const { shell, services, data, link, settings, channel, openWindow, log, clock, timers } = parts;
+  const { shell, services, data, link, settings, channel, openWindow, personUses, log, clock, timers } = parts;
   const openTabs = shell.webTabs?.bind(shell);
   if (!openTabs) return undefined;
   const browser = new WorkspaceBrowser({
@@ -50,6 +52,7 @@ export function joinWebsites(parts: Parts): Websites | undefined {
   const side = new SideBrowser({
     tabs,
     hold: browser.holdDocuments,
+    personUses,
     pointer: (point) => link.tell({ type: 'pointer', point }),
     person: () => ({ kind: 'person', id: humanId, name: settings.current?.profile.name.trim() || 'Owner' }),
   });

@@ -24,6 +24,8 @@ function unseenPages(): Pages {
 export function playedTabs({ open, hold }: Pages = unseenPages()) {
   const pages = new Map<string, { web: WebTab; space: string; by?: PersonTab['by'] }>();
   const pointers: PointerReport[] = [];
+  /** When the person did something before this PC. */
+  const uses: number[] = [];
   let front: string | undefined;
   const updates: JsonObject[] = [];
   const add = async (space: string, by?: PersonTab['by']) => {
@@ -58,6 +60,7 @@ export function playedTabs({ open, hold }: Pages = unseenPages()) {
   const side = new SideBrowser({
     tabs: () => tabs,
     hold,
+    personUses: () => void uses.push(Date.now()),
     pointer: (report) => void pointers.push(report),
     person: () => ({ kind: 'person', id: 'human', name: 'Dana' }),
   });
@@ -65,7 +68,7 @@ export function playedTabs({ open, hold }: Pages = unseenPages()) {
   const ask = (request: Omit<SideRequest, 'agent'>): Promise<SideAnswer> =>
     side.call({ agent: { id: '1.1', name: 'Mara' }, ...request });
   return {
-    ...{ side, cast, ask, pointers, updates, pages },
+    ...{ side, cast, ask, pointers, updates, uses, pages },
     /** The person turns to this tab. */
     lookAt: (id: string) => void (front = id),
     /** The person opens a page of their own. */

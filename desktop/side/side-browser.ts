@@ -29,6 +29,8 @@ interface Parts {
   /** Nothing while there is no window. */
   tabs(): PersonTabs | undefined;
   hold: WebTabs['holdDocuments'];
+  /** Before this PC, not from another device. */
+  personUses?(): void;
   /** To whoever watches elsewhere. */
   pointer(report: PointerReport): void;
   person(): PointerActor;
@@ -50,7 +52,10 @@ export class SideBrowser {
   constructor(private readonly parts: Parts) {
     const { pointer, person, hold } = parts;
     const heard = {
-      onPerson: (tab: SideTab, input: PersonInput) => this.#personActs(tab, input),
+      onPerson: (tab: SideTab, input: PersonInput, isHere: boolean) => {
+        if (isHere) parts.personUses?.();
+        this.#personActs(tab, input);
+      },
       onPick: ({ id }: SideTab, picked: PickedElement | null) => parts.tabs()?.picked(id, picked),
     };
     const guard = new SiteGuard(hold);

@@ -86,7 +86,7 @@ async function startOnce(options: StartOptions): Promise<RuntimeHandle> {
     }),
   );
   const log = new RuntimeLog({ dir: paths.logs, console: options.consoleLog });
-  log.info('runtime starting', { version, host: host.kind });
+  log.info('runtime starting', { version, window: host.ownWindow, keys: host.keyHost });
   try {
     return await bringUp(options, paths, log, startedAt);
   } catch (error) {

@@ -57,7 +57,7 @@ export function playDesktop({ data = tempFolder(), env, parts, keyringProblem }:
     idleSeconds: async () => 0,
     beep: () => {},
   };
-  const window = { isFocused: () => false, show: () => {}, navigate: () => {} };
+  const window = { isPersonHere: () => false, show: () => {}, navigate: () => {} };
   const operations = new HostOperations({ services, window, onBadge() {}, ...parts });
   const log = new DesktopLog({ dir: join(data, 'logs'), echo: false });
   const link = new RuntimeLink();

@@ -11,6 +11,7 @@ import { watchCompactLayout, watchPageVisible } from '../foundation/layout.ts';
 import { fetchCode } from '../foundation/link/fetch-code.ts';
 import { followOtherTabs } from '../foundation/link/page-key.ts';
 import { startLink } from '../foundation/link/start-link.ts';
+import { notePerson } from '../foundation/person-here.ts';
 import { clientKind } from '../foundation/platform.ts';
 import { wireBackLayers } from '../foundation/routes/go-back.ts';
 import { startRouter } from '../foundation/routes/router.ts';
@@ -29,12 +30,13 @@ export function bootUi(): void {
   watchThemeShade();
   syncThemeColor();
   startRouter();
-  desktopBridge?.onNavigate?.((target) =>
+  desktopBridge?.onNavigate?.((target) => {
+    notePerson();
     fetchCode(
       () => import('../pc-window/open-target.ts'),
       ({ openTarget }) => void openTarget(target),
-    ),
-  );
+    );
+  });
   watchCompactLayout(recordingActive);
   watchPageVisible();
   restoreTextSizes();
@@ -48,6 +50,10 @@ export function bootUi(): void {
   fetchCode(
     () => import('./guard-hands.ts'),
     ({ guardHands }) => guardHands(),
+  );
+  fetchCode(
+    () => import('./watch-person.ts'),
+    ({ watchPerson }) => watchPerson(),
   );
 
   wireLiveStore();

@@ -8,6 +8,7 @@ import { currentChatId } from '../data/chats/chat-store.ts';
 import { systemInfo } from '../data/load/store-state.ts';
 import { humanTodos } from '../data/tasks/task-store.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { isPersonHere } from '../foundation/person-here.ts';
 import { route } from '../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../foundation/storage/local-store.ts';
 
@@ -17,7 +18,7 @@ const startNoticeMaxAgeMs = 6 * hourMs;
 /** Shows the runtime's notices as toasts, but none about what the person is looking at or what is over. */
 export function wireRuntimeNotices(): void {
   rpc.on('notify', (notice) => {
-    if (notice.toast && !(noticeOnScreen(notice) && document.hasFocus())) showNotice(notice);
+    if (notice.toast && !(noticeOnScreen(notice) && isPersonHere())) showNotice(notice);
   });
   rpc.on('task.upserted', ({ id, status }) => isClosedStatus(status) && closeToasts(({ taskId }) => taskId === id));
   rpc.on('remote.updated', ({ incoming }) => {
@@ -26,12 +27,10 @@ export function wireRuntimeNotices(): void {
   });
   rpc.on('task.removed', ({ id }) => closeToasts(({ taskId }) => taskId === id));
 
-  const closeThoseOnScreen = () => closeToasts(noticeOnScreen);
   effect(() => {
     if (route.value.view === 'tasks') void humanTodos.value;
-    untracked(closeThoseOnScreen);
+    if (isPersonHere()) untracked(() => closeToasts(noticeOnScreen));
   });
-  addEventListener('focus', closeThoseOnScreen);
   systemInfo.subscribe((info) => info && 'notice' in info && info.notice && showStartNotice(info.notice));
 }
 

@@ -3,11 +3,13 @@ import { chatsById } from '../data/chats/chat-store.ts';
 import { liveDataShown } from '../data/load/store-state.ts';
 import { pageVisible } from '../foundation/layout.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { isPersonHere } from '../foundation/person-here.ts';
 
 /** Takes the system's notices away once the person has seen what they tell. */
 export function followReadState(registration: ServiceWorkerRegistration): void {
   const tidy = () => {
-    if (liveDataShown.value && pageVisible.value) closeReadNotices(registration).catch(() => {});
+    const isHere = isPersonHere();
+    if (liveDataShown.value && pageVisible.value) closeReadNotices(registration, isHere).catch(() => {});
     else postBadge(registration);
   };
   effect(tidy);
@@ -15,10 +17,11 @@ export function followReadState(registration: ServiceWorkerRegistration): void {
   rpc.on('conversation.upserted', ({ unread }) => unread === 0 && tidy());
 }
 
-async function closeReadNotices(registration: ServiceWorkerRegistration): Promise<void> {
+/** The open app shows a call by itself, to whoever is there. */
+async function closeReadNotices(registration: ServiceWorkerRegistration, isHere: boolean): Promise<void> {
   for (const notice of await registration.getNotifications()) {
     const chat = notice.tag.startsWith('chat:') ? chatsById.peek(notice.tag.slice('chat:'.length)) : undefined;
-    if (chat?.unread === 0 || notice.tag.startsWith('call:')) notice.close();
+    if (chat?.unread === 0 || (isHere && notice.tag.startsWith('call:'))) notice.close();
   }
   postBadge(registration);
 }

@@ -3,6 +3,7 @@ import { asObject, asText } from '../../../common/json.ts';
 import { addNoticeProvider, noticePriority } from '../controls/notices/notices.ts';
 import { hostedShell } from '../foundation/hosts.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { notePerson } from '../foundation/person-here.ts';
 import { parseRoute } from '../foundation/routes/route.ts';
 import { navigate } from '../foundation/routes/router.ts';
 import { followReadState } from './read-notices.ts';
@@ -30,6 +31,7 @@ function obey({ type, url, files }: JsonObject): void {
   if (type === 'ot.wake') rpc.wake();
   if (type === 'ot.build' && Array.isArray(files)) noteBuild(files);
   if (type !== 'ot.navigate') return;
+  notePerson();
   const { hash } = new URL(asText(url), location.origin);
   if (hash) navigate(parseRoute(hash));
 }

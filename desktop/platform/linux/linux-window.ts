@@ -107,6 +107,8 @@ export class LinuxWindow implements ShellWindow {
     if (event === 'close') return this.#askToClose();
     if (event === 'double press') return this.#toggleMaximized();
     if (event === 'focus' || event === 'blur') this.state.focused = event === 'focus';
+    // The window manager says so only after it has given the focus.
+    if (event === 'focus') this.state.minimized = false;
     if (event === 'resize') {
       const { width, height } = this.frame.place;
       await this.view.setPlace({ x: 0, y: 0, width, height });

@@ -14,7 +14,8 @@ export interface NoticeTarget {
 }
 
 export interface NoticeWindow {
-  isFocused(): boolean;
+  /** The person sees what it shows. */
+  isPersonHere(): boolean;
   show(): void;
   navigate(target: NoticeTarget): void;
 }
@@ -45,7 +46,7 @@ export class HostNotices {
   ): Promise<{ clicked: boolean }> {
     const { services, window, timers = unrefTimers } = this.parts;
     const sounds = !notice.silent && this.#takeSound();
-    if (window.isFocused()) {
+    if (window.isPersonHere()) {
       if (sounds) services.beep();
       return { clicked: false };
     }

@@ -8,7 +8,7 @@ function setUp(parts: Partial<OperationParts> = {}) {
   const happened: unknown[] = [];
   const note = (what: string) => (said?: unknown) => void happened.push([what, said]);
   const notices: { silent: boolean; click(): void }[] = [];
-  const window = { focused: false };
+  const window = { seen: false };
   const operations = new HostOperations({
     services: {
       opener: { link: async (address) => note('link')(address), path: async (path) => note('path')(path) },
@@ -27,7 +27,7 @@ function setUp(parts: Partial<OperationParts> = {}) {
       beep: note('beep'),
       badge: { set: note('badge') },
     },
-    window: { isFocused: () => window.focused, show: note('shown'), navigate: note('opened') },
+    window: { isPersonHere: () => window.seen, show: note('shown'), navigate: note('opened') },
     onBadge: () => {},
     clock,
     ...parts,
@@ -84,7 +84,7 @@ test('a notice sounds at most every three seconds, and its click opens what it i
   ]);
 
   clock.advance(3_000);
-  window.focused = true;
+  window.seen = true;
   expect(await ask('notify', { title: 'Five' })).toEqual({ clicked: false });
   expect([notices.length, happened.at(-1)]).toEqual([4, ['beep', undefined]]);
 });

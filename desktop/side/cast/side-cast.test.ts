@@ -17,8 +17,8 @@ const press = (y: number) => [mouse('mousePressed', y), mouse('mouseReleased', y
 
 test('a person on another device watches a tab and steers it', async () => {
   const { at } = await webSites((path) => (path === '/next' ? '<title>Next</title>' : page));
-  const { ask, show, cast, updates, side } = playedTabs();
-  const { id: tab } = await show(at('1'));
+  const { ask, show, cast, updates, uses, side } = playedTabs();
+  const { id: tab, web } = await show(at('1'));
   const lastPage = () => updates.at(-1)?.page;
 
   expect(await cast.cast({ tab, on: true })).toMatchObject({ ok: true, page: { url: at('1') } });
@@ -29,6 +29,7 @@ test('a person on another device watches a tab and steers it', async () => {
   await cast.input({ tab, commands: [{ method: 'Input.insertText', params: { text: 'Two cups' } }] });
   await expect.poll(() => pictures().length).toBeGreaterThan(1);
   await expect.poll(lastPage).toMatchObject({ editing: expect.any(Number) });
+  expect(uses).toEqual([]);
 
   await cast.input({ tab, commands: press(70) });
   await expect.poll(lastPage).toMatchObject({ dialog: { type: 'confirm', message: 'Pay?' } });
@@ -43,6 +44,11 @@ test('a person on another device watches a tab and steers it', async () => {
 
   await cast.cast({ tab, on: false });
   expect(cast.watched(tab)).toBe(false);
+  const use = async () => {
+    await web.devtools.call('Input.dispatchMouseEvent', mouse('mousePressed', 20).params);
+    return uses.length;
+  };
+  await expect.poll(use).toBeGreaterThan(0);
   side.dispose();
 });
 

@@ -18,7 +18,8 @@ import { pickedElement } from './picked-element.ts';
 import type { PageDialog, SideTab } from './side-tab.ts';
 
 export interface SideTabListeners {
-  onPerson(tab: SideTab, input: PersonInput): void;
+  /** `isHere`: before this PC, and not from another device. */
+  onPerson(tab: SideTab, input: PersonInput, isHere: boolean): void;
   /** The person pointed at an element, or left the picker. */
   onPick(tab: SideTab, picked: PickedElement | null): void;
 }
@@ -211,6 +212,6 @@ export class SideTabSession implements SideTab {
     if (action === 'click' || action === 'type') this.usedAt = this.personAt;
     if (action === 'type') this.#written = { doc: this.doc, at: this.personAt };
     if (action === 'type' && isHere) this.localPress?.();
-    this.heard.onPerson(this, input);
+    this.heard.onPerson(this, input, isHere);
   }
 }

@@ -80,6 +80,8 @@ export function install(shell: PageShell): void {
     },
     clipboard: { writeText: (text) => ask('clipboard:write', text) },
     openExternal: (address) => ask('shell:open-external', address),
+    onWindowUse: (listener) => heard.on('window:use', listener),
+    windowUsed: () => shell.send('window:used'),
     onNavigate: (listener) => heard.on('app:navigate', (target) => listener(target as WindowTarget)),
     ...(has.websites && { workspaceBrowser: workspaceBrowser(ask, heard) }),
     voiceLive: (live) => shell.send('voice:live', live === true),

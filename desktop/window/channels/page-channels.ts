@@ -26,6 +26,7 @@ export interface PageWishes {
     setVoiceLive(live: boolean): void;
     toggleDeveloperTools(): void;
   };
+  person: { usedPage(): void };
   /** Missing where no website can stand in the window. */
   websites?: Record<'command' | 'capture' | 'history', (sent: unknown) => Promise<unknown>>;
   broker: { state(): Promise<BrokerState>; setUp(): Promise<BrokerState> };
@@ -102,13 +103,14 @@ function questions(wishes: PageWishes): Record<string, Answer> {
   };
 }
 
-function remarks({ channel, ports, window, bubble, online }: PageWishes): Record<string, Answer> {
+function remarks({ channel, ports, window, person, bubble, online }: PageWishes): Record<string, Answer> {
   return {
     'runtime:connect': (lease) => ports.give(lease),
     'update:ready': (ready) => channel.setReady(ready === true),
     'app:prepare-restart-ack': (id, ok) => channel.ack(id, ok),
     'window:title-bar-layout': (layout) => window.setTitleBarLayout(layout === 'compact' ? 'compact' : 'columns'),
     'window:title-bar-dim': (dim) => window.setTitleBarDim(dim === true),
+    'window:used': () => person.usedPage(),
     'window:developer-tools': () => window.toggleDeveloperTools(),
     'bubble:call': (call) => bubble.setCall(call),
     'bubble:handle': (gesture) => bubble.handle(gesture),

@@ -3,6 +3,7 @@ import type { Person } from '../../../common/records/person.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { returnTask } from '../../tasks/work/giving/return-task.ts';
 import { canHaveReports } from '../reporting-lines.ts';
 import { chatsOfPerson } from './people-store.ts';
 
@@ -20,7 +21,7 @@ export function offboardPerson(services: Services, person: Person, at: number): 
     chats.setMembers(chatId, { remove: [personId] }, humanId),
   );
   const returned = forEach('returning a task', heldTasks(services, personId), (task) =>
-    returnTask(services, personId, task),
+    handBack(services, personId, task),
   );
 
   const above = person.managerId;
@@ -45,12 +46,18 @@ function heldTasks({ tasks, log }: Services, personId: string): Task[] {
   return guarded(log, 'offboarding: returning a task failed', list, { personId }) ?? [];
 }
 
-/** A question put to this person is nobody else's to answer; any other work goes back to the team. */
-function returnTask({ tasks, log }: Services, personId: string, task: Task): void {
-  if (task.widget) {
+/**
+ * Work goes back to the team, and a question that somebody had passed on to them, to whoever did. What an agent had asked of
+ * them alone ends, and so does their own reminder: nobody else could answer it.
+ */
+function handBack(services: Services, personId: string, task: Task): void {
+  const { tasks, log } = services;
+  // Whoever gives an agent's work to a person makes it a to-do to confirm.
+  const isWork = !task.widget || (task.widget.type === 'confirm' && task.ledger.givers !== undefined);
+  if (isWork) {
+    const give = () => tasks.give(task.id, 'team', humanId);
+    void guardedAsync(log, 'offboarding: giving a task on failed', give, { personId, taskId: task.id });
+  } else if (!returnTask(services, task, 'holderGone', personId)) {
     tasks.finish(task.id, { status: 'dropped', summary: 'Access removed' }, humanId);
-    return;
   }
-  const give = () => tasks.give(task.id, 'team', humanId);
-  void guardedAsync(log, 'offboarding: giving a task on failed', give, { personId, taskId: task.id });
 }

@@ -87,12 +87,24 @@ test('what a colleague writes into work that the owner has given on is no order 
     () => call('pia', 'tasks.update', { id, patch: { title } }),
   ];
   for (const write of ways) {
-    await services.tasks.update(id, { title: 'Offer' }, humanId);
+    await call('pia', 'tasks.update', { id, patch: { title: 'Offer' } });
     await services.tasks.give(id, ben, humanId);
     expect(behindTask(services.tasks.require(id))).toEqual([]);
     expect((await write()).title).toBe(title);
     expect(behindTask(services.tasks.require(id))).toEqual([pia.id]);
   }
+});
+
+test('a member undoes only what they did themselves, and a CEO anybody’s change', async () => {
+  const { services, pia, call } = await company();
+  const { id } = services.tasks.create({ title: 'Door', createdBy: humanId });
+  await services.tasks.give(id, pia.id, humanId);
+  await expect(call('pia', 'tasks.undo', { id })).rejects.toThrow('There is nothing to undo here');
+  await call('pia', 'tasks.update', { id, patch: { title: 'Front door' } });
+  services.tasks.update(id, { priority: 1 }, humanId);
+  expect(await call('pia', 'tasks.undo', { id })).toMatchObject({ title: 'Door', priority: 1 });
+  expect(await call('carl', 'tasks.undo', { id })).toMatchObject({ priority: 0 });
+  expect(await call('carl', 'tasks.undo', { id })).toMatchObject({ assigneeId: 'owner' });
 });
 
 test('a form that asks for a key is never answered by a colleague', async () => {

@@ -490,6 +490,29 @@ test('what a member does with a task of theirs, also without a link, is told in 
   expect(told(anns)).toEqual(told(home));
 });
 
+test('what a member declines on their PC, also without a link, is with the owner again, and its asker hears of it', async () => {
+  const { company, home, office, anns, ann, task } = await start();
+  const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;
+  const id = task('Fix the door');
+  await home.services.tasks.give(id, ann, humanId);
+  const widget = { type: 'confirm', instructions: 'Sign here' };
+  const more = { createdBy: mara, assigneeKind: 'human', assigneeId: ann, widget } as const;
+  const asked = home.services.tasks.create({ title: 'Sign', ...more }).id;
+  await company.meet();
+  for (const pc of [home, office]) anns.cut(pc);
+  const told = vi.spyOn(home.services.notifications, 'notify');
+  for (const given of [id, asked])
+    await callMethod(anns.services, 'todos.decline', { id: given, reason: 'I have the flu' });
+  await company.meet();
+  await company.settle();
+  expect(home.services.tasks.require(id)).toMatchObject({ status: 'open', notes: 'From Ann: I have the flu' });
+  expect(home.services.tasks.todos().map((todo) => todo.id)).toContain(id);
+  expect(told.mock.calls.flat()).toContainEqual(expect.objectContaining({ title: "Ann can't do: Fix the door" }));
+  expect(home.services.tasks.require(asked)).toMatchObject({ status: 'dropped' });
+  expect(home.services.wakes.list(mara)).toHaveLength(1);
+  expect(anns.services.tasks.todos().map((todo) => todo.id)).not.toContain(id);
+});
+
 test('a member’s PC shows whose words a task quotes, and tells nobody twice', async () => {
   const { company, home, anns, ann, say } = await start();
   const mara = home.services.org.create({ name: 'Mara', createdBy: humanId }).id;

@@ -1,3 +1,4 @@
+import { readDecline } from '../../../common/blocks/answers/decline.ts';
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { taskPatchField } from '../../../common/methods/task-fields.ts';
@@ -30,7 +31,8 @@ export function holdsChange({ tasks, clock }: Services, method: string, { id, pa
   const task = tasks.repo.get(asText(id));
   const fields = [...Object.values<string>({ ...changeable, ...columnsThat('tasks', { own: true }) }), 'status'];
   if (!isForPerson(task)) return false;
-  if (method === 'tasks.undo') return changeToUndo(task, clock.now(), asText(changeId) || undefined) !== undefined;
+  if (method === 'tasks.undo')
+    return changeToUndo(task, clock.now(), { id: asText(changeId) || undefined }) !== undefined;
   return Object.keys(asObject(patch)).every((field) => fields.includes(field));
 }
 
@@ -139,7 +141,7 @@ export function changeTask(services: Services, id: string, state: JsonObject, pe
 
 function moveTask(
   services: Services,
-  { id, status: now, widget }: Task,
+  { id, status: now, widget, assigneeId }: Task,
   state: JsonObject,
   person: Person,
   given: unknown,
@@ -151,6 +153,11 @@ function moveTask(
   const { summary, answer } = asObject(jsonObject(state.result));
   const said = asText(summary).trim() || (status === 'done' ? 'Done' : 'Dropped');
   if (isClosedStatus(now)) return;
+  const decline = status === 'dropped' ? readDecline(answer) : undefined;
+  if (decline && assigneeId === person.id) {
+    services.tasks.answer({ taskId: id, answer: decline, by: person.id, decline: true });
+    return;
+  }
   handBackFiles(services, widget, filesOfResult(state));
   finishAsPerson(services, person, id, { status, answer, summary: said, plainDone: { done: true } });
 }

@@ -32,6 +32,7 @@ test('hidden for hours, a page stays with words in it, or when its site made it;
     settings: { current: undefined },
     channel: { send() {} },
     async openWindow() {},
+    personUses() {},
     log() {},
   })!;
   browser.attach(window);

@@ -46,13 +46,14 @@ async function openChat() {
       type(`${site.url}${path}\n`);
       await shows(title);
     },
+    unread: async () => (await app.call('chats.get', { id })).unread,
     agentShows: (path: string) =>
       app.call('messages.send', { conversationId: id, body: `[[tool:browser.show {"url":"${site.url}${path}"}]]` }),
   };
 }
 
 test('whoever has only keys fills forms, signs in by a window that closes itself, and goes on, with an agent beside them', async () => {
-  const { app, site, type, key, typed, shows, browse, agentShows } = await openChat();
+  const { app, site, type, key, typed, shows, browse, unread, agentShows } = await openChat();
   await app.sees('pressed', '[aria-label="New tab"]');
   await browse('/form', 'Form');
   type('Ada');
@@ -81,6 +82,8 @@ test('whoever has only keys fills forms, signs in by a window that closes itself
   await showing;
   await expect.poll(() => typed('mail')).toBe(`Dear Bob${words}`);
   await app.sees('shows', '[role=tab][aria-selected=false][aria-label="Agent"]');
+  // The chat is in sight beside the website, which has the focus of the page.
+  await expect.poll(unread).toBe(0);
 
   key('ctrl+Tab');
   await shows('Agent');

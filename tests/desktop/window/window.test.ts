@@ -78,6 +78,27 @@ test('the page stays in sight when a window manager that had its window first hi
   await say('after');
 });
 
+test('what an agent writes while the window is minimised stays unread, and the system tells of it', async () => {
+  const { screen, app, id, say } = await openChat();
+  const unread = async () => (await app.call('chats.get', { id })).unread;
+  const answers = async () => (await app.call('messages.list', { conversationId: id })).length;
+  const before = await answers();
+  await say('At the desk');
+  screen.hands('key', 'Return');
+  await expect.poll(answers).toBe(before + 2);
+  await expect.poll(unread).toBe(0);
+
+  const window = screen.hands('search', '--onlyvisible', '--class', '^tamsel$');
+  screen.hands('windowminimize', window);
+  await expect.poll(() => screen.title()).toBeUndefined();
+  await app.call('settings.update', { notifications: { pushFor: ['reply'] } });
+  await app.call('messages.send', { conversationId: id, body: 'Your yes by nine' });
+  await expect.poll(() => app.heard).toContainEqual(['notice', expect.stringContaining('Your yes by nine')]);
+  expect(await unread()).toBe(1);
+  screen.hands('windowactivate', window);
+  await expect.poll(unread).toBe(0);
+});
+
 test('what was typed into a file and not saved outlasts a closed window and a quit', async () => {
   const { screen, app } = await openChat();
   const path = join(tempFolder(), 'plan.txt');

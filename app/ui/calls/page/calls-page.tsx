@@ -11,6 +11,7 @@ import { rowPreview } from '../../conversation/chat-list/row-preview.ts';
 import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { isPersonHere } from '../../foundation/person-here.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
 import { nameOfCall } from '../labels/name-of-call.ts';
 import { directChatsWithoutCalls, roomsForCalls } from '../recent/call-chats.ts';
@@ -42,7 +43,10 @@ export function CallsPage() {
       newCallAnchor.value = null;
     };
   }, []);
-  useEffect(markCallsSeen, [recent]);
+  const isHere = isPersonHere();
+  useEffect(() => {
+    if (isHere) markCallsSeen();
+  }, [isHere, recent]);
 
   const query = callSearch.value.query.trim();
   const titleOf = (id: string, last: RecentCall) => nameOfCall(chatsById.get(id), last.agents, last.title);

@@ -16,10 +16,11 @@ import { type Chat, chatsById, getChat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesLoaded, linesOf, loadLinesOnce, markChatRead } from '../../data/lines/lines-store.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
-import { runsInChat } from '../../data/organisation.ts';
-import { compactLayout, pageVisible } from '../../foundation/layout.ts';
+import { leftInChat, runsInChat } from '../../data/organisation.ts';
+import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { isPersonHere } from '../../foundation/person-here.ts';
 import { ChatHeader } from './chat-header.tsx';
 import { Composer } from './composer/composer.tsx';
 import { MessageList } from './message-list/message-list.tsx';
@@ -67,7 +68,7 @@ function ChatColumn({ chat }: { chat: Chat }) {
       <div class="chat-foot">
         <AskStrip chatId={chat.id} />
         {canCall('calls.live') && !canCall('calls.start') && <LazyWatchedCall chatId={chat.id} />}
-        {runsInChat(chat.id).length > 0 && <LazyLiveBar chatId={chat.id} />}
+        {(runsInChat(chat.id).length > 0 || leftInChat(chat.id).length > 0) && <LazyLiveBar chatId={chat.id} />}
         {canWrite && <Composer chat={chat} />}
       </div>
     </section>
@@ -101,7 +102,7 @@ function useLinesLoad(chatId: string): boolean {
 
 function useMarkRead({ id, unread }: Chat, loading: boolean): void {
   const newest = linesOf(id).at(-1)?.seq;
-  const seen = !loading && linesLoaded(id) && pageVisible.value;
+  const seen = !loading && linesLoaded(id) && isPersonHere();
   useEffect(() => {
     if (seen && unread > 0) markChatRead(id).catch(() => {});
   }, [id, seen, unread, newest]);

@@ -76,6 +76,17 @@ test("an agent's line cannot name the person silently, and does not mark earlier
   expect(readSeq()).toBe(1);
 });
 
+test("the person's line says that they have read the chat, unless it was sent without them", async () => {
+  const { services, chat, say, ben } = await testCompany();
+  const room = chat([ben]);
+  const unread = () => services.chats.summary(room).unread;
+  say(room, 'The landlord needs your yes by nine', { authorId: ben });
+  say(room, 'Good morning', { meta: { via: 'schedule' } });
+  expect(unread()).toBe(1);
+  say(room, 'Yes');
+  expect(unread()).toBe(0);
+});
+
 test("the chat's model choice holds for each line to that agent, and a line's own for it alone", async () => {
   const { services, chat, say, mara, ben } = await testCompany();
   const settings = { temperatures: { [ben]: 0.2 }, modelHints: { [mara]: 'small' } };

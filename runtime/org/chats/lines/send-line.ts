@@ -53,9 +53,10 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
 export function appendLine(services: Services, line: Message): void {
   const { conversationStore, messageStore } = services.chats;
   const { conversationId, authorId, authorKind } = line;
+  const isPerson = authorKind === 'human' && !isSentAlone(line);
   line.seq = conversationStore.nextSeq(conversationId, line.createdAt, { quiet: line.silent });
   messageStore.insert(line);
-  if (authorKind === 'human') conversationStore.advanceRead(conversationId, authorId, line.seq);
+  if (isPerson) conversationStore.advanceRead(conversationId, authorId, line.seq);
   else if (authorKind !== 'system') conversationStore.advanceReadIfCaughtUp(conversationId, authorId, line.seq);
 }
 

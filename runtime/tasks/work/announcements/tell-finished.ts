@@ -26,7 +26,7 @@ export function tellFinished(services: Services, task: Task, by: string): void {
   // The answer to an ask has a line and a wake of its own.
   const answered = task.assigneeKind === 'human' && task.result?.answer !== undefined && (!!task.widget || !done);
   const withdrawn = droppedTodo && by === task.createdBy && isAgentId(by);
-  let told = answered ? task.createdBy : undefined;
+  let told = answered && isAgentId(task.createdBy) ? task.createdBy : undefined;
 
   afterWrite(
     services,

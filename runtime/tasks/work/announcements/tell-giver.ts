@@ -1,11 +1,10 @@
 import { isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
-import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
+import { notifyOfEnd } from '../giving/owner-change.ts';
 import { questOwnedBy } from '../structure/quest-rules.ts';
 import { titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
@@ -16,21 +15,13 @@ export function tellGiver(services: Services, task: Task, by: string, toldAlread
   if (task.result?.quiet) return;
   const owner = assigneeOf(task);
   const givers = [...new Set([...(task.ledger.givers ?? []).toReversed(), assignerOf(task)])].filter(Boolean);
+  const end = task.status === 'done' ? 'done' : 'dropped';
   for (const [index, giver] of givers.entries()) {
     if ([by, owner, systemId, toldAlready].includes(giver)) continue;
-    if (isHumanId(giver)) notifyGiver(services, task, giver);
+    if (isHumanId(giver))
+      notifyOfEnd(services, giver, task, end, memberDisplayName(services, by), task.result?.summary);
     else wakeGiver(services, task, giver, givers[index - 1] ?? owner);
   }
-}
-
-function notifyGiver(services: Services, task: Task, giver: string): void {
-  const title = `${task.status === 'done' ? 'Done' : 'Dropped'}: ${cutText(task.title, 80)}`;
-  wakeOrNotify(services, giver, {
-    kind: 'done',
-    title,
-    body: plainSnippet(task.result?.summary, 160),
-    taskId: task.id,
-  });
 }
 
 function wakeGiver(services: Services, task: Task, giver: string, receiver: string): void {

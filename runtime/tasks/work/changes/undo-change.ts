@@ -1,3 +1,4 @@
+import { isPersonId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { applyUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
@@ -11,8 +12,10 @@ import { checkPlace, checkQuestOpenFor } from '../structure/quest-rules.ts';
 import { waitAgain } from '../structure/release-dependents.ts';
 import { refuseOn } from '../texts.ts';
 
+/** Members take back only what they did themselves. */
 export function undoChange(services: Services, before: Task, by: string, changeId?: string): void {
-  const change = changeToUndo(before, services.clock.now(), changeId);
+  const isMember = isPersonId(by) && services.people.repo.get(by)?.role !== 'ceo';
+  const change = changeToUndo(before, services.clock.now(), { id: changeId, by: isMember ? by : undefined });
   if (!change) refuseOn(before.id, 'not_found', 'There is nothing to undo here (a change can be undone for 24 hours).');
   const wasClosed = isClosedStatus(before.status);
   if (wasClosed && change.before.status && !isClosedStatus(change.before.status)) checkQuestOpenFor(services, before);

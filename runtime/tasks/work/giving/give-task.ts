@@ -1,10 +1,18 @@
 import { dropUndefined, setFields } from '../../../../common/columns.ts';
-import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
-import { agentOwnerOf, assigneeOf, assignerOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
+import type { ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
+import {
+  agentOwnerOf,
+  assigneeOf,
+  assignerOf,
+  isClosedStatus,
+  isPaused,
+  waitsOnTasks,
+} from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { answersNow, colleaguesNow } from '../../../visibility/turn-now.ts';
@@ -12,7 +20,7 @@ import { afterWrite } from '../after-write.ts';
 import { routedWhy } from '../router/routed-why.ts';
 import { refuseOn, refusePrivateWork } from '../texts.ts';
 import { checkGiveRights, requireLiveAgent } from './give-rights.ts';
-import { releaseFormerOwner, tellNewOwner } from './owner-change.ts';
+import { releaseFormerOwner, tellNewOwner, tellReturned } from './owner-change.ts';
 import { endRound, passesWith } from './passed-round.ts';
 import { repeatedWords } from './repeated-words.ts';
 import { holderOf, parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
@@ -24,9 +32,11 @@ interface GiveOptions {
   /** Who had it before by rights. Such a change of hands lets paused work rest. */
   left?: TaskLedger['left'];
   route?: TaskRoute;
+  /** It goes back to somebody through whose hands it went. */
+  back?: ReturnEnd;
 }
 
-export type GiveRequest = Omit<GiveOptions, 'route' | 'left'> & Pick<TaskRoute, 'effort'>;
+export type GiveRequest = Omit<GiveOptions, 'route' | 'left' | 'back'> & Pick<TaskRoute, 'effort'>;
 
 const maxGivers = 5;
 
@@ -50,13 +60,14 @@ export function giveTask(
 
 function handOver(services: Services, id: string, target: WorkTarget, by: string, options: GiveOptions): TaskView {
   const before = services.tasks.require(id);
-  checkGivable(services, before, target, by);
+  const { back, note } = options;
+  checkGivable(services, before, target, by, back);
   const passes = passesWith(services, before, target, by);
   if (passes === 'round') return endRound(services, before);
   const reasons = target.routed && routedWhy(services, target.id ?? humanId, target.routed);
 
   const after = services.tasks.mutate(id, (task, now) => {
-    changeHands(task, target, by, now, options.left);
+    changeHands(task, target, by, now, options);
     if (by !== systemId) setFields(task.ledger, { passes });
     addGiversWords(task, memberDisplayName(services, by), options);
     if (target.routed) {
@@ -73,34 +84,42 @@ function handOver(services: Services, id: string, target: WorkTarget, by: string
     () => releaseFormerOwner(services, before, after, by),
     () => storeTaskRoute(services, after, options.route, by),
     () =>
-      target.kind !== 'team' && holderOf(after) !== agentOwnerOf(before) && handoffLine(services, after, by, reasons),
+      target.kind !== 'team' &&
+      holderOf(after) !== agentOwnerOf(before) &&
+      handoffLine(services, after, by, back ? note : reasons),
   );
   const view = services.tasks.emit(after);
-  afterWrite(services, after, () => tellNewOwner(services, after, by));
+  afterWrite(services, after, () =>
+    back ? tellReturned(services, before, after, back, note) : tellNewOwner(services, after, by),
+  );
   return view;
 }
 
-function checkGivable(services: Services, task: Task, target: WorkTarget, by: string): void {
+function checkGivable(services: Services, task: Task, target: WorkTarget, by: string, back?: ReturnEnd): void {
   if (isClosedStatus(task.status)) refuseOn(task.id, 'conflict', 'This task is already finished.');
   if (target.kind === 'agent') requireLiveAgent(services, target.id);
   const leavesPerson = target.kind === 'team' || (target.kind === 'agent' && task.assigneeKind === 'human');
   if (leavesPerson && task.widget?.type === 'timer') refuseOn(task.id, 'bad_request', 'A timer stays with the person.');
-  checkGiveRights(services, by, target, task);
+  if (!back) checkGiveRights(services, by, target, task);
 }
 
-function changeHands(task: Task, target: WorkTarget, by: string, now: number, left?: TaskLedger['left']): void {
+function changeHands(task: Task, target: WorkTarget, by: string, now: number, { left, back, note }: GiveOptions): void {
   const from = task.assigneeKind;
-  const givers = giverChain(task, by);
+  const givers = back ? giversBefore(task, target) : giverChain(task, by);
   if (givers.length > 0) task.ledger.givers = givers;
+  else delete task.ledger.givers;
   const words = repeatedWords(task, by);
-  const behind = [...new Set([...words.behind, ...colleaguesNow()])];
+  const reasonsBy = back && note && isPersonId(by) ? [by] : [];
+  const behind = [...new Set([...words.behind, ...reasonsBy, ...colleaguesNow()])];
   if (behind.length > 0) task.ledger.behind = behind;
   else delete task.ledger.behind;
   const answers = [...new Set([...words.answers, ...answersNow()])];
   if (answers.length > 0) task.ledger.answers = answers;
   else delete task.ledger.answers;
-  setFields(task, { assigneeKind: target.kind, assigneeId: target.id, assignedBy: by });
-  if (isPaused(task) && !left) setFields(task, { status: 'open', waitingOn: undefined });
+  setFields(task, { assigneeKind: target.kind, assigneeId: target.id, assignedBy: back ? givers.at(-1) : by });
+  // Whoever hands it back may have put it off, or waited for somebody.
+  const isFree = back ? !waitsOnTasks(task) : isPaused(task);
+  if (isFree && !left) setFields(task, { status: 'open', waitingOn: undefined });
   if (from === 'human' && target.kind !== 'human') setFields(task, { widget: undefined, private: undefined });
   if (from === 'agent' && target.kind === 'human') task.widget ??= { type: 'confirm', instructions: task.title };
   setFields(task.ledger, { left: wentTo(task, left) });
@@ -113,6 +132,12 @@ function changeHands(task: Task, target: WorkTarget, by: string, now: number, le
 export function wentTo(task: Task, left: TaskLedger['left'] = []): TaskLedger['left'] {
   const last = left.at(-1);
   return last && [...left.slice(0, -1), { ...last, to: assigneeOf(task) }];
+}
+
+/** Through whose hands it had come when it was last with whoever gets it back. */
+function giversBefore({ ledger: { givers = [] } }: Task, target: WorkTarget): string[] {
+  const place = givers.lastIndexOf(target.id ?? humanId);
+  return place < 0 ? givers : givers.slice(0, place);
 }
 
 /** Oldest first, each at its last place. */

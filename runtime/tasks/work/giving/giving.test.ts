@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { declineFromReason } from '../../../../common/blocks/answers/decline.ts';
 import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
@@ -155,6 +156,43 @@ test('a colleague hears of their work, but never gets a form that asks for a sec
     code: 'forbidden',
     details: { personId: ann },
   });
+});
+
+test('what a colleague declines is with its giver again, with the reason, and never bounces between those who declined', async () => {
+  const { services, tasks, add, takeWakes, takeNotices, ann, mara } = await testWork();
+  const { id: bob } = services.people.save({ name: 'Bob' });
+  const person = services.people.repo.get(ann)!;
+  services.people.repo.save({ ...person, scopes: { ...person.scopes, spaces: 'all' } });
+  const decline = (id: string, by: string, reason?: string) =>
+    tasks.answer({ taskId: id, answer: declineFromReason(reason), by, decline: true });
+  const plain = add('Door');
+  await tasks.give(plain, ann, humanId);
+  await tasks.give(plain, bob, ann);
+  takeNotices();
+  expect(decline(plain, bob, 'I have the flu')).toMatchObject({ status: 'open', assigneeId: ann });
+  expect(decline(plain, ann)).toMatchObject({
+    status: 'open',
+    assigneeKind: 'human',
+    notes: 'From Bob: I have the flu',
+  });
+  expect(tasks.require(plain)).not.toHaveProperty('assigneeId');
+  expect(takeNotices()).toMatchObject([{ kind: 'todo', title: "Ann can't do: Door" }]);
+  expect(decline(plain, ann)).toMatchObject({ status: 'open', assigneeKind: 'human' });
+
+  const maras = add('Fair', mara);
+  await tasks.give(maras, ann, mara);
+  takeWakes(mara);
+  decline(maras, ann, 'No time');
+  expect(tasks.require(maras)).toMatchObject({ status: 'open', assigneeId: mara });
+  expect(takeWakes(mara)[0]).toMatchObject({
+    note: expect.stringContaining('Ann can\'t do: "Fair"'),
+    wokenBy: [{ id: ann }],
+  });
+
+  const confirm = { type: 'confirm', instructions: 'Sign here' };
+  const asked = add('Sign', ann, { createdBy: mara, assigneeKind: 'human', widget: confirm });
+  expect(decline(asked, ann, 'No pen')).toMatchObject({ status: 'dropped', result: { summary: 'Declined: No pen' } });
+  expect(takeWakes(mara)).toHaveLength(1);
 });
 
 test("an archived agent's work goes to its manager, and without any waits for the person", async () => {

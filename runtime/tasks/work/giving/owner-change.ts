@@ -1,18 +1,23 @@
 // What the old and the new owner of a task hear when it changes hands.
 
+import { isPersonId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
+import { type HandOverEnd, handOverEnds, type ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
 import { agentOwnerOf, assigneeOf, isPaused } from '../../../../common/tasks/task-state.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
+import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
-import { quotedTitle } from '../texts.ts';
+import { quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 
 export function releaseFormerOwner(services: Services, before: Task, after: Task, by: string): void {
+  const holder = assigneeOf(before);
+  if (isPersonId(holder) && ![by, assigneeOf(after)].includes(holder))
+    notifyOfEnd(services, holder, after, 'takenBack', memberDisplayName(services, by));
   const former = agentOwnerOf(before);
   if (!former || former === after.assigneeId) return;
   services.wakes.cancel(former, { taskId: after.id });
@@ -35,6 +40,34 @@ export function tellNewOwner(services: Services, task: Task, by: string): void {
     const title = `${giver}: ${cutText(task.title, 80)}`;
     wakeOrNotify(services, owner, { kind: 'todo', title, body: plainSnippet(task.notes, 160), taskId: task.id });
   }
+}
+
+/** Whoever gave the task has it again, and reads who does not go on with it, and why. */
+export function tellReturned(services: Services, before: Task, after: Task, end: ReturnEnd, reason = ''): void {
+  const owner = assigneeOf(after);
+  const former = memberDisplayName(services, assigneeOf(before));
+  if (after.assigneeKind !== 'agent') {
+    notifyOfEnd(services, owner, after, end, former, reason);
+    return;
+  }
+  const title = handOverEnds[end].title(titleAndId(after, 120), former);
+  // Quoted, or their words would pass for the news itself.
+  const why = reason && ` – "${brief(reason, 300).replaceAll('"', "'")}"`;
+  const note = `${title}${why}. It is mine again: I find another way, or say what is missing.`;
+  wakeOrNotify(services, owner, { reason: 'task', taskId: after.id, note, wokenBy: wordsOfTasks(after) });
+}
+
+export function notifyOfEnd(
+  services: Services,
+  personId: string,
+  task: Task,
+  end: HandOverEnd,
+  by: string,
+  reason = '',
+): void {
+  const { notice, title } = handOverEnds[end];
+  const body = plainSnippet(reason, 160);
+  wakeOrNotify(services, personId, { kind: notice, title: title(cutText(task.title, 80), by), body, taskId: task.id });
 }
 
 /** A search finds no other agent's notes, so whoever takes over from an archived one is told where they lie. */

@@ -1,5 +1,6 @@
 import { errorText } from '../../../../../common/errors.ts';
 import type { Message } from '../../../../../common/records/message.ts';
+import { notePerson } from '../../../foundation/person-here.ts';
 import type { CallMicrophone } from './call-microphone.ts';
 import { MicLoop, type MicLoopNeeds } from './mic-loop.ts';
 import { TurnMeter } from './turn-meter.ts';
@@ -144,6 +145,7 @@ export class CallVoiceSessions {
       },
       {
         speaking: (on) => {
+          notePerson();
           this.#talk.speaking(on);
           speaks(on);
         },

@@ -3,6 +3,7 @@ import type { Capture, OnSamples } from '../../../../../common/sound/open-captur
 import { pcm16ToFloat } from '../../../../../common/sound/pcm.ts';
 import { Resampler } from '../../../../../common/sound/resampler.ts';
 import { soundLevel } from '../../../../../common/sound/sound-level.ts';
+import { notePerson } from '../../../foundation/person-here.ts';
 import { meterLevel } from '../../sound/levels.ts';
 import { UtteranceDetector } from '../../turn/utterance-detector.ts';
 import { dictatingChat } from '../../voice-state.ts';
@@ -97,7 +98,9 @@ export class CallMicrophone {
     this.listener?.sound?.(samples, rate);
     if (this.#resampler?.inputRate !== rate) this.#resampler = new Resampler(rate);
     const edge = this.#detector.feed(pcm16ToFloat(this.#resampler.push(samples)));
-    if (edge) this.listener?.speech?.(edge === 'start');
+    if (!edge) return;
+    notePerson();
+    this.listener?.speech?.(edge === 'start');
   }
 }
 

@@ -1,0 +1,24 @@
+import type { NoticeKind } from '../notices.ts';
+
+/** Every way in which work that somebody gave can end for them, and for whoever had it. */
+export type HandOverEnd = 'done' | 'dropped' | 'declined' | 'holderGone' | 'takenBack' | 'givenOn';
+
+/** Those in which somebody other than the holder has to see to the work again. */
+export type ReturnEnd = 'declined' | 'holderGone';
+
+interface Ending {
+  /** Whom it is news for: the giver, or the holder from whom somebody took it. */
+  tells: 'giver' | 'holder';
+  notice: NoticeKind;
+  title(task: string, by: string): string;
+}
+
+/** What a person is told of each end, together with its reason. An agent is woken with the same news. */
+export const handOverEnds: Readonly<Record<HandOverEnd, Ending>> = {
+  done: { tells: 'giver', notice: 'done', title: (task) => `Done: ${task}` },
+  dropped: { tells: 'giver', notice: 'done', title: (task) => `Dropped: ${task}` },
+  declined: { tells: 'giver', notice: 'todo', title: (task, by) => `${by} can't do: ${task}` },
+  holderGone: { tells: 'giver', notice: 'todo', title: (task, by) => `${by} has left: ${task}` },
+  takenBack: { tells: 'holder', notice: 'info', title: (task, by) => `${by} took back: ${task}` },
+  givenOn: { tells: 'giver', notice: 'info', title: (task, by) => `${by} gave on: ${task}` },
+};
