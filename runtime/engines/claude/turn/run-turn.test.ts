@@ -14,5 +14,7 @@ test('a turn never waits for a command that runs on, also when the session canno
   const left = { names: ['Dev server'] };
   state.sessions.ran(request as never, ref, '2', { exited: new Promise(() => {}), left } as never);
   const session = { ref, generation: 1 };
-  expect(await runTurn(state, { ...request, session } as never)).toMatchObject({ error: { details: { rebase: true } } });
+  expect(await runTurn(state, { ...request, session } as never)).toMatchObject({
+    error: { details: { rebase: true } },
+  });
 });
