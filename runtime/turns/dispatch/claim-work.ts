@@ -69,7 +69,8 @@ export function claimWork(services: Services, work: TurnWork): TurnWork {
   const subject = subjectOf(services, work);
   const isOwn = (wake: Wake) => subjectOf(services, wake) === subject;
   // A running turn was given the lines, and has heard of nothing else.
-  const isTaken = (wake: Wake) => (work.isBehind ? isForLines(wake) : !work.linesWait || isReminder(wake));
+  const isGiven = (wake: Wake) => !work.isBehind || isForLines(wake);
+  const isTaken = (wake: Wake) => isGiven(wake) && (!work.linesWait || isReminder(wake));
   const wakes = claimed.filter((wake) => isOwn(wake) && isTaken(wake));
   services.wakes.release(idsOf(claimed.filter((wake) => !wakes.includes(wake))), undefined, true);
   return { ...work, wakes };
