@@ -4,7 +4,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { writeFiles } from '../support/folder-files.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { connectScriptedModel } from '../support/scripted-company.ts';
 import { tempFolder } from '../support/temp-folder.ts';
+import { testModelServer } from '../support/test-model-server.ts';
 import { join as joinCompany } from './danas-company.ts';
 import { ScriptedDevice } from './scripted-device.ts';
 import { joinAs, ownPcs, pcsOfOneNetwork, twoPcs } from './two-pcs.ts';
@@ -187,6 +189,35 @@ test('an agent that the company has moved to a member’s PC asks them for each 
   await anns.call('security.answer', { id: (await requests())[0]?.id ?? '', answer: 'decline' });
   await expect.poll(() => answersOf(mara), poll).toHaveLength(1);
   expect(answersOf(mara)[0]).not.toContain('4711');
+}, 120_000);
+
+test('an agent of the company does not work on a member’s own model, and comes back for what it cannot hear there', async () => {
+  const [home, anns] = await twoPcs({ fake: false });
+  const [companys, own] = [await testModelServer(), await testModelServer()];
+  await joinAs('member', home, anns, 'Ann');
+  await connectScriptedModel(home, companys);
+  await connectScriptedModel(anns, own);
+  const { id: mara } = await home.call('agents.create', { name: 'Mara' });
+  const { id: direct } = await home.call('chats.direct', { memberId: mara });
+  const page = await home.connect();
+  await page.subscribe('system');
+  const annsPc = (await home.call('devices.list')).find(({ self }) => !self);
+  await home.call('agents.update', { id: mara, patch: { deviceId: annsPc?.id } });
+  const title = `Mara has no model on ${annsPc?.name}`;
+  await expect.poll(() => page.heard('notify'), poll).toContainEqual(expect.objectContaining({ title }));
+
+  const there = async () => (await anns.call('agents.list')).find(({ id, deviceId }) => id === mara && !deviceId);
+  await expect.poll(there, poll).toBeDefined();
+  await say(anns, (await anns.call('chats.direct', { memberId: mara })).id, 'Sum up my week');
+  const refusal = 'Mara works for the company and runs here only on plans the company shares with this PC';
+  await expect.poll(() => linesIn(anns), poll).toContainEqual(expect.stringContaining(refusal));
+  expect(JSON.stringify(own.requests)).not.toContain('Sum up my week');
+
+  await say(home, direct, 'How is Ann?');
+  await expect.poll(() => linesIn(home).filter((line) => line.startsWith(`${mara}: `)), poll).toHaveLength(1);
+  expect(linesIn(home)).toContainEqual(
+    expect.stringContaining(`Mara comes back from ${annsPc?.name} for this: only chats with Ann are heard there.`),
+  );
 }, 120_000);
 
 const shownTables = 'conversations messages tasks agents people users schedules knowledge chat_notes accounts wakes';

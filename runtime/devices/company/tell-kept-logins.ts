@@ -10,9 +10,7 @@ export function tellKeptLogins(
   pcNames: readonly string[],
 ): void {
   // An employer's plans are for the employer to end.
-  const logins = plansForMembers({ accounts, kv }).map(({ label, email }) =>
-    email ? `${label} (${email})` : label,
-  );
+  const logins = plansForMembers({ accounts, kv }).map(({ label, email }) => (email ? `${label} (${email})` : label));
   if (pcNames.length === 0 || logins.length === 0) return;
   const more = logins.length > maxNamed ? [countOf(logins.length - maxNamed, 'other plan')] : [];
   notifications.notify({

@@ -22,10 +22,10 @@ const tagOf = (pcId: string) => `plan-missed:${pcId}`;
  * is told, once for each such PC.
  */
 export function tellOfMissedPlans(services: Services): () => void {
-  const { bus, kv, clock, log, notifications, org, pcs } = services;
+  const { accounts, bus, kv, clock, log, notifications, org, pcs } = services;
 
   function look(): void {
-    if (!pcs.keepsCompanyDuties()) return;
+    if (accounts.demo || !pcs.keepsCompanyDuties()) return;
     if (plansForMembers(services).some(({ enabled }) => enabled)) {
       for (const { key } of kv.list(told)) kv.delete(told, key);
       return;

@@ -2,9 +2,15 @@ import type { Account } from '../../../../common/records/account.ts';
 import type { Services } from '../../../services.ts';
 import { originOf } from '../../../sync/members/company-chats.ts';
 
-/** On a member's PC, an agent of the company works at the company's expense, never on what the member pays for. */
-export function worksOnCompanysAccounts({ org }: Pick<Services, 'org'>, agentId: string): boolean {
-  return org.get(agentId)?.ofCompany === true;
+/**
+ * On a member's PC, an agent of the company works at the company's expense, never on what the member pays for. The demo's
+ * models cost nobody anything.
+ */
+export function worksOnCompanysAccounts(
+  { accounts, org }: Pick<Services, 'accounts' | 'org'>,
+  agentId: string,
+): boolean {
+  return !accounts.demo && org.get(agentId)?.ofCompany === true;
 }
 
 /** On a member's PC: the accounts that the company shares with it. */

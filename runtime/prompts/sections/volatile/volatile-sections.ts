@@ -91,7 +91,7 @@ export function volatileSections(services: Services, request: PromptRequest): Sy
 }
 
 function sectionWriters(services: Services, request: PromptRequest): Record<SectionKey, () => string | undefined> {
-  const { agent, mode, route, conversationId, taskId, thread } = request;
+  const { agent, mode, conversationId, taskId, thread } = request;
   const { tools, caps } = reachOf(services, request);
   const zone = personZone(services);
   // These sections say how to reach the parts.

@@ -16,10 +16,7 @@ const maxHeldLength = 65_536;
 /** In place of a name, for a unit that this version of the app does not know. */
 const whole = '';
 
-type Needs = Pick<
-  Services,
-  'settings' | 'secrets' | 'pcs' | 'security' | 'kv' | 'numbers' | 'clock' | 'bus' | 'sync'
->;
+type Needs = Pick<Services, 'settings' | 'secrets' | 'pcs' | 'security' | 'kv' | 'numbers' | 'clock' | 'bus' | 'sync'>;
 
 /** What of settings.json is the company's, merged setting by setting. */
 export class SettingsKind implements RecordKind {
