@@ -1,6 +1,8 @@
+import { humanId } from '../../../common/ids.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ownHomeProvider } from '../../models/accounts/sign-ins/homes/home-places.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
 import { originOf } from './company-chats.ts';
 
@@ -15,6 +17,8 @@ export function plansForMembers(services: Pick<Services, 'accounts' | 'kv'>): Ac
 }
 
 const told = 'plans.missed';
+const howToShare =
+  'There it works only on a plan that the company shares: sign in with one under Settings › Models, and leave “On all PCs of this company” on.';
 const tagOf = (pcId: string) => `plan-missed:${pcId}`;
 
 /**
@@ -22,7 +26,7 @@ const tagOf = (pcId: string) => `plan-missed:${pcId}`;
  * is told, once for each such PC.
  */
 export function tellOfMissedPlans(services: Services): () => void {
-  const { accounts, bus, kv, clock, log, notifications, org, pcs } = services;
+  const { accounts, bus, chats, kv, clock, log, notifications, org, pcs } = services;
 
   function look(): void {
     if (accounts.demo || !pcs.keepsCompanyDuties()) return;
@@ -30,13 +34,16 @@ export function tellOfMissedPlans(services: Services): () => void {
       for (const { key } of kv.list(told)) kv.delete(told, key);
       return;
     }
-    for (const { name, deviceId } of org.list()) {
+    for (const { id, name, deviceId } of org.list()) {
       const pc = deviceId && !pcs.isThisPc(deviceId) ? pcs.store.get(deviceId) : undefined;
       if (!pc || pc.status === 'revoked' || pcs.memberAt(pc) === undefined || kv.has(told, pc.id)) continue;
+      const title = `${name} has no model on ${pc.name}`;
+      // The notice is gone in a moment, and this is said once.
+      chats.status(openDirectChat(services, humanId, id), { type: 'note', text: `${title}. ${howToShare}` });
       notifications.notify({
         kind: 'important',
-        title: `${name} has no model on ${pc.name}`,
-        body: 'There it works only on a plan that the company shares. Sign in with one here, and leave “On all PCs of this company” on at it.',
+        title,
+        body: howToShare,
         route: '#/settings/models',
         tag: tagOf(pc.id),
         everywhere: true,
