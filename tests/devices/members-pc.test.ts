@@ -25,6 +25,13 @@ function wordsIn({ data }: RuntimeProcess): string[] {
 
 const say = (pc: RuntimeProcess, conversationId: string, body: string) =>
   pc.call('messages.send', { conversationId, body });
+/** The one other PC, once it can be reached. */
+async function linkedPc(pc: RuntimeProcess) {
+  const other = async () => (await pc.call('devices.list')).find(({ self }) => !self)!;
+  await expect.poll(async () => (await other()).status, poll).toBe('online');
+  return other();
+}
+
 const linesIn = (pc: RuntimeProcess) =>
   pc.withData((db) => db.all('SELECT author_id, body FROM messages').map((row) => `${row.author_id}: ${row.body}`));
 
@@ -170,8 +177,7 @@ test('an agent that the company has moved to a member’s PC asks them for each 
   await joinAs('member', home, anns, 'Ann');
   await anns.call('settings.update', { security: { mode: 'trust' } });
   const { id: mara } = await home.call('agents.create', { name: 'Mara' });
-  const annsPc = (await home.call('devices.list')).find(({ self }) => !self)?.id;
-  await home.call('agents.update', { id: mara, patch: { deviceId: annsPc } });
+  await home.call('agents.update', { id: mara, patch: { deviceId: (await linkedPc(home)).id } });
   const agents = () => anns.call('agents.list');
   const isThere = async () => (await agents()).some(({ id, deviceId }) => id === mara && !deviceId);
   await expect.poll(isThere, poll).toBe(true);
@@ -201,9 +207,9 @@ test('an agent of the company does not work on a member’s own model, and comes
   const { id: direct } = await home.call('chats.direct', { memberId: mara });
   const page = await home.connect();
   await page.subscribe('system');
-  const annsPc = (await home.call('devices.list')).find(({ self }) => !self);
-  await home.call('agents.update', { id: mara, patch: { deviceId: annsPc?.id } });
-  const title = `Mara has no model on ${annsPc?.name}`;
+  const annsPc = await linkedPc(home);
+  await home.call('agents.update', { id: mara, patch: { deviceId: annsPc.id } });
+  const title = `Mara has no model on ${annsPc.name}`;
   await expect.poll(() => page.heard('notify'), poll).toContainEqual(expect.objectContaining({ title }));
 
   const there = async () => (await anns.call('agents.list')).find(({ id, deviceId }) => id === mara && !deviceId);
@@ -216,7 +222,7 @@ test('an agent of the company does not work on a member’s own model, and comes
   await say(home, direct, 'How is Ann?');
   await expect.poll(() => linesIn(home).filter((line) => line.startsWith(`${mara}: `)), poll).toHaveLength(1);
   expect(linesIn(home)).toContainEqual(
-    expect.stringContaining(`Mara comes back from ${annsPc?.name} for this: only chats with Ann are heard there.`),
+    expect.stringContaining(`Mara comes back from ${annsPc.name} for this: only chats with Ann are heard there.`),
   );
 }, 120_000);
 
