@@ -47,13 +47,15 @@ export interface SideTab {
   usedAt: number;
   /** When the person last typed into the document that it shows; 0 for never. */
   readonly writtenAt: number;
+  /**
+   * Its address would not bring back what is there: somebody has entered something, or it answers a form. So it is while
+   * nobody knows.
+   */
+  readonly isOnlyCopy: boolean;
   /** When the person last used it, here or on another device; 0 for never. */
   personAt: number;
   /** When somebody on another device last used it. */
   watcherAt: number;
-  watcherView?: { width: number; height: number };
-  /** The person pressed or typed in it on this PC. */
-  localPress?: () => void;
   /** Of this document's outlines, with what they showed. */
   readonly refs: Map<string, ShownElement>;
   /** Where each agent's pointer is. */
