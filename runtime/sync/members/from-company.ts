@@ -1,6 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { compareUnits, type SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
 import { announceRecord } from '../kinds/tables/announce-record.ts';
@@ -90,7 +91,7 @@ function isOfCompany(
   if (company.has({ k, id })) return true;
   // Either side opens the room of a task.
   if (k === 'conversations') return company.has({ k: 'tasks', id }) || isWithCompany(services, company, id);
-  return k === 'tasks' && isTaskWithCompany(services, company, { ...here, id });
+  return k === 'tasks' && isTaskWithCompany(services, company, taskFromRow({ ...here, id }));
 }
 
 /**
