@@ -35,17 +35,19 @@ export function refuseMixedCompanies(
 
 /** For one that goes on. */
 export function refuseFromOtherSide(services: Services, chatId: string, agentId: string): void {
+  if (!isFromOtherSide(services, chatId, agentId)) return;
+  if (!originOf(services, 'agents', agentId)) throw ownAgentError(services, agentId, 'Start a new chat with it.');
+  const text = `What was said in your own chat stays on this PC. Start a new chat with ${services.org.require(agentId).name}.`;
+  throw new OstrelError('forbidden', text, { details: { agentId } });
+}
+
+export function isFromOtherSide(services: Services, chatId: string, agentId: string): boolean {
   const company = new CompanyRecords(services);
   const isCompanys = (id: string) => company.has({ k: 'agents', id });
   const everybody = services.chats.conversationStore.members(chatId, true).map(({ memberId }) => memberId);
-  if (!isCompanys(agentId)) {
-    if (!everybody.some(isCompanys) && !isForCompany(services, company, chatId)) return;
-    throw ownAgentError(services, agentId, 'Start a new chat with it.');
-  }
-  // Its agents may also be among themselves.
-  if (everybody.every(isCompanys) || isForCompany(services, company, chatId)) return;
-  const text = `What was said in your own chat stays on this PC. Start a new chat with ${services.org.require(agentId).name}.`;
-  throw new OstrelError('forbidden', text, { details: { agentId } });
+  if (!isCompanys(agentId)) return everybody.some(isCompanys) || isForCompany(services, company, chatId);
+  // The company's agents may also be among themselves.
+  return !everybody.every(isCompanys) && !isForCompany(services, company, chatId);
 }
 
 function ownAgentError({ org }: Pick<Services, 'org'>, agentId: string, wayOut: string): OstrelError {

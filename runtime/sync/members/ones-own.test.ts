@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
 
 test('of a member’s calendar the owner reads what the company gave them, and of the rest that it takes time', async () => {
@@ -61,18 +62,22 @@ test('on a member’s PC, the company’s agents and the member’s own meet in 
     company.clock.advance(1000);
     say(id, 'Secret: not yet');
   }
-  // What she said about a to-do while it was for her alone stays hers when it is no longer.
+  // What she said about a to-do to her own agent stays hers when the to-do no longer is.
   const todo = { title: 'Tidy up', createdBy: humanId, assigneeKind: 'human', conversationId: shared } as const;
   const { id: hidden } = tasks.create({ ...todo, private: true });
   await callMethod(anns.services, 'chats.thread', { taskId: hidden });
   join(hidden, diarist);
-  say(hidden, 'Secret: I hate it');
   company.clock.advance(1000);
+  say(hidden, 'Secret: I hate it');
   await callMethod(anns.services, 'tasks.update', { id: hidden, patch: { private: false } });
-  await company.settle();
   await company.meet();
+  const room = ensureTaskRoom(home.services, hidden, humanId).id;
+  home.services.chats.send({ conversationId: room, authorId: humanId, body: 'Which shelf?' });
+  await company.settle();
+  say(hidden, 'The upper one');
+  await company.settle();
   const known = home.services.db.all('SELECT body AS text FROM messages UNION ALL SELECT title AS text FROM tasks');
   const texts = known.map(({ text }) => String(text));
   expect(texts.filter((text) => text.startsWith('Secret'))).toEqual([]);
-  expect(texts).toEqual(expect.arrayContaining(['Hello Mara', 'Tidy up']));
+  expect(texts).toEqual(expect.arrayContaining(['Hello Mara', 'Tidy up', 'The upper one']));
 });
