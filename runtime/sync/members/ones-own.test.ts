@@ -4,7 +4,9 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
-import { CompanyOfMembers } from './company-of-members.test-support.ts';
+import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
+import { lineReceipts } from '../line-receipts.ts';
+import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
 test('of a member’s calendar the owner reads what the company gave them, and of the rest that it takes time', async () => {
   const { company, home, anns, ann } = await CompanyOfMembers.start();
@@ -80,4 +82,45 @@ test('on a member’s PC, the company’s agents and the member’s own meet in 
   const texts = known.map(({ text }) => String(text));
   expect(texts.filter((text) => text.startsWith('Secret'))).toEqual([]);
   expect(texts).toEqual(expect.arrayContaining(['Hello Mara', 'Tidy up', 'The upper one']));
+});
+
+test('a line’s receipt names the PCs that were given it, on the owner’s PC and on a member’s', async () => {
+  const { company, home, anns, ann, bob } = await CompanyOfMembers.start();
+  const chat = (people: string[]) => home.services.chats.create({ agentIds: [], people, createdBy: humanId }).id;
+  const [pair, all] = [chat([ann]), chat([ann, bob])];
+  await company.meet();
+  const receipt = async ({ services }: PlayedPc, conversationId: string) => {
+    for (const { id, name } of company.pcs) {
+      const entry = services.numbers.deviceByRef(id);
+      if (entry) services.numbers.put({ list: 'devices', entry: { ...entry, name } });
+      services.pcs.emit(id);
+    }
+    const { id } = services.chats.send({ conversationId, authorId: humanId, body: 'Hello' });
+    await company.settle();
+    return lineReceipts(services, conversationId, [id])[id];
+  };
+  expect(await receipt(home, pair)).toEqual({ on: ['office', 'anns'], members: [humanId, ann] });
+  expect(await receipt(home, all)).toMatchObject({ on: ['office', 'anns', 'bobs'] });
+  expect(await receipt(anns, pair)).toEqual({ on: ['home', 'office'], members: [humanId, 'owner'] });
+  expect(await receipt(anns, all)).toMatchObject({ on: ['home', 'office', 'bobs'] });
+});
+
+test('a member’s secret goes into no chat of the company, where its agents would get the line without it', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const { id } = home.services.chats.create({ agentIds: [], people: [ann], createdBy: humanId });
+  const { id: own } = anns.services.chats.create({ agentIds: [], createdBy: humanId });
+  await company.meet();
+  const capture = (conversationId: string) =>
+    callMethod(anns.services, 'secrets.capture', { conversationId, clientId: conversationId, value: 'correct-horse' });
+  const send = (conversationId: string, secret: string) =>
+    callMethod(anns.services, 'messages.send', { conversationId, body: 'Here is the login', secrets: [secret] });
+  expect(await send(own, (await capture(own)).id)).toMatchObject({ body: 'Here is the login' });
+  await expect(capture(id)).rejects.toThrow('belongs to the company');
+  // Captured by an older app, it waits in the draft.
+  const { id: secret } = await captureSecret(anns.services, {
+    conversationId: id,
+    clientId: 'c',
+    value: 'correct-horse',
+  });
+  await expect(send(id, secret)).rejects.toThrow('Your secrets stay on this PC');
 });

@@ -153,11 +153,13 @@ export function isSaidAmongOwn(
   company: CompanyRecords,
   { conversationId, createdAt }: Pick<Message, 'conversationId' | 'createdAt'>,
 ): boolean {
-  return chats.conversationStore
-    .members(conversationId, true)
-    .filter(({ joinedAt, leftAt = Infinity }) => joinedAt <= createdAt && createdAt < leftAt)
-    // Not every agent in a chat of the company is known here.
-    .some(({ memberId: id }) => org.get(id) !== undefined && !company.has({ k: 'agents', id }));
+  return (
+    chats.conversationStore
+      .members(conversationId, true)
+      .filter(({ joinedAt, leftAt = Infinity }) => joinedAt <= createdAt && createdAt < leftAt)
+      // Not every agent in a chat of the company is known here.
+      .some(({ memberId: id }) => org.get(id) !== undefined && !company.has({ k: 'agents', id }))
+  );
 }
 
 const handedForms: Record<string, Handed> = { messages: lineOf, conversations: chatOf, tasks: taskOf };
