@@ -115,6 +115,14 @@ export const memberSteps: Steps = {
     const own = services.chats.create({ title: word(true), agentIds: [id], createdBy: humanId });
     return say(services, own.id, word(true));
   },
+  /** Also one of the company's agents into a chat of their own, where the page lets them. */
+  mix({ services, find }) {
+    const [found, who] = [find(ownChat), find(agent)];
+    if (!found || !who) return undefined;
+    const isIn = services.chats.isMember(found.id, who.id);
+    services.chats.setMembers(found.id, { [isIn ? 'remove' : 'add']: [who.id] }, humanId);
+    return `${who.id} ${isIn ? 'out of' : 'into'} ${found.id}`;
+  },
   'plan privately'({ services, word, chance, find }) {
     const conversationId = chance(2) ? find(ownChat)?.id : undefined;
     const to = { assigneeKind: 'human', createdBy: humanId, conversationId } as const;
