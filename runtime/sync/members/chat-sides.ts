@@ -37,6 +37,18 @@ export function isFromOtherSide(services: Services, chatId: string, agentId: str
   return !everybody.every(isCompanys) && !isForCompany(services, company, chatId);
 }
 
+/** What is said about a to-do is said in the room of its quest. */
+export function refuseQuestOfOtherSide(services: Services, taskId: string, questId: string): void {
+  const [isCompanys, isQuestCompanys] = [taskId, questId].map((id) =>
+    isForCompany(services, new CompanyRecords(services), id),
+  );
+  if (isCompanys === isQuestCompanys) return;
+  const text = isCompanys
+    ? 'This to-do is the company’s, and that task yours alone.'
+    : 'This to-do is yours alone, and that task the company’s.';
+  throw new OstrelError('forbidden', `${text} They stay apart.`, { details: { taskId } });
+}
+
 function ownAgentError({ org }: Pick<Services, 'org'>, agentId: string, wayOut: string): OstrelError {
   const text = `${org.require(agentId).name} works for you alone, so the company does not know it. ${wayOut}`;
   return new OstrelError('forbidden', text, { details: { agentId } });

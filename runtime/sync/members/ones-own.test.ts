@@ -64,6 +64,8 @@ test('on a member’s PC, the company’s agents and the member’s own meet in 
     company.clock.advance(1000);
     say(id, 'Secret: not yet');
   }
+  // Her own agent asks her something about the company's chat.
+  tasks.create({ title: 'Secret: sue them?', createdBy: diarist, assigneeKind: 'human', conversationId: shared });
   // What she said about a to-do to her own agent stays hers when the to-do no longer is.
   const todo = { title: 'Tidy up', createdBy: humanId, assigneeKind: 'human', conversationId: shared } as const;
   const { id: hidden } = tasks.create({ ...todo, private: true });
@@ -123,4 +125,17 @@ test('a member’s secret goes into no chat of the company, where its agents wou
     value: 'correct-horse',
   });
   await expect(send(id, secret)).rejects.toThrow('Your secrets stay on this PC');
+});
+
+test('a member’s own to-do goes into no task of the company, and their own agent to none of its PCs', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const todo = { assigneeKind: 'human', createdBy: humanId } as const;
+  const { id: fair } = home.services.tasks.create({ ...todo, title: 'Fair', kind: 'quest', assigneeId: ann });
+  await company.meet();
+  const { id } = anns.services.tasks.create({ ...todo, title: 'Look for another job' });
+  const move = callMethod(anns.services, 'tasks.update', { id, patch: { parentId: fair } });
+  await expect(move).rejects.toThrow('They stay apart');
+  const diarist = anns.services.org.create({ name: 'Diarist', createdBy: humanId }).id;
+  const go = callMethod(anns.services, 'agents.update', { id: diarist, patch: { deviceId: home.id } });
+  await expect(go).rejects.toThrow("is not the person's own");
 });

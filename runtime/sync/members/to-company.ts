@@ -81,11 +81,12 @@ const taskColumns = [
 /** Of a task that the company knows only what was changed here, or it would open again what it has finished. */
 const taskOf: Handed = (services, company, unit, to) => {
   const { k, id, s } = unit;
-  const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = taskFromRow({ ...s, id });
+  const task = taskFromRow({ ...s, id });
+  const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = task;
   if (assigneeKind !== 'human' || assigneeId !== undefined) return undefined;
   const cells = company.received({ k, id })?.cells;
   if (!cells) {
-    if (isPrivate) return undefined;
+    if (isPrivate || isOwnAgent(services, company, task.createdBy)) return undefined;
     const chatId = conversationId ?? originChatId(origin) ?? '';
     return isCompanyChat(services, company, chatId, to) ? pick(s, taskColumns) : undefined;
   }
@@ -98,11 +99,16 @@ const taskOf: Handed = (services, company, unit, to) => {
 export function isTaskWithCompany(
   services: Services,
   company: CompanyRecords,
-  { assigneeKind, assigneeId, conversationId, origin, private: isPrivate }: Task,
+  { assigneeKind, assigneeId, conversationId, origin, private: isPrivate, createdBy }: Task,
 ): boolean {
   const chatId = conversationId ?? originChatId(origin) ?? '';
   const isOwn = assigneeKind === 'human' && assigneeId === undefined && !isPrivate;
-  return isOwn && (company.has({ k: 'conversations', id: chatId }) || isWithCompany(services, company, chatId));
+  // What an agent of their own asks of the member is between those two.
+  return (
+    isOwn &&
+    !isOwnAgent(services, company, createdBy) &&
+    (company.has({ k: 'conversations', id: chatId }) || isWithCompany(services, company, chatId))
+  );
 }
 
 function isCompanyChat(services: Services, company: CompanyRecords, chatId: string, to: SyncPeer): boolean {
@@ -149,17 +155,19 @@ export function isForCompany(services: Services, company: CompanyRecords, chatId
 
 /** What a member says where an agent of their own listens is said to that agent, also in the room of a company's task. */
 export function isSaidAmongOwn(
-  { chats, org }: Pick<Services, 'chats' | 'org'>,
+  services: Pick<Services, 'chats' | 'org'>,
   company: CompanyRecords,
   { conversationId, createdAt }: Pick<Message, 'conversationId' | 'createdAt'>,
 ): boolean {
-  return (
-    chats.conversationStore
-      .members(conversationId, true)
-      .filter(({ joinedAt, leftAt = Infinity }) => joinedAt <= createdAt && createdAt < leftAt)
-      // Not every agent in a chat of the company is known here.
-      .some(({ memberId: id }) => org.get(id) !== undefined && !company.has({ k: 'agents', id }))
-  );
+  return services.chats.conversationStore
+    .members(conversationId, true)
+    .filter(({ joinedAt, leftAt = Infinity }) => joinedAt <= createdAt && createdAt < leftAt)
+    .some(({ memberId }) => isOwnAgent(services, company, memberId));
+}
+
+/** Not every agent in a chat of the company is known here. */
+function isOwnAgent({ org }: Pick<Services, 'org'>, company: CompanyRecords, id: string): boolean {
+  return org.get(id) !== undefined && !company.has({ k: 'agents', id });
 }
 
 const handedForms: Record<string, Handed> = { messages: lineOf, conversations: chatOf, tasks: taskOf };
