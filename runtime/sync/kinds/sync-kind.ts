@@ -92,6 +92,8 @@ export interface RecordKind extends KindBasics {
    */
   writeNew?(records: readonly NewRecord[]): boolean;
   drop(key: string, arrival: Arrival): void;
+  /** For a removal that came: whether the record stays, since what it belongs to does. It then goes out again, as made anew. */
+  outlives?(key: string, arrival: Arrival): boolean;
   /** Tells this PC of what was written, after the whole call. `state` is what came. */
   emit(key: string, arrival: Arrival, existed: boolean, state?: JsonObject): void;
   /** Of a kind that stays removed: whether the record began after that removal, under the same key. */
