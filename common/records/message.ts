@@ -128,7 +128,7 @@ export interface MessageMeta {
   readThere?: string;
   /**
    * The PC at which it was written: the one that its agent worked on, or at which the owner sat. Its paths and "here" mean
-   * that one. Versions before 0.3.46 don't say, and phones have none.
+   * that one. Versions before 0.3.49 don't say, and phones have none.
    */
   pc?: string;
   /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */

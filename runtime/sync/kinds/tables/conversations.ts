@@ -39,6 +39,7 @@ export function conversationRules(services: Services): TableRules {
       sendThreadAgain(services, id);
       return true;
     },
+    comesBack: (id) => units.get('tasks', id)?.gone === false,
     write: ({ id, state: { members, ...row }, existed, store }) => {
       if (existed && wasOpenedAnew(services, id, row)) sendThreadAgain(services, id);
       store(placed(markCompanyRoom({ ...row, id })), { last_seq: placeBeforeFirst(db, id) });

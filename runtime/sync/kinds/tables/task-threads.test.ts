@@ -9,6 +9,7 @@ import { sharedRecords, twoOpenPcs } from './two-open-pcs.test-support.ts';
 test.each([
   ['the PC that deleted it speaks first', 'deleted'],
   ['the other one speaks first', 'renamed'],
+  ['its lines come back before it does', 'lines first'],
   ['it is opened anew before the other one hears of it', 'opened'],
 ])('a task that one PC deletes and another renames later keeps its thread: %s', async (_, how) => {
   const { home, laptop, carry, meet } = await twoOpenPcs();
@@ -31,6 +32,13 @@ test.each([
   if (how === 'opened') {
     ensureTaskRoom(home, task);
     say(home, 'By ship');
+  }
+  if (how === 'lines first') {
+    await carry(home, laptop);
+    await carry(laptop, home, { only: 'messages' });
+    // They are not taken for lines of a chat that nobody wants any more.
+    const told = laptop.sync.records.vector();
+    expect(home.sync.records.holes.lower(told)).not.toEqual(told);
   }
   await meet();
   for (const { tasks, chats } of [home, laptop]) {
