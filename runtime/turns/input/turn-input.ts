@@ -1,5 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
@@ -76,10 +77,29 @@ function lostAnswerText(services: Services, turn: Turn): string {
   if (earlier.length === 0) return '';
   if (earlier[0] && wasStopped(earlier[0]) && !isResumed(work) && !isAskedAgain(work))
     return `A person stopped my last turn here. ${isOver}`;
+  if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
   if (leftUnanswered(services, turn))
     return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
   return isHeard ? 'If I had begun an answer when I was cut off, it reached nobody: I write it again, whole.' : '';
+}
+
+/** What the last turn here left open, one on another PC has answered since. */
+function hasAnsweredElsewhere({ chats, runs }: Services, { work, earlier, thread }: Turn): boolean {
+  const { agent, conversationId = '' } = work;
+  const since = earlier[0]?.startedAt ?? 0;
+  const isAnswer = ({ authorId, state, runId, createdAt, meta }: Message) =>
+    authorId === agent.id &&
+    state === 'final' &&
+    createdAt > since &&
+    runId !== undefined &&
+    isElsewhere(runId) &&
+    threadOf({ colleagues: meta.behind }) === thread;
+  const isElsewhere = (runId: string) => {
+    const run = runs.get(runId);
+    return !run || run.deviceId !== undefined;
+  };
+  return chats.messages(conversationId).some(isAnswer);
 }
 
 /** Once this turn is through, its origin has taken in what its parts brought back. */

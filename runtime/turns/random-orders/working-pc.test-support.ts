@@ -16,6 +16,7 @@ import { runShutdownSteps } from '../../start/run-shutdown-steps.ts';
 import { shutdownSteps } from '../../start/shutdown-steps.ts';
 import { LiveWorkMirror } from '../../sync/far/live/live-work-mirror.ts';
 import type { CompanyOfMembers, PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
+import { AgentMoves } from '../../sync/moves/agent-moves.ts';
 import { rearmSchedules } from '../../tasks/schedules/rearm-schedules.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -114,12 +115,18 @@ export class WorkingPc {
       run: ({ item }) => world.find(String(item)),
     });
     const place = () => rearmSchedules(services);
+    const seen = (status: 'online' | 'offline') => (id: string) => {
+      services.pcs.store.seen(id, status, services.clock.now());
+      services.pcs.emit(id);
+    };
+    sync.moves = new AgentMoves(services, this.played.timers, () => true);
     services.workStop.restore();
     const mirror = new LiveWorkMirror(services, this.played.timers);
     this.#stops = [
       () => mirror.stop(),
       sync.links.join({ online: (id) => mirror.linkUp(id), offline: (id) => mirror.linkDown(id) }),
       sync.links.join({ online: place, offline: place }),
+      sync.links.join({ online: seen('online'), offline: seen('offline') }),
       sync.ledger.start(),
       sync.moves.start(),
       services.workStop.start(),
