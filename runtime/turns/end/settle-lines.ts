@@ -25,11 +25,11 @@ interface Return {
   note?: string;
 }
 
-/** The lines stay unread, and its wakes bring them again. */
+/** The lines stay unread, and its wakes bring them again. That it ends so is checked where this is compiled. */
 export function giveLinesBack(
   { wakes }: Services,
   { work }: Turn,
-  _: EndWith<'again'>,
+  _end: EndWith<'again'>,
   { dueAt, isNoTry, note }: Return,
 ): void {
   wakes.release(idsOf(work.wakes), dueAt, isNoTry, note);

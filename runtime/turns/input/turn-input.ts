@@ -1,6 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
-import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
@@ -22,6 +21,7 @@ import { stoppedText, type Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { effectsApartText, isAskedAgain, isResumed, runsLookedAt, unknownEffectsText } from './earlier-attempts.ts';
+import { chatStoppedElsewhere, hasAnsweredElsewhere } from './ended-elsewhere.ts';
 import { lastKnownSeq } from './missed-lines.ts';
 import { colleaguesOfTurn } from './speakers.ts';
 import { wakeNotes } from './wake-notes.ts';
@@ -57,9 +57,13 @@ const isOver = 'What it was about is over, unless they now ask me to go on with 
  * The agent's record shows what a stopped turn was asked for. Without a word of the stop, a turn elsewhere that fails and then
  * goes on would take that up, too.
  */
-function stoppedElsewhereText(services: Services, { runId, thread, work }: Turn): string {
+function stoppedElsewhereText(services: Services, turn: Turn): string {
+  const { runId, thread, work } = turn;
   const isInRecord = ({ id }: Run) => id !== runId && threadOfTurn(services, { runId: id }) === thread;
-  const last = work.split ? undefined : services.runs.listTopLevel(work.agent.id, runsLookedAt).find(isInRecord);
+  if (work.split) return '';
+  const chatElsewhere = chatStoppedElsewhere(services, turn);
+  if (chatElsewhere) return `A person stopped my last turn, in ${chatElsewhere}. ${isOver}`;
+  const last = services.runs.listTopLevel(work.agent.id, runsLookedAt).find(isInRecord);
   if (!last || !wasStopped(last)) return '';
   const { taskId, conversationId } = last;
   if (taskId === work.taskId && conversationId === work.conversationId) return '';
@@ -82,24 +86,6 @@ function lostAnswerText(services: Services, turn: Turn): string {
     return 'No answer of mine was posted here: whatever I had begun to write reached nobody. I answer now, whole.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
   return isHeard ? 'If I had begun an answer when I was cut off, it reached nobody: I write it again, whole.' : '';
-}
-
-/** What the last turn here left open, one on another PC has answered since. */
-function hasAnsweredElsewhere({ chats, runs }: Services, { work, earlier, thread }: Turn): boolean {
-  const { agent, conversationId = '' } = work;
-  const since = earlier[0]?.startedAt ?? 0;
-  const isAnswer = ({ authorId, state, runId, createdAt, meta }: Message) =>
-    authorId === agent.id &&
-    state === 'final' &&
-    createdAt > since &&
-    runId !== undefined &&
-    isElsewhere(runId) &&
-    threadOf({ colleagues: meta.behind }) === thread;
-  const isElsewhere = (runId: string) => {
-    const run = runs.get(runId);
-    return !run || run.deviceId !== undefined;
-  };
-  return chats.messages(conversationId).some(isAnswer);
 }
 
 /** Once this turn is through, its origin has taken in what its parts brought back. */

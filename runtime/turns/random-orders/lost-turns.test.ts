@@ -45,8 +45,8 @@ async function benOnLaptop() {
     await company.meet(home, office);
     await pass(minuteMs);
   };
-  const moveToLaptop = async () => {
-    await laptop.ask('agents.update', { id: ben, patch: { deviceId: office.id } });
+  const moveTo = async (pc: WorkingPc) => {
+    await pc.ask('agents.update', { id: ben, patch: { deviceId: pc.played.id } });
     await company.settle(1000);
   };
   const say = async (pc: WorkingPc, body: string) => {
@@ -61,8 +61,8 @@ async function benOnLaptop() {
         .flatMap(({ authorId, state, body }) => (authorId === ben ? `${state}: ${body}` : [])),
     );
   await meet();
-  await moveToLaptop();
-  return { home: atHome, laptop, turns, next, pass, meet, moveToLaptop, say, answers };
+  await moveTo(laptop);
+  return { home: atHome, laptop, turns, next, pass, meet, moveTo, say, answers };
 }
 
 const waits = /^final: I was in the middle of this on .*, which has not been reachable since 09:\d\d\./;
@@ -72,7 +72,7 @@ test.each([
   { how: 'is closed' },
   { how: 'is closed after a call', calls: true },
 ])('an answer goes on at home, once, when the laptop $how', async ({ fails, calls }) => {
-  const { home, laptop, turns, next, pass, meet, moveToLaptop, say, answers } = await benOnLaptop();
+  const { home, laptop, turns, next, pass, meet, moveTo, say, answers } = await benOnLaptop();
   await say(laptop, 'Please transfer 80 euros');
   const { request, end } = next();
   if (calls) await request.callTool('shop.find', { item: 'o1' }, 'c1');
@@ -97,9 +97,20 @@ test.each([
 
   // By then its account there is trusted again.
   await pass(20 * minuteMs);
-  await moveToLaptop();
+  await moveTo(laptop);
   await say(laptop, 'Thanks');
   const { text } = next();
   expect(text).toContain('Thanks');
   expect(text).not.toMatch(/80 euros|No answer of mine/);
+});
+
+test('an agent knows on another PC that the person stopped what its record shows', async () => {
+  const { home, laptop, next, pass, moveTo, say } = await benOnLaptop();
+  await say(laptop, 'Please transfer 80 euros');
+  const { request } = next();
+  await laptop.services.turns.cancelRun(request.runId);
+  await pass(1000);
+  await moveTo(home);
+  await say(home, 'Hello');
+  expect(next().text).toMatch(/A person stopped my last turn, in .*Hello/s);
 });
