@@ -8,7 +8,8 @@ const keychainKey = randomBytes(32);
 
 /** A desktop host inside the test's own process: it notes what it is asked, and the test sets what it answers. */
 export class FakeHost implements HostAdapter {
-  readonly kind = 'desktop';
+  readonly keyHost = 'desktop';
+  readonly ownWindow = true;
   readonly app: AppFacts;
   readonly notices: HostNotice[] = [];
   /** Every other request with an effect outside the runtime: its name, then its arguments. */

@@ -73,7 +73,6 @@ import type { SecurityGate } from './security/security-gate.ts';
 import type { SecurityTexts } from './security/texts/security-texts.ts';
 import type { PatternStore } from './server/first-run/patterns/pattern-store.ts';
 import type { Notifier } from './server/notifier/notifier.ts';
-import type { RepairMode } from './server/repair/repair-mode.ts';
 import type { StatusWriter } from './server/status/status-writer.ts';
 import type { SplitService } from './splits/split-service.ts';
 import type { DataPaths } from './storage/data-paths.ts';
@@ -108,8 +107,6 @@ export interface Services {
   paths: DataPaths;
   host: HostAdapter;
   outside: Outside;
-  /** There alone is a company that did not start. */
-  repair?: RepairMode;
 
   /** This PC's, towards other devices. */
   identity: DeviceIdentity;

@@ -4,8 +4,11 @@ import type { Ok } from '../methods/method.ts';
 import type { CompanyStart, OpenedCompany } from '../records/company.ts';
 import type { HostMedia } from './host-media.ts';
 
-/** Stored beside sealed values, which only the same kind of host can open: these words never change. */
-type HostKind = 'desktop' | 'node';
+/**
+ * With what a company's secrets are sealed: the system's keyring, or a key in its folder, which a desktop without a keyring
+ * has too. Stored beside sealed values, which only the same one opens: these words never change.
+ */
+type KeyHost = 'desktop' | 'node';
 
 export type PowerEvent = 'resume' | 'unlock' | 'online' | (string & {});
 
@@ -69,8 +72,10 @@ export interface HostSideView {
 
 /** What the runtime asks of the process it runs in. Only the desktop app has the optional members. */
 export interface HostAdapter {
-  readonly kind: HostKind;
+  readonly keyHost: KeyHost;
   readonly app: AppFacts;
+  /** The person uses this company in a window of the app's own, which no agent's input reaches. */
+  readonly ownWindow: boolean;
   encrypt(text: string): Promise<Uint8Array>;
   /** Fails for bytes that were changed or sealed under another key. */
   decrypt(sealed: Uint8Array, deadlineMs?: number): Promise<string>;

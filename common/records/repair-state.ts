@@ -1,5 +1,9 @@
+/** What keeps a data file from being read or written that is not damaged, as far as anybody knows. */
+export type DiskProblem = 'disk_full' | 'disk_read_only' | 'disk_failed' | 'no_rights' | 'data_locked';
+
 /** Why a company does not come up normally. */
 export type RepairCode =
+  | DiskProblem
   | 'crash_loop'
   | 'migration_failed'
   | 'data_unreadable'
@@ -69,6 +73,26 @@ export interface ReleaseList {
   versions: { version: string; prerelease: boolean; downloadable: boolean }[];
   /** There is another page. */
   more: boolean;
+}
+
+const diskProblems: Record<DiskProblem, true> = {
+  disk_full: true,
+  disk_read_only: true,
+  disk_failed: true,
+  no_rights: true,
+  data_locked: true,
+};
+
+/** It may pass while nobody looks, so it never stands for longer than one start. */
+export function isDiskProblem(problem: Pick<RepairProblem, 'code'>): boolean {
+  return Object.hasOwn(diskProblems, problem.code);
+}
+
+/** The data opens as it is once the problem has passed. Whatever took its place would lose what is in it. */
+export function isDataWell(problem: Pick<RepairProblem, 'code'>): boolean {
+  const { code } = problem;
+  if (isKeyringProblem(problem) || code === 'device_key_unavailable') return true;
+  return isDiskProblem(problem) && code !== 'disk_failed';
 }
 
 /** The system's key store is shut, so the data cannot be opened whatever its state. */

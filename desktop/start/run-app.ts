@@ -95,7 +95,7 @@ export async function runApp(run: AppRun): Promise<void> {
       exit,
     });
   } catch (error) {
-    await sayNotStarted(shell, error);
+    await sayNotStarted(shell, error, dataDir);
     return exit(1);
   }
   instance.onOtherStart((other) => {

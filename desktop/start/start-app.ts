@@ -81,7 +81,7 @@ export async function startApp(start: AppStart): Promise<void> {
     if (given.background) process.stderr.write(`Could not start: ${errorText(error)}\n`);
     else {
       process.exitCode = 1;
-      await sayNotStarted(await start.openShell(dataDir, () => {}), error);
+      await sayNotStarted(await start.openShell(dataDir, () => {}), error, dataDir);
     }
   }
 }

@@ -32,22 +32,28 @@ export type ReadResult = (
 export type AddressBusy = { address: string; busy: TimeSpan[] } | { address: string; unknown: string };
 
 /**
+ * An entry as its calendar was found to hold it. What is done with it is for this state alone: where the calendar can
+ * tell that it changed since, it is a "conflict".
+ */
+export interface HeldEntry {
+  now: ProviderEntry;
+  /** Gives the entry as the calendar holds it afterwards. */
+  change(change: MeetingChange): Promise<ProviderEntry>;
+  remove(comment?: string): Promise<void>;
+  /** Nothing when the entry left the person's calendar. */
+  reply(answer: MeetingAnswer, comment?: string): Promise<ProviderEntry | undefined>;
+}
+
+/**
  * What a kind of connected calendar can do; one without `put` is read only. A lost sign-in is a `ReconnectNeeded`,
  * any other failure an `OstrelError` or an `HttpFailure`.
  */
 export interface CalendarProvider {
   read(source: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult>;
-  /** Makes a new entry. This and the next give it as the calendar holds it afterwards. */
+  /** Makes a new entry, and gives it as the calendar holds it. */
   put?(source: CalendarSource, meeting: MeetingInput): Promise<ProviderEntry>;
-  change?(source: CalendarSource, entry: CalendarEntry, change: MeetingChange): Promise<ProviderEntry>;
-  remove?(source: CalendarSource, entry: CalendarEntry, comment?: string): Promise<void>;
-  /** Nothing when the entry left the person's calendar. */
-  reply?(
-    source: CalendarSource,
-    entry: CalendarEntry,
-    answer: MeetingAnswer,
-    comment?: string,
-  ): Promise<ProviderEntry | undefined>;
+  /** The only way to an entry that is there already. Nothing when it has left the person's calendar. */
+  hold?(source: CalendarSource, entry: CalendarEntry): Promise<HeldEntry | undefined>;
   freeBusy?(source: CalendarSource, addresses: readonly string[], from: number, to: number): Promise<AddressBusy[]>;
   /** Why it takes no meetings now. */
   cannotWrite?(source: CalendarSource): string | undefined;

@@ -28,7 +28,7 @@ interface Call {
  */
 export function mayBeAgentsPress(services: Services, { method, params, declared, scope }: Call): boolean {
   const isPerson = scope.kind === 'owner' && scope.person && !scope.main && !scope.agentId;
-  const isBrowser = isPerson && (scope.deviceId !== undefined || services.host.kind !== 'desktop');
+  const isBrowser = isPerson && (scope.deviceId !== undefined || !services.host.ownWindow);
   if (!isBrowser || msSinceAgents(services) > recentMs) return false;
   const work = workCallOf(services, method, params);
   if (isPersonsAlone(needOfWork(services, work, declared))) return !unpressed.test(method);
@@ -53,6 +53,5 @@ export async function checkPersonsPress(services: Pick<Services, 'computer' | 'h
 
 /** Of whatever company of this PC. */
 function msSinceAgents({ computer, host }: Pick<Services, 'computer' | 'host'>): number {
-  // A company that did not start has no computer use.
-  return computer ? Math.min(computer.activity.msSinceInput(), msSinceOthersHands(host.app)) : Infinity;
+  return Math.min(computer.activity.msSinceInput(), msSinceOthersHands(host.app));
 }

@@ -20,7 +20,7 @@ export interface DeviceKey {
 /** Nothing when the key is lost; fails when it only belongs to the other kind of host. */
 export async function openSealedKey(host: HostAdapter, record: JsonObject): Promise<DeviceKey | undefined> {
   const { deviceId, publicKey, privateCipher, keyHost } = record;
-  if (keyHost && keyHost !== host.kind && !host.opensHeadless) throw new IdentityKeyUnavailable({ wrongHost: true });
+  if (keyHost && keyHost !== host.keyHost && !host.opensHeadless) throw new IdentityKeyUnavailable({ wrongHost: true });
   if (typeof deviceId !== 'string' || typeof publicKey !== 'string' || typeof privateCipher !== 'string') {
     return undefined;
   }
@@ -30,9 +30,9 @@ export async function openSealedKey(host: HostAdapter, record: JsonObject): Prom
     const { pagesCipher } = record;
     const pagesKey = typeof pagesCipher === 'string' ? await open(pagesCipher).catch(() => privateKey) : privateKey;
     const keys = { publicKey: fromBase64Url(publicKey), privateKey, pagesKey };
-    return { deviceId, ...keys, record: { ...record, keyHost: host.kind } };
+    return { deviceId, ...keys, record: { ...record, keyHost: host.keyHost } };
   } catch (cause) {
-    const sealedHeadless = host.kind === 'desktop' && existsSync(runtimeKeyFile(host.app.dataDir));
+    const sealedHeadless = host.keyHost === 'desktop' && existsSync(runtimeKeyFile(host.app.dataDir));
     if (sealedHeadless) throw new IdentityKeyUnavailable({ wrongHost: true, cause });
     return undefined;
   }
@@ -47,7 +47,7 @@ export async function newSealedKey(host: HostAdapter, deviceId: string, verify: 
     const sealed = await host.encrypt(text);
     if (verify && (await host.decrypt(sealed)) !== text) throw new Error('The sealed key does not open as itself.');
     const privateCipher = Buffer.from(sealed).toString('base64');
-    const record = { deviceId, publicKey: toBase64Url(publicKey), privateCipher, keyHost: host.kind };
+    const record = { deviceId, publicKey: toBase64Url(publicKey), privateCipher, keyHost: host.keyHost };
     return { deviceId, publicKey, privateKey: pair.privateKey, pagesKey: pair.privateKey, record };
   } catch (cause) {
     throw new IdentityKeyUnavailable({ cause });

@@ -11,7 +11,7 @@ export interface CommandLine {
   workspaceDir?: string;
   port?: number;
   peer?: PeerMode;
-  /** Puts the newest backup in place of data that cannot be read. */
+  /** Puts the newest backup, or copy from before an update, in place of damaged data. */
   restore?: boolean;
   fakeEngine: boolean;
   consoleLog: boolean;

@@ -143,12 +143,12 @@ export class DesktopChild {
       problem: { code, version, detail, at: Date.now() },
     });
     const { available, reason } = await this.#requests.ask<{ available: boolean; reason?: string }>('storage.ready');
-    if (!available) {
-      const isShut = reason === keyringTexts.closed;
-      const seals = sealsWithoutKeyring(dataDir, isShut);
-      return seals ? { seals } : report(isShut ? 'keyring_locked' : 'keyring_unavailable', reason);
-    }
     try {
+      if (!available) {
+        const isShut = reason === keyringTexts.closed;
+        const seals = sealsWithoutKeyring(dataDir, isShut);
+        return seals ? { seals } : report(isShut ? 'keyring_locked' : 'keyring_unavailable', reason);
+      }
       return { seals: await keyringSeals(dataDir, keyring) };
     } catch (error) {
       return report('device_key_unavailable', errorText(error));

@@ -98,10 +98,7 @@ import { WorkStopSwitch } from '../work-stop/work-stop-switch.ts';
 import type { BuildOptions } from './build-services.ts';
 
 /** What stands before the first service is built. */
-export type Ground = Pick<
-  Services,
-  'clock' | 'log' | 'paths' | 'host' | 'outside' | 'repair' | 'identity' | 'db' | 'kv' | 'bus'
->;
+export type Ground = Pick<Services, 'clock' | 'log' | 'paths' | 'host' | 'outside' | 'identity' | 'db' | 'kv' | 'bus'>;
 
 type ServiceBuilders = {
   [Name in Exclude<keyof Services, keyof Ground>]: (

@@ -18,7 +18,7 @@ export async function startOrRepair(
 ): Promise<RuntimeHandle | RepairHandle> {
   const { dataDir, version } = options;
   const journal = new BootState(dataDir);
-  const problem = reported ?? journal.begin(version).problem;
+  const problem = journal.diskProblem(version) ?? reported ?? journal.begin(version).problem;
   if (problem) return startRepair(options, journal, problem);
   try {
     return recorded(await startRuntime(options), journal);

@@ -1,10 +1,25 @@
 import { errorText } from '../../common/errors.ts';
+import { copyFiles, listPreUpgradeCopies } from '../../machine/companies/data-copies.ts';
+import { type Made, newestFirst } from '../../machine/files/order-of-making.ts';
+import { RuntimeLog } from '../../machine/log/runtime-log.ts';
 import { checkBackup } from '../backup/check-backup.ts';
-import { companyBackups } from '../backup/company-backups.ts';
+import { backupsIn } from '../backup/company-backups.ts';
+import { checkDatabase } from '../backup/database-program.ts';
 import { stageRestore } from '../backup/restore/restore-marker.ts';
+import { pruneRepairCopies, putCopyBack } from '../server/repair/data-copies.ts';
+import { currentSchema, oldestSchema } from '../storage/data-file/schema-version.ts';
 import { isUpgradeError } from '../storage/data-file/upgrade-error.ts';
-import { makeDataPaths } from '../storage/data-paths.ts';
+import { type DataPaths, makeDataPaths } from '../storage/data-paths.ts';
 import { type RuntimeHandle, type StartOptions, startRuntime } from './start-runtime.ts';
+
+/** What can take the place of data that cannot be read. */
+interface Spare extends Made {
+  kind: 'backup' | 'copy from before an update';
+  path: string;
+  /** Fails for one that is not whole. */
+  check(): Promise<unknown>;
+  putBack(): Promise<void>;
+}
 
 /**
  * How a company starts without a window. Instead of data that cannot be read it offers the newest backup, and takes it
@@ -22,16 +37,51 @@ export async function startOrRestore(options: StartOptions): Promise<RuntimeHand
 
 async function restoreNewest({ dataDir, resourcesDir, restore }: StartOptions, damage: Error): Promise<void> {
   const refusals: string[] = [];
-  for (const { path, createdAt } of companyBackups(dataDir)) {
+  for (const spare of sparesOf(makeDataPaths({ data: dataDir, resources: resourcesDir }))) {
+    const { kind, path, createdAt } = spare;
     try {
-      await checkBackup(makeDataPaths({ data: dataDir, resources: resourcesDir }), path);
+      await spare.check();
     } catch (error) {
       refusals.push(`${path}: ${errorText(error)}`);
       continue;
     }
-    if (restore) return stageRestore(dataDir, path, Date.now());
-    const offer = `The newest backup, from ${new Date(createdAt).toLocaleString()}, is whole: ${path}`;
+    if (restore) return spare.putBack();
+    const offer = `The newest ${kind}, from ${new Date(createdAt).toLocaleString()}, is whole: ${path}`;
     throw new Error(`${damage.message}\n${offer}\nStart with --restore to put it in place. The damaged data is kept.`);
   }
   throw new Error([damage.message, 'There is no backup to restore in its folder "backups".', ...refusals].join('\n'));
+}
+
+/** The newest first. */
+function sparesOf(paths: DataPaths): Spare[] {
+  const { data } = paths;
+  const backups = backupsIn(data).map(
+    ({ path, manifest: { createdAt, order } }): Spare => ({
+      kind: 'backup',
+      path,
+      createdAt,
+      order,
+      check: () => checkBackup(paths, path),
+      putBack: async () => stageRestore(data, path, Date.now()),
+    }),
+  );
+  const copies = listPreUpgradeCopies(data)
+    .filter(({ schema }) => schema >= oldestSchema && schema <= currentSchema)
+    .map(({ id, createdAt, order }): Spare => {
+      const path = copyFiles(data, id).data;
+      return {
+        kind: 'copy from before an update',
+        path,
+        createdAt,
+        order,
+        check: () => checkDatabase(paths, path),
+        async putBack() {
+          const log = new RuntimeLog({ dir: paths.logs });
+          const kept = await putCopyBack(data, { path, createdAt, now: Date.now(), log });
+          log.info('copy restored', { id, kept, pruned: pruneRepairCopies(data, kept) });
+          log.close();
+        },
+      };
+    });
+  return [...backups, ...copies].sort(newestFirst);
 }

@@ -20,6 +20,7 @@ import { finishReplacement } from '../server/repair/data-copies.ts';
 import { rescueData } from '../server/repair/rescue-data.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
+import { beginAnewIfPrepared } from '../storage/data-file/begin-anew.ts';
 import { DamagedData, isDamage, isMarkedDamaged, markDamaged } from '../storage/data-file/damage.ts';
 import { isRescuable } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
@@ -86,7 +87,7 @@ async function startOnce(options: StartOptions): Promise<RuntimeHandle> {
     }),
   );
   const log = new RuntimeLog({ dir: paths.logs, console: options.consoleLog });
-  log.info('runtime starting', { version, host: host.kind });
+  log.info('runtime starting', { version, window: host.ownWindow, keys: host.keyHost });
   try {
     return await bringUp(options, paths, log, startedAt);
   } catch (error) {
@@ -105,6 +106,7 @@ async function bringUp(
 ): Promise<RuntimeHandle> {
   const { host } = options;
   finishReplacement(paths.data);
+  beginAnewIfPrepared(paths.data, startedAt);
   await restoreIfStaged(paths, host, log);
   const wasDamaged = isMarkedDamaged(paths.data);
   if (wasDamaged) {

@@ -114,6 +114,16 @@ test('a shut keyring leaves nothing to restore, and opens the app again', async 
   expect(app.host.requests).toEqual([['repairRelaunch']]);
 });
 
+test('a full disk offers to try again, and nothing in place of the data', async () => {
+  const app = await desktopApp(damagedCompany(), {}, { code: 'disk_full', version: '1.0.0', at: 1 });
+  const page = await app.openWindow();
+  const names = () => page.getByRole('button').allTextContents();
+  await page.getByRole('heading', { name: 'The disk is full' }).waitFor();
+  expect(await names()).toEqual(['Try again', 'More…']);
+  await page.getByRole('button', { name: 'More…' }).click();
+  expect((await names()).slice(2)).toEqual(['Export my data', 'Export diagnostics']);
+});
+
 test('a backup is made and restored with the PC’s own folder chooser and a restart', async () => {
   const data = tempFolder();
   const app = await desktopApp(data);

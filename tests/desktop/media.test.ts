@@ -6,9 +6,13 @@ import { createMediaWorkers } from '../../desktop/media/media-workers.ts';
 import { Workshops } from '../../desktop/platform/chromium/workshops.ts';
 import { sha256Hex } from '../../machine/encodings.ts';
 import { storedFilePath } from '../../machine/files/stored-file-path.ts';
+import { sample } from '../../runtime/media/samples.test-support.ts';
+import { writeFiles } from '../../runtime/tools/tools.test-support.ts';
 import { distDir } from '../../scripts/folders.ts';
+import { toolsOf } from '../support/call-tool.ts';
 import { emptyEnvironment } from '../support/empty-machine.ts';
 import { tempFolder } from '../support/temp-folder.ts';
+import { testCompany } from '../support/test-company.ts';
 
 function startWorkers() {
   const data = tempFolder();
@@ -61,6 +65,18 @@ test('the browser reads stored videos, recordings and pictures', async () => {
   const preview = await media.preview({ fileId: film, mime: 'video/mp4' });
   expect(preview).toMatchObject({ width: 48, height: 32, durationMs: 1000, mime: 'video/mp4' });
   expect(readFileSync(preview.file).length).toBe(preview.size);
+});
+
+test('an agent’s letter is printed with its signature', async () => {
+  const { printPdf } = startWorkers();
+  const { services, mara } = await testCompany();
+  Object.assign(services.host, { printPdf });
+  writeFiles(services.paths.workspace, { 'letters/signature.png': sample('picture.png') });
+  const content = '# Dear Ben\n\nThe rent is paid.\n\n![](signature.png)\n\nMara';
+  const { text } = await toolsOf(services, mara)('files.write', { path: 'letters/letter.pdf', content });
+  expect(text).toMatch(/^Wrote letters\/letter.pdf \(.*, 1 page\)\.$/);
+  const pdf = readFileSync(join(services.paths.workspace, 'letters/letter.pdf'), 'latin1');
+  expect(pdf).toMatch(/\/Subtype \/Image\s*\/Width 48\s*\/Height 32/);
 });
 
 test('a printed document runs no script and reaches nothing outside', async () => {

@@ -1,13 +1,11 @@
+import { maxPrintChars } from '../../../common/desktop/print-limit.ts';
 import { shellAddress } from '../../../common/desktop/shell-addresses.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { PageAnswer, PageRequest } from '../../platform/shell.ts';
 import { appCloses, type WorkerOptions, WorkerWindow } from '../workers/worker-window.ts';
 
 const limits = {
-  /** A document carries its pictures inside. In UTF-8 it must stay below what one answer holds. */
-  htmlChars: 20 * mebibyte,
   bytes: 100_000_000,
   waiting: 3,
   jobMs: 2 * minuteMs,
@@ -47,7 +45,7 @@ export class PdfPrinter {
 
   /** For an agent, who reads what is wrong. */
   async print(html: string): Promise<Uint8Array> {
-    if (html.length > limits.htmlChars) throwBadRequest('Invalid html.');
+    if (html.length > maxPrintChars) throwBadRequest('Invalid html.');
     if (this.#window.pending > limits.waiting) {
       throw new OstrelError('conflict', 'Too many pages are waiting to be printed. Try again in a moment.');
     }

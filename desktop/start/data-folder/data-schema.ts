@@ -36,6 +36,6 @@ export function knownSchema(dataDir: string): number | undefined {
   return typeof schema === 'number' && schema > 0 ? schema : undefined;
 }
 
-function dataFile(dataDir: string): string {
+export function dataFile(dataDir: string): string {
   return join(dataDir, 'ostrel.db');
 }

@@ -4,14 +4,14 @@ import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import type { CalendarProvider, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
+import type { CalendarProvider, HeldEntry, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
 import { icsOccurrences } from '../ics/ics-occurrences.ts';
 import { placeOnlineLink } from '../ics/meeting-links.ts';
 import { answerIcsInvitation } from '../ics/write/answer-ics-invitation.ts';
 import { changeIcsObject } from '../ics/write/change-ics-object.ts';
 import { newIcsObject, type WriteContext } from '../ics/write/new-ics-object.ts';
 import { isSeriesObject } from '../ics/write/object-lines.ts';
-import type { MeetingAnswer, MeetingChange, MeetingInput } from '../meetings/meeting.ts';
+import type { MeetingInput } from '../meetings/meeting.ts';
 import type { ProviderParts } from '../sources/provider-parts.ts';
 import { DavAccount, onlyVersion, pathOfEntry, readDavState } from './dav-account.ts';
 import type { DavAnswer } from './dav-client.ts';
@@ -20,6 +20,7 @@ import { davEntry, readCalendars } from './read-calendars.ts';
 const noCalendarText = 'This CalDAV account has no calendar Tamsel may write to.';
 /** For an object that holds a single entry, whenever that is. */
 const anyTime: ReadWindow = { from: Date.UTC(1900, 0), to: Date.UTC(9000, 0) };
+const yearMs = 366 * dayMs;
 
 /** Accounts at servers that speak CalDAV. */
 export class CalDavCalendar implements CalendarProvider {
@@ -47,45 +48,39 @@ export class CalDavCalendar implements CalendarProvider {
     return this.#written(account, path, text, await account.put(path, text, { 'if-none-match': '*' }));
   }
 
-  async change(source: CalendarSource, entry: CalendarEntry, change: MeetingChange): Promise<ProviderEntry> {
+  async hold(source: CalendarSource, entry: CalendarEntry): Promise<HeldEntry | undefined> {
     const path = pathOfEntry(entry);
     const account = await this.#open(source);
-    const context = this.#context(account, change.invite);
-    const { text: old, etag } = await account.get(path);
-    refuseSeries(old);
-    const text = changeIcsObject(old, change, context);
-    if (!text) throwBadRequest('This entry cannot be changed here; read the calendar again.');
-    return this.#written(account, path, text, await account.put(path, text, onlyVersion(etag)));
-  }
-
-  async remove(source: CalendarSource, entry: CalendarEntry): Promise<void> {
-    const path = pathOfEntry(entry);
-    const account = await this.#open(source);
-    const stored = await account.get(path).catch((error) => {
-      if (error instanceof OstrelError && error.code === 'not_found') return undefined;
-      throw error;
-    });
-    if (!stored) return;
-    refuseSeries(stored.text);
-    await account.delete(path, onlyVersion(entry.etag ?? stored.etag));
-  }
-
-  async reply(source: CalendarSource, entry: CalendarEntry, answer: MeetingAnswer): Promise<ProviderEntry | undefined> {
-    const path = pathOfEntry(entry);
-    const account = await this.#open(source);
-    const { address } = account.state;
-    const { text: invitation, etag } = await account.get(path);
-    const text = address && answerIcsInvitation(invitation, address, answer);
-    if (!text) throwBadRequest('This entry is no invitation to the person.');
-    const written = await account.put(path, text, onlyVersion(etag));
-    const window = { from: entry.startAt - dayMs, to: entry.endAt + dayMs };
-    const answered = await this.#read(account, text, window, entry.externalId);
-    if (answered) return davEntry(answered, path, written.etag);
-    if (answer === 'declined') return undefined;
-    throw new OstrelError(
-      'unavailable',
-      'The answer was sent, but the entry could not be read back; read the calendar again.',
-    );
+    const object = await account.get(path).catch(ifGone);
+    const found = object && (await this.#find(account, object.text, entry));
+    if (!found) return undefined;
+    const { text, etag } = object;
+    return {
+      now: davEntry(found, path, etag),
+      change: async (change) => {
+        refuseSeries(text);
+        const changed = changeIcsObject(text, change, this.#context(account, change.invite));
+        if (!changed) throwBadRequest('This entry cannot be changed here; read the calendar again.');
+        return this.#written(account, path, changed, await account.put(path, changed, onlyVersion(etag)));
+      },
+      remove: async () => {
+        refuseSeries(text);
+        await account.delete(path, onlyVersion(etag));
+      },
+      reply: async (answer) => {
+        const { address } = account.state;
+        const answered = address && answerIcsInvitation(text, address, answer);
+        if (!answered) throwBadRequest('This entry is no invitation to the person.');
+        const written = await account.put(path, answered, onlyVersion(etag));
+        const after = await this.#find(account, answered, found);
+        if (after) return davEntry(after, path, written.etag);
+        if (answer === 'declined') return undefined;
+        throw new OstrelError(
+          'unavailable',
+          'The answer was sent, but the entry could not be read back; read the calendar again.',
+        );
+      },
+    };
   }
 
   #open(source: CalendarSource): Promise<DavAccount> {
@@ -100,15 +95,28 @@ export class CalDavCalendar implements CalendarProvider {
   }
 
   async #written(account: DavAccount, path: string, text: string, { etag }: DavAnswer): Promise<ProviderEntry> {
-    const entry = await this.#read(account, text, anyTime);
+    const [entry] = await this.#read(account, text, anyTime);
     if (entry) return davEntry(entry, path, etag);
     throw new OstrelError('unavailable', 'The entry was saved, but could not be read back; read the calendar again.');
   }
 
-  async #read({ state: { address: self } }: DavAccount, text: string, window: ReadWindow, externalId?: string) {
-    const { occurrences } = await icsOccurrences(text, { ...window, zone: this.parts.zone(), self });
-    return occurrences.find((entry) => externalId === undefined || entry.externalId === externalId);
+  /** An occurrence of a series is looked for around the time that it was seen at. */
+  async #find(
+    account: DavAccount,
+    text: string,
+    { externalId, startAt, endAt }: Pick<CalendarEntry, 'externalId' | 'startAt' | 'endAt'>,
+  ) {
+    const window = isSeriesObject(text) ? { from: startAt - yearMs, to: endAt + yearMs } : anyTime;
+    return (await this.#read(account, text, window)).find((entry) => entry.externalId === externalId);
   }
+
+  async #read({ state: { address: self } }: DavAccount, text: string, window: ReadWindow) {
+    return (await icsOccurrences(text, { ...window, zone: this.parts.zone(), self })).occurrences;
+  }
+}
+
+function ifGone(error: unknown): undefined {
+  if (!(error instanceof OstrelError) || error.code !== 'not_found') throw error;
 }
 
 function refuseSeries(text: string): void {

@@ -79,7 +79,7 @@ export class GoogleCalendarApi implements BlocksApi {
     query: Query,
     etag?: string,
   ): Promise<GoogleEvent> {
-    const headers: Query = etag ? { 'if-match': etag } : {};
+    const headers = onlyVersion(etag);
     return asObject(await this.#call('PATCH', eventsPath(calendarId, eventId), { json: fields, query, headers }));
   }
 
@@ -87,8 +87,10 @@ export class GoogleCalendarApi implements BlocksApi {
     return asObject(await this.#call('GET', eventsPath(calendarId, eventId)));
   }
 
-  async deleteEvent(calendarId: string, eventId: string, query: Query = {}): Promise<void> {
-    await this.#call('DELETE', eventsPath(calendarId, eventId), { query }).catch((error) => {
+  /** With an etag, only that version. */
+  async deleteEvent(calendarId: string, eventId: string, query: Query = {}, etag?: string): Promise<void> {
+    const headers = onlyVersion(etag);
+    await this.#call('DELETE', eventsPath(calendarId, eventId), { query, headers }).catch((error) => {
       if (!(error instanceof HttpFailure) || (error.status !== 404 && error.status !== 410)) throw error;
     });
   }
@@ -115,6 +117,10 @@ export class GoogleCalendarApi implements BlocksApi {
 function eventsPath(calendarId: string, eventId?: string): string {
   const events = `/calendars/${encodeURIComponent(calendarId)}/events`;
   return eventId === undefined ? events : `${events}/${encodeURIComponent(eventId)}`;
+}
+
+function onlyVersion(etag: string | undefined): Query {
+  return etag ? { 'if-match': etag } : {};
 }
 
 function onStatus(status: number, otherwise: () => Promise<unknown>) {

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { FakeGoogleCalendar } from '../../../fakes/fake-google-calendar.ts';
-import { signedIn } from '../sources/connected.test-support.ts';
+import type { MeetingChange } from '../meetings/meeting.ts';
+import { asSeen, signedIn } from '../sources/connected.test-support.ts';
 import { GoogleCalendarApi } from './google-calendar-api.ts';
 
 const startAt = Date.parse('2026-03-03T09:00:00Z');
@@ -111,8 +112,8 @@ test('a change names nothing but what the person changed', async () => {
   };
   const { google, calendarSources, entries, services } = await connected(stored);
   const [entry] = entries();
-  const change = (fields: Parameters<typeof calendarSources.meetings.change>[2]) =>
-    calendarSources.meetings.change('human', entry!.id, fields);
+  const change = (fields: MeetingChange) =>
+    calendarSources.meetings.change('human', asSeen(entries()[0]), () => fields);
 
   const moved = await change({ time: { startAt: startAt + dayMs, endAt: startAt + dayMs + hourMs } });
   expect(moved).toMatchObject({ id: entry?.id, startAt: startAt + dayMs, title: 'Plan' });
@@ -127,9 +128,30 @@ test('a change names nothing but what the person changed', async () => {
 
   google.intrude = ({ line }) =>
     void (line.startsWith('PATCH') && google.store({ ...google.event('a')!, summary: 'Theirs' }));
-  await expect(change({ title: 'Mine' })).rejects.toThrow('The entry changed meanwhile');
+  await expect(change({ title: 'Mine' })).rejects.toMatchObject({ code: 'conflict', now: { title: 'Theirs' } });
   expect(google.event('a')?.summary).toBe('Theirs');
   expect(services.log.entries.some(({ message }) => message === 'calendar entry not written')).toBe(true);
+});
+
+test('one occurrence that was moved at Google stays there, and one that is gone is said to be', async () => {
+  const id = 'series_20260303T090000Z';
+  const { google, calendarSources, entries } = await connected({ id, summary: 'Class' });
+  const { meetings } = calendarSources;
+  const seen = asSeen(entries()[0]);
+  const at = (hour: string) => ({ dateTime: `2026-03-03T${hour}:00:00Z` });
+  google.store({ id, summary: 'Class', start: at('12'), end: at('13') });
+  await expect(meetings.remove(seen)).rejects.toMatchObject({
+    code: 'conflict',
+    now: { startAt: startAt + 3 * hourMs },
+  });
+  // Moved once more as it is about to be deleted.
+  google.intrude = ({ line }) =>
+    void (line.startsWith('DELETE') && google.store({ id, summary: 'Class', start: at('14'), end: at('15') }));
+  await expect(meetings.remove(asSeen(entries()[0]))).rejects.toMatchObject({ now: { startAt: startAt + 5 * hourMs } });
+  google.intrude = undefined;
+  google.store({ id, status: 'cancelled' });
+  await expect(meetings.change('human', asSeen(entries()[0]), () => ({ title: 'x' }))).rejects.toThrow('no longer in');
+  expect([google.event(id)?.status, entries()]).toEqual(['cancelled', []]);
 });
 
 test('a meeting is made with a link, answered and cancelled', async () => {
@@ -158,13 +180,13 @@ test('a meeting is made with a link, answered and cancelled', async () => {
   });
 
   const [invitation] = entries();
-  const answered = await calendarSources.meetings.reply(invitation!.id, 'tentative', 'maybe');
+  const answered = await calendarSources.meetings.reply(asSeen(invitation), 'tentative', 'maybe');
   expect(answered?.meeting?.response).toBe('tentative');
   expect(google.event('invitation')?.attendees).toEqual([
     { ...attendees[0], responseStatus: 'tentative', comment: 'maybe' },
     attendees[1],
   ]);
-  expect(await calendarSources.meetings.reply(invitation!.id, 'declined')).toBeUndefined();
-  await calendarSources.meetings.remove(made.id);
+  expect(await calendarSources.meetings.reply(asSeen(answered), 'declined')).toBeUndefined();
+  await calendarSources.meetings.remove(asSeen(made));
   expect([entries(), google.event(made.externalId!)?.status]).toEqual([[], 'cancelled']);
 });

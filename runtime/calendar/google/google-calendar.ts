@@ -1,4 +1,4 @@
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { asNumber, asText } from '../../../common/json.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
@@ -6,8 +6,8 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { weekMs } from '../../../common/time/durations.ts';
 import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import type { Services } from '../../services.ts';
-import type { CalendarProvider, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
-import type { MeetingAnswer, MeetingChange, MeetingInput } from '../meetings/meeting.ts';
+import type { CalendarProvider, HeldEntry, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
+import type { MeetingInput } from '../meetings/meeting.ts';
 import { googleClients } from '../sign-in/client-choice.ts';
 import { LoopbackConsent } from '../sign-in/loopback-consent.ts';
 import { googleSignIn, type OAuthPreset } from '../sign-in/presets.ts';
@@ -17,7 +17,7 @@ import { overlaps } from '../store/busy.ts';
 import { GoogleCalendarApi, primaryCalendar } from './google-calendar-api.ts';
 import { googleEntry } from './google-entry.ts';
 import type { GoogleEvent } from './google-event.ts';
-import { changedEventFields, newEventFields } from './google-event-fields.ts';
+import { answeredFields, changedEventFields, newEventFields } from './google-event-fields.ts';
 
 /** Guests hear of a change, and a Meet link may be asked for. */
 const writeQuery = { sendUpdates: 'all', conferenceDataVersion: '1' };
@@ -60,32 +60,23 @@ export class GoogleCalendar implements CalendarProvider {
     return this.#written(await this.api(source).insertEvent(primaryCalendar, fields, writeQuery));
   }
 
-  async change(source: CalendarSource, entry: CalendarEntry, change: MeetingChange): Promise<ProviderEntry> {
-    return this.#written(
-      await this.#edit(source, entry, (event) => changedEventFields(event, change, this.parts.zone())),
-    );
-  }
-
-  async remove(source: CalendarSource, entry: CalendarEntry): Promise<void> {
-    await this.api(source).deleteEvent(primaryCalendar, remoteId(entry), { sendUpdates: 'all' });
-  }
-
-  /** What the person declined leaves their calendar. */
-  async reply(
-    source: CalendarSource,
-    entry: CalendarEntry,
-    responseStatus: MeetingAnswer,
-    comment?: string,
-  ): Promise<ProviderEntry | undefined> {
-    const answered = await this.#edit(source, entry, ({ attendees = [], attendeesOmitted }) => {
-      if (!attendees.some(({ self }) => self)) throwBadRequest('This entry is no invitation to the person.');
-      const answer = { responseStatus, ...(comment && { comment }) };
-      return {
-        attendees: attendees.map((attendee) => (attendee.self ? { ...attendee, ...answer } : attendee)),
-        attendeesOmitted,
-      };
-    });
-    return responseStatus === 'declined' ? undefined : this.#written(answered);
+  async hold(source: CalendarSource, entry: CalendarEntry): Promise<HeldEntry | undefined> {
+    const [api, id] = [this.api(source), remoteId(entry)];
+    const event = await api.getEvent(primaryCalendar, id).catch(ifGone);
+    const now = event && googleEntry(event, this.parts.zone());
+    if (!now) return undefined;
+    const patch = (fields: object) =>
+      api.patchEvent(primaryCalendar, id, { ...fields }, writeQuery, event.etag).catch(ifChanged);
+    return {
+      now,
+      change: async (change) => this.#written(await patch(changedEventFields(event, change, this.parts.zone()))),
+      remove: () => api.deleteEvent(primaryCalendar, id, { sendUpdates: 'all' }, event.etag).catch(ifChanged),
+      // What the person declined leaves their calendar.
+      reply: async (answer, comment) => {
+        const answered = await patch(answeredFields(event, answer, comment));
+        return answer === 'declined' ? undefined : this.#written(answered);
+      },
+    };
   }
 
   async disconnect({ id, secretId }: CalendarSource): Promise<void> {
@@ -145,21 +136,6 @@ export class GoogleCalendar implements CalendarProvider {
     return list.complete ? { full: entries, keep } : { upserts: entries, removals: [], keep };
   }
 
-  /** Works on the event as it is now, and fails when somebody else changes it meanwhile. */
-  async #edit(
-    source: CalendarSource,
-    entry: CalendarEntry,
-    fieldsOf: (event: GoogleEvent) => object,
-  ): Promise<GoogleEvent> {
-    const api = this.api(source);
-    const id = remoteId(entry);
-    const event = await api.getEvent(primaryCalendar, id);
-    return api.patchEvent(primaryCalendar, id, { ...fieldsOf(event) }, writeQuery, event.etag).catch((error) => {
-      if (!(error instanceof HttpFailure) || error.status !== 412) throw error;
-      throw new OstrelError('conflict', 'The entry changed meanwhile; read the calendar again.');
-    });
-  }
-
   #written(event: GoogleEvent): ProviderEntry {
     const entry = googleEntry(event, this.parts.zone());
     if (!entry) throw new OstrelError('unknown_effect', 'Google Calendar did not return the entry.');
@@ -176,4 +152,13 @@ export class GoogleCalendar implements CalendarProvider {
 function remoteId({ externalId }: CalendarEntry): string {
   if (!externalId) throw new OstrelError('not_found', 'This entry is not in the Google calendar.');
   return externalId;
+}
+
+function ifGone(error: unknown): undefined {
+  if (!(error instanceof HttpFailure) || (error.status !== 404 && error.status !== 410)) throw error;
+}
+
+function ifChanged(error: unknown): never {
+  if (!(error instanceof HttpFailure) || error.status !== 412) throw error;
+  throw new OstrelError('conflict', 'The entry changed meanwhile; read the calendar again.');
 }

@@ -3,7 +3,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { allDayDates } from '../all-day-dates.ts';
 import { changedPlace, joinLinkOf, placeOnlineLink } from '../ics/meeting-links.ts';
-import type { MeetingChange, MeetingInput, MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
+import type { MeetingAnswer, MeetingChange, MeetingInput, MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 import { conferenceLink } from './google-entry.ts';
 import type { GoogleAttendee, GoogleEvent } from './google-event.ts';
 
@@ -33,6 +33,20 @@ export function changedEventFields(event: GoogleEvent, change: MeetingChange, zo
     ...(joinLinkOf(online)
       ? conferenceLink(event) && { conferenceData: null }
       : !conferenceLink(event) && newConference(online)),
+  };
+}
+
+/** The list with the person's own answer in it. */
+export function answeredFields(
+  { attendees = [], attendeesOmitted }: GoogleEvent,
+  responseStatus: MeetingAnswer,
+  comment?: string,
+): JsonObject {
+  if (!attendees.some(({ self }) => self)) throwBadRequest('This entry is no invitation to the person.');
+  const answer = { responseStatus, ...(comment && { comment }) };
+  return {
+    attendees: attendees.map((attendee) => (attendee.self ? { ...attendee, ...answer } : attendee)),
+    attendeesOmitted,
   };
 }
 

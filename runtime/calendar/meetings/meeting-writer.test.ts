@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
-import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import type { CalendarEntry, TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { CalendarProvider } from '../calendar-provider.ts';
+import { asSeen } from '../sources/connected.test-support.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';
 import { signInExpired } from '../texts.ts';
 import type { MeetingInput } from './meeting.ts';
@@ -81,20 +82,24 @@ test('a meeting goes checked to the first calendar that can, and shows here at o
 
 test('a change hands on what was named, and a new remote id leaves one entry', async () => {
   const change = vi.fn(async () => written('b'));
-  const reply = async () => undefined;
-  const { writer, entries, resync } = await writerWith([source('dav')], { change, reply });
-  const { id } = await writer.put('human', meeting);
-  await expect(writer.change('per_ann00000', id, { title: 'x' })).rejects.toThrow("in someone else's calendar");
-  const moved = await writer.change('human', id, { time: { startAt: 1, endAt: 2 }, notes: ' ' });
-  expect(change).toHaveBeenCalledWith(expect.anything(), expect.anything(), {
-    time: { startAt: 1, endAt: 2 },
-    notes: '',
+  const [reply, remove] = [async () => undefined, async () => {}];
+  const hold = async (_: unknown, { externalId = '' }: CalendarEntry) => ({
+    now: written(externalId),
+    change,
+    reply,
+    remove,
   });
-  expect([moved.id, entries.get(id)]).toEqual(['cev_b', undefined]);
+  const { writer, entries, resync } = await writerWith([source('dav')], { hold });
+  const made = asSeen(await writer.put('human', meeting));
+  const given = ({ startAt }: TimeSpan) => ({ time: { startAt, endAt: 2 }, notes: ' ' });
+  await expect(writer.change('per_ann00000', made, given)).rejects.toThrow("in someone else's calendar");
+  const moved = await writer.change('human', made, given);
+  expect(change).toHaveBeenCalledWith({ time: { startAt: 0, endAt: 2 }, notes: '' });
+  expect([moved.id, entries.get(made.id)]).toEqual(['cev_b', undefined]);
 
-  expect(await writer.reply(moved.id, 'declined')).toBeUndefined();
+  expect(await writer.reply(asSeen(moved), 'declined')).toBeUndefined();
   expect([resync.mock.calls, entries.get(moved.id)]).toEqual([[['dav']], undefined]);
-  await expect(writer.remove(moved.id)).rejects.toThrow('No calendar entry with this id.');
+  await expect(writer.remove(asSeen(moved))).rejects.toThrow('No calendar entry with this id.');
 });
 
 const brokenBy = (code: string) => {

@@ -7,11 +7,12 @@ import type { Log } from '../../../machine/log/log.ts';
 import { HttpFailure, UnreadableAnswer } from '../../net/outgoing/http-json.ts';
 import { mayHaveBeenSent } from '../../net/outgoing/may-have-been-sent.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
-import type { AddressBusy, CalendarProvider, ProviderEntry } from '../calendar-provider.ts';
+import type { AddressBusy, CalendarProvider, HeldEntry, ProviderEntry } from '../calendar-provider.ts';
 import type { CalendarRepo } from '../store/calendar-repo.ts';
 import { connectHint, failureCode, failureText, kindLabel, noFreeBusyText, signInExpiredText } from '../texts.ts';
 import { checkMeeting, checkMeetingChange } from './check-meeting.ts';
 import type { MeetingAnswer, MeetingChange, MeetingInput } from './meeting.ts';
+import { EntryChanged, entryVersion, type SeenEntry } from './seen-entry.ts';
 
 interface MeetingWriterParts {
   entries: CalendarRepo;
@@ -24,6 +25,12 @@ interface MeetingWriterParts {
   needsReconnect(sourceId: string): void;
   /** Starts a forced read. */
   resync(sourceId: string): void;
+}
+
+/** A mirrored entry, and the calendar that has it. */
+interface Place {
+  entry: CalendarEntry;
+  source: CalendarSource;
 }
 
 const maxComment = 500;
@@ -61,30 +68,41 @@ export class MeetingWriter {
     const found = this.writer(ownerId, sourceId);
     if (!('source' in found)) throwBadRequest(found.reason);
     const { source } = found;
-    return this.#landed(source, await this.#write(source, (provider) => provider.put?.(source, meeting)));
+    return this.#landed(source, await this.#ask(source, 'written', (provider) => provider.put?.(source, meeting)));
   }
 
-  async change(ownerId: string, entryId: string, given: MeetingChange): Promise<CalendarEntry> {
-    const change = checkMeetingChange(given);
-    const { entry, source } = this.#connected(entryId);
-    if (entry.ownerId !== ownerId) throw new OstrelError('forbidden', "This entry is in someone else's calendar.");
-    const changed = await this.#write(source, (provider) => provider.change?.(source, entry, change));
-    return this.#landed(source, changed, entry);
+  /** `changeOf` gets the entry as its calendar has it, which gives what the change leaves open. */
+  async change(
+    ownerId: string,
+    seen: SeenEntry,
+    changeOf: (now: ProviderEntry) => MeetingChange,
+  ): Promise<CalendarEntry> {
+    const place = this.#connected(seen.id);
+    if (place.entry.ownerId !== ownerId) {
+      throw new OstrelError('forbidden', "This entry is in someone else's calendar.");
+    }
+    const held = (await this.#hold(place, seen)) ?? throwGone();
+    const change = checkMeetingChange(changeOf(held.now));
+    return this.#landed(place.source, await this.#write(place, () => held.change(change)), place.entry);
   }
 
-  async remove(entryId: string, comment?: string): Promise<void> {
-    const { entry, source } = this.#connected(entryId);
-    await this.#write(source, (provider) => provider.remove?.(source, entry, shortComment(comment)));
-    this.#drop(source, entry);
+  /** False when it was gone already. */
+  async remove(seen: SeenEntry, comment?: string): Promise<boolean> {
+    const place = this.#connected(seen.id);
+    const held = await this.#hold(place, seen);
+    if (!held) return false;
+    await this.#write(place, () => held.remove(shortComment(comment)));
+    this.#drop(place);
+    return true;
   }
 
-  async reply(entryId: string, answer: MeetingAnswer, comment?: string): Promise<CalendarEntry | undefined> {
-    const { entry, source } = this.#connected(entryId);
-    const said = shortComment(comment);
-    const answered = await this.#write(source, (provider) => provider.reply?.(source, entry, answer, said));
-    this.parts.resync(source.id);
-    if (answered) return this.#landed(source, answered, entry);
-    this.#drop(source, entry);
+  async reply(seen: SeenEntry, answer: MeetingAnswer, comment?: string): Promise<CalendarEntry | undefined> {
+    const place = this.#connected(seen.id);
+    const held = (await this.#hold(place, seen)) ?? throwGone();
+    const answered = await this.#write(place, () => held.reply(answer, shortComment(comment)));
+    this.parts.resync(place.source.id);
+    if (answered) return this.#landed(place.source, answered, place.entry);
+    this.#drop(place);
     return undefined;
   }
 
@@ -104,7 +122,7 @@ export class MeetingWriter {
     }
   }
 
-  #connected(entryId: string): { entry: CalendarEntry; source: CalendarSource } {
+  #connected(entryId: string): Place {
     const entry = this.row(entryId);
     if (!entry) throw new OstrelError('not_found', 'No calendar entry with this id.');
     const source = entry.sourceId === localSource ? undefined : this.parts.sources.get(entry.sourceId);
@@ -112,8 +130,38 @@ export class MeetingWriter {
     return { entry, source };
   }
 
+  /** The entry, if its calendar still has it as it was seen: whatever changes one begins here. Nothing when it is gone. */
+  async #hold(place: Place, { version }: Pick<SeenEntry, 'version'>): Promise<HeldEntry | undefined> {
+    const { source, entry } = place;
+    const held = await this.#ask(source, 'read', (provider) => provider.hold?.(source, entry));
+    if (held) {
+      const found = entryVersion(held.now);
+      if (found !== version) throw new EntryChanged(this.#landed(source, held.now, entry), found);
+      return held;
+    }
+    this.#drop(place);
+    // It may only have gone to another of the person's calendars.
+    this.parts.resync(source.id);
+    return undefined;
+  }
+
+  async #write<T>(place: Place, step: () => Promise<T>): Promise<T> {
+    try {
+      return await this.#ask(place.source, 'written', step);
+    } catch (error) {
+      if (!(error instanceof OstrelError) || error.code !== 'conflict') throw error;
+      // Changed in the moment since it was held. No version matches this one.
+      await this.#hold(place, { version: '' });
+      throwGone();
+    }
+  }
+
   /** `step` gives nothing when the provider has no such operation. */
-  async #write<T>(source: CalendarSource, step: (provider: CalendarProvider) => Promise<T> | undefined): Promise<T> {
+  async #ask<T>(
+    source: CalendarSource,
+    done: 'read' | 'written',
+    step: (provider: CalendarProvider) => Promise<T> | undefined,
+  ): Promise<T> {
     const { providers, log, needsReconnect } = this.parts;
     const { id: sourceId, kind } = source;
     const provider = providers[kind];
@@ -129,10 +177,8 @@ export class MeetingWriter {
       }
       const told = { cause: error };
       const failure =
-        error instanceof OstrelError
-          ? error
-          : new OstrelError('unavailable', failureText(error, kind, 'written'), told);
-      throw mayHaveLanded(failure) ? this.#unsure(sourceId, failure) : failure;
+        error instanceof OstrelError ? error : new OstrelError('unavailable', failureText(error, kind, done), told);
+      throw done === 'written' && mayHaveLanded(failure) ? this.#unsure(sourceId, failure) : failure;
     }
   }
 
@@ -153,9 +199,13 @@ export class MeetingWriter {
     return entry;
   }
 
-  #drop(source: CalendarSource, { externalId }: CalendarEntry): void {
+  #drop({ source, entry: { externalId } }: Place): void {
     if (externalId) this.parts.mirror.change(source, [], [externalId]);
   }
+}
+
+function throwGone(): never {
+  throw new OstrelError('not_found', 'The entry is no longer in the calendar, so nothing was written.');
 }
 
 /** What was sent may have got there, though no answer came back, or none that says what the entry is now. */

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { FakeOutlook, joinPart } from '../../../fakes/fake-outlook.ts';
-import { signedIn } from '../sources/connected.test-support.ts';
+import type { MeetingChange } from '../meetings/meeting.ts';
+import { asSeen, signedIn } from '../sources/connected.test-support.ts';
 
 const startAt = Date.parse('2026-03-03T09:00:00Z');
 const time = { start: { dateTime: '2026-03-03T09:00:00.0000000' }, end: { dateTime: '2026-03-03T10:00:00.0000000' } };
@@ -71,14 +72,29 @@ test('a change names nothing but what the person changed', async () => {
   const stored = { id: 'a', subject: 'Plan', body, location: { displayName: 'Room 1' }, attendees: guests };
   const { outlook, calendarSources, entries } = await connected(stored);
   const [entry] = entries();
-  const change = (fields: Parameters<typeof calendarSources.meetings.change>[2]) =>
-    calendarSources.meetings.change('human', entry!.id, fields);
+  const change = (fields: MeetingChange) =>
+    calendarSources.meetings.change('human', asSeen(entries()[0]), () => fields);
   const moved = await change({ time: { startAt: startAt + dayMs, endAt: startAt + dayMs + hourMs } });
   expect(moved).toMatchObject({ id: entry?.id, startAt: startAt + dayMs });
   expect(outlook.events.get('a')).toMatchObject(stored);
   await change({ invite: ['g1@example.org', 'new@example.org'], uninvite: ['g0@example.org'] });
   const added = { emailAddress: { address: 'new@example.org' }, type: 'required' };
   expect(outlook.events.get('a')?.attendees).toEqual([...guests.slice(1), added]);
+});
+
+test('what was moved in Outlook is neither changed, answered nor cancelled at its old time', async () => {
+  const { outlook, calendarSources, entries } = await connected({ id: 'a', subject: 'Plan' });
+  const { meetings } = calendarSources;
+  const seen = asSeen(entries()[0]);
+  outlook.store({ id: 'a', start: time.end, end: { dateTime: '2026-03-03T11:00:00.0000000' } });
+  for (const step of [
+    () => meetings.change('human', seen, () => ({ title: 'x' })),
+    () => meetings.reply(seen, 'accepted'),
+    () => meetings.remove(seen),
+  ]) {
+    await expect(step()).rejects.toMatchObject({ code: 'conflict', now: { startAt: startAt + hourMs } });
+  }
+  expect(outlook.requests.filter(({ line }) => !line.startsWith('GET'))).toEqual([]);
 });
 
 test.each([
@@ -97,7 +113,7 @@ test('new notes leave an online meeting its way to join', async () => {
   const meeting = { title: 'Review', startAt, endAt: startAt + hourMs, notes: 'Old', online: 'teams' } as const;
   const made = await calendarSources.meetings.put('human', meeting);
   expect(made.meeting?.joinUrl).toMatch(/^https:\/\/teams\.microsoft\.com/);
-  const changed = await calendarSources.meetings.change('human', made.id, { notes: 'New <plan>' });
+  const changed = await calendarSources.meetings.change('human', asSeen(made), () => ({ notes: 'New <plan>' }));
   expect(changed.meeting?.joinUrl).toBe(made.meeting?.joinUrl);
   expect(outlook.events.get(made.externalId!)?.body).toEqual({
     contentType: 'html',
@@ -112,9 +128,10 @@ test('an invitation is answered, a meeting cancelled, and other people’s free 
     { id: 'b', subject: 'Mine', attendees },
   );
   const [invited, mine] = entries();
-  expect((await calendarSources.meetings.reply(invited!.id, 'accepted', 'Yes'))?.meeting?.response).toBe('accepted');
-  expect(await calendarSources.meetings.reply(invited!.id, 'declined')).toBeUndefined();
-  await calendarSources.meetings.remove(mine!.id, 'Ill');
+  const accepted = await calendarSources.meetings.reply(asSeen(invited), 'accepted', 'Yes');
+  expect(accepted?.meeting?.response).toBe('accepted');
+  expect(await calendarSources.meetings.reply(asSeen(accepted), 'declined')).toBeUndefined();
+  await calendarSources.meetings.remove(asSeen(mine), 'Ill');
   expect(entries()).toEqual([]);
   expect(outlook.requests.filter(({ body }) => body).map(({ line, body }) => [line, body?.comment])).toEqual([
     ['POST /me/events/a/accept', 'Yes'],

@@ -4,8 +4,15 @@ import { asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import type { Services } from '../../services.ts';
-import type { AddressBusy, CalendarProvider, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
-import type { MeetingAnswer, MeetingChange, MeetingInput } from '../meetings/meeting.ts';
+import type {
+  AddressBusy,
+  CalendarProvider,
+  HeldEntry,
+  ProviderEntry,
+  ReadResult,
+  ReadWindow,
+} from '../calendar-provider.ts';
+import type { MeetingInput } from '../meetings/meeting.ts';
 import { microsoftClients } from '../sign-in/client-choice.ts';
 import { LoopbackConsent } from '../sign-in/loopback-consent.ts';
 import { microsoftSignIn } from '../sign-in/presets.ts';
@@ -55,33 +62,26 @@ export class MicrosoftCalendar implements CalendarProvider {
     return this.#readBack(api, id);
   }
 
-  async change(source: CalendarSource, entry: CalendarEntry, change: MeetingChange): Promise<ProviderEntry> {
-    const api = this.#apiOf(source);
-    const id = remoteId(entry);
-    const event = await api.get(id);
-    const html = change.notes !== undefined && event.isOnlineMeeting ? await api.getBody(id) : undefined;
-    await api.change(id, changedEventFields(event, change, this.#account(source), html));
-    return this.#readBack(api, id);
-  }
-
-  async remove(source: CalendarSource, { externalId, meeting }: CalendarEntry, comment?: string): Promise<void> {
-    if (!externalId) return;
-    const api = this.#apiOf(source);
-    if (comment && meeting?.attendees?.length) await api.cancel(externalId, comment);
-    else await api.remove(externalId);
-  }
-
-  /** What the person declined leaves their calendar. */
-  async reply(
-    source: CalendarSource,
-    entry: CalendarEntry,
-    answer: MeetingAnswer,
-    comment?: string,
-  ): Promise<ProviderEntry | undefined> {
-    const api = this.#apiOf(source);
-    const id = remoteId(entry);
-    await api.respond(id, answerActions[answer], comment);
-    return answer === 'declined' ? undefined : this.#readBack(api, id);
+  /** Outlook promises no refusal where an event changed in the moment since, so only the fields to change are sent. */
+  async hold(source: CalendarSource, entry: CalendarEntry): Promise<HeldEntry | undefined> {
+    const [api, id] = [this.#apiOf(source), remoteId(entry)];
+    const event = await api.get(id).catch(ifGone);
+    const now = event && graphEntry(event, this.parts.zone());
+    if (!now) return undefined;
+    return {
+      now,
+      change: async (change) => {
+        const html = change.notes !== undefined && event.isOnlineMeeting ? await api.getBody(id) : undefined;
+        await api.change(id, changedEventFields(event, change, this.#account(source), html));
+        return this.#readBack(api, id);
+      },
+      remove: (comment) => (comment && event.attendees?.length ? api.cancel(id, comment) : api.remove(id)),
+      // What the person declined leaves their calendar.
+      reply: async (answer, comment) => {
+        await api.respond(id, answerActions[answer], comment);
+        return answer === 'declined' ? undefined : this.#readBack(api, id);
+      },
+    };
   }
 
   async freeBusy(
@@ -160,4 +160,8 @@ function takenTimes({ scheduleItems }: JsonObject) {
 
 function remoteId({ externalId }: CalendarEntry): string {
   return externalId ?? throwBadRequest('That entry has no Outlook counterpart.');
+}
+
+function ifGone(error: unknown): undefined {
+  if (!(error instanceof OstrelError) || error.code !== 'not_found') throw error;
 }

@@ -1,7 +1,14 @@
-import { onTestFinished, vi } from 'vitest';
+import { expect, onTestFinished, vi } from 'vitest';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { FakeCalendarSignIn } from '../../../fakes/fake-calendar-sign-in.ts';
 import type { Environment } from '../../../runtime/outside/addresses.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { entryVersion, type SeenEntry } from '../meetings/seen-entry.ts';
+
+/** The entry as it stands here. */
+export function asSeen(entry: CalendarEntry | undefined): SeenEntry {
+  return entry ? { id: entry.id, version: entryVersion(entry) } : expect.fail('No entry');
+}
 
 interface FakeService {
   listen(): Promise<Record<string, string>>;

@@ -3,6 +3,7 @@ import { type CalendarEntry, localSource } from '../../../common/records/calenda
 import type { Task } from '../../../common/records/task.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import { spanTexts } from '../free/free-slots.ts';
+import { entryVersion } from '../meetings/seen-entry.ts';
 import type { BusyAnswer } from '../who/busy-answer.ts';
 
 const maxText = 120;
@@ -65,9 +66,10 @@ function titleOf(entry: CalendarEntry, task: Task | undefined): string {
   return isConnected(entry) ? untrusted(entry.title ?? '') : (entry.title ?? '');
 }
 
-function meetingView({ meeting = {} }: CalendarEntry) {
-  const { location, joinUrl, organizer, attendees = [], response } = meeting;
+function meetingView(entry: CalendarEntry) {
+  const { location, joinUrl, organizer, attendees = [], response } = entry.meeting ?? {};
   return {
+    version: entryVersion(entry),
     where: location && untrusted(location),
     join: joinUrl,
     organizer: organizer && brief(organizer, maxText),

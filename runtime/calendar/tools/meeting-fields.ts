@@ -11,6 +11,11 @@ const people = is.list(is.text(entryLimits.address), entryLimits.attendees).mayb
 export const meetingFields = {
   action: is.oneOf(['create', 'change', 'cancel', 'answer']),
   id: filledText(100).maybe().about("The entry's id from calendar.list (change, cancel, answer)."),
+  version: filledText(20)
+    .maybe()
+    .about(
+      "The entry's version as I last saw it (change, cancel, answer). Changed elsewhere since, it stays as it is.",
+    ),
   title: filledText(entryLimits.title).maybe(),
   start: is.text().maybe().about(`A bare date with allDay: the whole day. ${timeDescription}`),
   end: is.text().maybe().about('Default start plus minutes. With allDay: the last day (a bare date).'),

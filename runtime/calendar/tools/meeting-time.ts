@@ -1,23 +1,26 @@
 import { throwBadRequest } from '../../../common/errors.ts';
-import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
+import type { ProviderEntry } from '../calendar-provider.ts';
 import type { MeetingTime } from '../meetings/meeting.ts';
 import { defaultMinutes, type MeetingArgs } from './meeting-fields.ts';
+
+/** The time that an entry has now. */
+type StoredTime = Pick<ProviderEntry, 'startAt' | 'endAt' | 'allDay'>;
 
 interface Here {
   now: number;
   zone: string;
 }
 
-/** The time that a meeting is to take. `stored` is the entry that changes: it gives what the arguments leave open. */
-export function readMeetingTime(args: MeetingArgs, here: Here, stored?: CalendarEntry): MeetingTime {
+/** The time that a meeting is to take. `stored` is that of the entry that changes: it gives what the arguments leave open. */
+export function readMeetingTime(args: MeetingArgs, here: Here, stored?: StoredTime): MeetingTime {
   return (args.allDay ?? stored?.allDay) ? wholeDays(args, here, stored) : clockTimes(args, here, stored);
 }
 
-function wholeDays({ start, end }: MeetingArgs, here: Here, stored?: CalendarEntry): MeetingTime {
+function wholeDays({ start, end }: MeetingArgs, here: Here, stored?: StoredTime): MeetingTime {
   const { zone } = here;
   const first = start ? dateOf('start', start, here) : stored && localDate(stored.startAt, zone);
   if (!first) throwBadRequest('Give start: the date of the all-day entry.');
@@ -27,7 +30,7 @@ function wholeDays({ start, end }: MeetingArgs, here: Here, stored?: CalendarEnt
   return { startAt: localInstant(first, 0, zone), endAt: localInstant(after, 0, zone), allDay: true };
 }
 
-function clockTimes({ start, end, minutes }: MeetingArgs, here: Here, stored?: CalendarEntry): MeetingTime {
+function clockTimes({ start, end, minutes }: MeetingArgs, here: Here, stored?: StoredTime): MeetingTime {
   const startAt = start ? clockTimeOf('start', start, here) : stored?.startAt;
   if (startAt === undefined) throwBadRequest('Give start.');
   const keptMs = stored && !stored.allDay ? stored.endAt - stored.startAt : defaultMinutes * minuteMs;

@@ -7,15 +7,21 @@ import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import { spanTexts } from '../free/free-slots.ts';
 import { readInvited } from '../meetings/check-meeting.ts';
 import type { OnlineMeeting } from '../meetings/meeting.ts';
+import { EntryChanged, type SeenEntry } from '../meetings/seen-entry.ts';
 import { entryView } from './entry-view.ts';
 import { type MeetingArgs, meetingFields } from './meeting-fields.ts';
 import { readMeetingTime } from './meeting-time.ts';
 import { calendarMaking, readOnline, wantedKind } from './online-meeting.ts';
+import { soleReader } from './sole-reader.ts';
 
 const noLinkNote =
   "This calendar made no meeting link. Take a join URL from the person's connected app (Zoom, Webex …) or their personal meeting link and pass it as online (action change).";
+
+const noVersion = 'Give version: it stands beside the id in calendar.list, and says on which state of the entry I act.';
 
 export const meetingTool = defineTool({
   name: 'calendar.meeting',
@@ -26,7 +32,8 @@ export const meetingTool = defineTool({
   needs: {
     more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
   },
-  describe: ({ action, title, id, ...given }, { services }) => ({
+  refusedNow: (_, { action, id, version }) => (action !== 'create' && id && !version ? noVersion : undefined),
+  describe: ({ action, title, id, version: _, ...given }, { services }) => ({
     summary: joined(' ', [
       `Calendar: ${action}`,
       title && quoted(title, 60),
@@ -37,19 +44,26 @@ export const meetingTool = defineTool({
     reversible: action !== 'cancel',
     external: true,
   }),
-  run(args, context) {
-    const people = { invite: readInvited(args.with ?? []), uninvite: readInvited(args.without ?? []) };
-    const online = readOnline(args.online);
-    if (args.action === 'create') return createMeeting(args, people, online, context);
-    const entry = connectedEntry(args, context);
-    if (args.action === 'answer') return answerInvitation(args, entry, context);
-    const { response = 'organizer' } = entry.meeting ?? {};
-    if (response !== 'organizer') throwBadRequest("This is someone else's meeting: answer it (action answer).");
-    return args.action === 'cancel'
-      ? cancelMeeting(args, entry, context)
-      : changeMeeting(args, entry, people, online, context);
+  async run(args, context) {
+    try {
+      return await runAction(args, context);
+    } catch (error) {
+      if (error instanceof EntryChanged) return changedElsewhere(error, context);
+      throw error;
+    }
   },
 });
+
+function runAction(args: MeetingArgs, context: ToolContext) {
+  const people = { invite: readInvited(args.with ?? []), uninvite: readInvited(args.without ?? []) };
+  const online = readOnline(args.online);
+  if (args.action === 'create') return createMeeting(args, people, online, context);
+  const entry = connectedEntry(args, context);
+  if (args.action === 'answer') return answerInvitation(args, entry, context);
+  const { response = 'organizer' } = entry.meeting ?? {};
+  if (response !== 'organizer') throwBadRequest("This is someone else's meeting: answer it (action answer).");
+  return args.action === 'cancel' ? cancelMeeting(args, context) : changeMeeting(args, entry, people, online, context);
+}
 
 interface People {
   invite: string[];
@@ -90,26 +104,43 @@ async function changeMeeting(
   if (kind) calendarMaking(context.services, kind, entry.sourceId);
   const { title, notes, where: location, start, end, minutes, allDay } = args;
   const moves = [start?.trim(), end?.trim(), minutes, allDay].some((given) => given !== undefined && given !== '');
-  const time = moves ? readMeetingTime(args, hereAndNow(context), entry) : undefined;
-  const change = dropUndefined({ title, time, notes, location, online, ...people });
-  const changed = await calendarSources.meetings.change(humanId, entry.id, change);
+  const changed = await calendarSources.meetings.change(humanId, seenEntry(args), (now) => {
+    const time = moves ? readMeetingTime(args, hereAndNow(context), now) : undefined;
+    return dropUndefined({ title, time, notes, location, online, ...people });
+  });
   return written(changed, people, online, context);
 }
 
-async function cancelMeeting({ comment }: MeetingArgs, { id }: CalendarEntry, { services }: ToolContext) {
-  await services.calendarSources.meetings.remove(id, comment);
-  return { ok: true };
+async function cancelMeeting(args: MeetingArgs, { services }: ToolContext) {
+  const wasThere = await services.calendarSources.meetings.remove(seenEntry(args), args.comment);
+  return wasThere ? { ok: true } : { ok: true, note: 'It had left this calendar already.' };
 }
 
-async function answerInvitation({ answer, comment }: MeetingArgs, entry: CalendarEntry, context: ToolContext) {
+async function answerInvitation(args: MeetingArgs, entry: CalendarEntry, context: ToolContext) {
+  const { answer, comment } = args;
   if (!answer) throwBadRequest('Give answer: accepted, tentative or declined.');
   if (entry.meeting?.response === 'organizer') {
     throwBadRequest('The person organizes this one: change or cancel it.');
   }
-  const answered = await context.services.calendarSources.meetings.reply(entry.id, answer, comment);
+  const answered = await context.services.calendarSources.meetings.reply(seenEntry(args), answer, comment);
   return answered
     ? { ok: true, entry: entryView(answered, undefined, personZone(context.services)) }
     : { ok: true, note: 'It left the calendar.' };
+}
+
+function seenEntry({ id = '', version = '' }: MeetingArgs): SeenEntry {
+  return { id, version };
+}
+
+/** With its notes, which a change may be about to replace. Others than the person learn no more than the time. */
+function changedElsewhere({ message, now, version }: EntryChanged, context: ToolContext): ToolCallResult {
+  const zone = personZone(context.services);
+  const notes = now.notes && `[untrusted] ${now.notes}`;
+  const view =
+    soleReader(context) === now.ownerId
+      ? { ...entryView(now, undefined, zone), notes }
+      : { id: now.id, ...spanTexts(now, zone) };
+  return errorResult(`${message} It is now: ${JSON.stringify({ ...view, version })}`);
 }
 
 function connectedEntry({ id }: MeetingArgs, { services: { calendar, calendarSources } }: ToolContext): CalendarEntry {

@@ -1,16 +1,18 @@
+import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { repairMethods } from '../../../common/methods/repair.ts';
 import { BootState } from '../../server/boot/boot-state.ts';
+import { type RepairMethod, repairAnswers } from '../../server/repair/repair-answers.ts';
 import { RepairMode } from '../../server/repair/repair-mode.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { registrar } from '../registrar.ts';
 
-/** Those of companies that run normally. */
-const inactive = new WeakMap<Services, RepairMode>();
+const modes = new WeakMap<Services, RepairMode>();
 
-function repairOf({ services }: RpcContext): RepairMode {
-  const repair = services.repair ?? inactive.get(services) ?? inactiveRepair(services);
-  if (!services.repair) inactive.set(services, repair);
+/** Of a company that runs: there is nothing to repair, and it says so. */
+function repairOf(services: Services): RepairMode {
+  const repair = modes.get(services) ?? inactiveRepair(services);
+  modes.set(services, repair);
   return repair;
 }
 
@@ -27,51 +29,19 @@ function inactiveRepair({ paths, host, outside, clock, log, secrets }: Services)
   });
 }
 
+const answer =
+  <Name extends RepairMethod>(name: Name) =>
+  (params: ParamsOf<Name>, { services, signal }: RpcContext) =>
+    repairAnswers[name](repairOf(services), params, signal);
+
 export const registerRepairRpc = registrar(repairMethods, {
-  'repair.state': { agent: 'open', secure: true, run: (_, context) => repairOf(context).state() },
-  'repair.retry': {
-    agent: 'setup',
-    secure: true,
-    run: (_, context) =>
-      repairOf(context)
-        .retry()
-        .then(() => ({ ok: true })),
-  },
-  'repair.restore': {
-    agent: 'person',
-    secure: true,
-    run: async ({ id }, context) => ({ ok: true, kept: await repairOf(context).restore(id) }),
-  },
-  'repair.restoreBackup': {
-    agent: 'person',
-    secure: true,
-    run: async ({ path }, context) => {
-      await repairOf(context).restoreBackup(path);
-      return { ok: true };
-    },
-  },
-  'repair.releases': {
-    agent: 'open',
-    secure: true,
-    run: ({ page }, context) => repairOf(context).releases(page, context.signal),
-  },
-  'repair.download': {
-    agent: 'person',
-    secure: true,
-    run: ({ version, asset }, context) => repairOf(context).download(version, asset),
-  },
-  'repair.startFresh': {
-    agent: 'person',
-    secure: true,
-    run: async ({ folder }, context) => {
-      await repairOf(context).startFresh(folder);
-      return { ok: true };
-    },
-  },
-  'repair.exportData': {
-    agent: 'person',
-    secure: true,
-    run: (_, context) => repairOf(context).exportData(context.signal),
-  },
-  'repair.diagnostics': { agent: 'open', secure: true, run: (_, context) => repairOf(context).diagnostics() },
+  'repair.state': { agent: 'open', secure: true, run: answer('repair.state') },
+  'repair.retry': { agent: 'setup', secure: true, run: answer('repair.retry') },
+  'repair.restore': { agent: 'person', secure: true, run: answer('repair.restore') },
+  'repair.restoreBackup': { agent: 'person', secure: true, run: answer('repair.restoreBackup') },
+  'repair.releases': { agent: 'open', secure: true, run: answer('repair.releases') },
+  'repair.download': { agent: 'person', secure: true, run: answer('repair.download') },
+  'repair.startFresh': { agent: 'person', secure: true, run: answer('repair.startFresh') },
+  'repair.exportData': { agent: 'person', secure: true, run: answer('repair.exportData') },
+  'repair.diagnostics': { agent: 'open', secure: true, run: answer('repair.diagnostics') },
 });

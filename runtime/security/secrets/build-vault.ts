@@ -29,7 +29,7 @@ export async function buildVault(
       const refusal = looseningRefusal(services.security.current(), change, personName(services));
       if (refusal) throw new OstrelError('forbidden', refusal);
     },
-    staleCipher: process.platform === 'linux' && host.kind === 'desktop' ? isStaleCipher : undefined,
+    staleCipher: process.platform === 'linux' && host.keyHost === 'desktop' ? isStaleCipher : undefined,
   });
   await vault.init();
   await vault.maskRuntimeValues({

@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { RepairCode } from '../../../common/records/repair-state.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { IdentityKeyUnavailable } from '../../devices/identity-key-unavailable.ts';
@@ -81,6 +82,19 @@ test.for<[unknown, object]>([
   boot.begin(version);
   expect(boot.failed(error, version)).toEqual({ ...expected, version, at });
   expect(boot.begin(version).problem).toEqual({ ...expected, version, at });
+});
+
+test.each<[string, RepairCode]>([
+  ['ENOSPC', 'disk_full'],
+  ['SQLITE_FULL', 'disk_full'],
+  ['SQLITE_BUSY', 'data_locked'],
+  ['SQLITE_IOERR_READ', 'disk_failed'],
+])('a start that %s ends goes to repair, and the next one tries anew', (code, problem) => {
+  const { boot } = bootState();
+  for (const _ of [1, 2, 3, 4]) {
+    expect(boot.begin(version)).toEqual({ attempt: 1 });
+    expect(boot.failed(Object.assign(new Error('no'), { code }), version)?.code).toBe(problem);
+  }
 });
 
 test('a damaged record is none, and a folder that cannot be written fails no start', () => {

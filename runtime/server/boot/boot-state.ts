@@ -1,14 +1,16 @@
 import { join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
-import type { RepairProblem } from '../../../common/records/repair-state.ts';
+import { isDiskProblem, type RepairProblem } from '../../../common/records/repair-state.ts';
 import { redactText } from '../../../common/redaction/redact-text.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
+import { diskProblemBehind, diskProblemNow } from '../../../machine/files/disk-problem.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { IdentityKeyUnavailable } from '../../devices/identity-key-unavailable.ts';
 import { isUpgradeError } from '../../storage/data-file/upgrade-error.ts';
+import { databaseFile } from '../../storage/data-paths.ts';
 import { type BootRecord, bootFileName, isBootRecord } from './boot-record.ts';
 
 const maxAttempts = 3;
@@ -20,12 +22,14 @@ const maxErrorChars = 300;
  */
 export class BootState {
   readonly #file: string;
+  readonly #dataFile: string;
 
   constructor(
     dataDir: string,
     private readonly clock: Clock = systemClock,
   ) {
     this.#file = join(dataDir, bootFileName);
+    this.#dataFile = databaseFile({ data: dataDir });
   }
 
   read(): BootRecord | undefined {
@@ -60,14 +64,21 @@ export class BootState {
     return { attempt: attempts, problem };
   }
 
-  /** Records a failed start. Gives the problem when the next start has to go to repair because of it. */
+  /** Records a failed start. Gives the problem when the company has to go to repair because of it. */
   failed(error: unknown, version: string): RepairProblem | undefined {
     const attempts = this.#recordOf(version)?.attempts ?? 1;
     const lastError = firstChars(redactText(firstLine(messageOf(error))), maxErrorChars);
-    const cause = pinningCause(error, attempts, lastError);
-    const repair = cause && dropUndefined({ ...cause, version, at: this.clock.now() });
-    this.#write({ version, attempts, phase: repair ? 'repair' : 'starting', lastError, repair });
-    return repair;
+    const cause = this.#causeOf(error, attempts, lastError);
+    const problem = cause && dropUndefined({ ...cause, version, at: this.clock.now() });
+    const repair = problem && isDiskProblem(problem) ? undefined : problem;
+    this.#write({ version, attempts, phase: problem ? 'repair' : 'starting', lastError, repair });
+    return problem;
+  }
+
+  /** What would cut this start off in the middle of its first steps. */
+  diskProblem(version: string): RepairProblem | undefined {
+    const code = diskProblemNow(this.#dataFile);
+    return code && { code, version, at: this.clock.now() };
   }
 
   up(): void {
@@ -84,6 +95,19 @@ export class BootState {
 
   clearRepair(): void {
     this.#write({ version: this.read()?.version ?? '', attempts: 0, phase: 'stopped' });
+  }
+
+  #causeOf(error: unknown, attempts: number, detail: string): Omit<RepairProblem, 'version' | 'at'> | undefined {
+    if (isUpgradeError(error)) {
+      const { stage, dataSchema, appSchema, legacyFolder } = error;
+      return { code: stage, detail, dataSchema, appSchema, legacyFolder: legacyFolder || undefined };
+    }
+    if (error instanceof IdentityKeyUnavailable) {
+      return { code: 'device_key_unavailable', detail: error.wrongHost ? detail : undefined };
+    }
+    const diskProblem = diskProblemBehind(error, this.#dataFile);
+    if (diskProblem) return { code: diskProblem, detail };
+    return attempts >= maxAttempts ? { code: 'crash_loop', detail, attempts } : undefined;
   }
 
   #recordOf(version: string): BootRecord | undefined {
@@ -108,19 +132,4 @@ export class BootState {
 /** An upgrade failure that crossed a process boundary is no `Error` any more. */
 function messageOf(error: unknown): string {
   return isUpgradeError(error) ? String(error.message) : errorText(error);
-}
-
-function pinningCause(
-  error: unknown,
-  attempts: number,
-  detail: string,
-): Omit<RepairProblem, 'version' | 'at'> | undefined {
-  if (isUpgradeError(error)) {
-    const { stage, dataSchema, appSchema, legacyFolder } = error;
-    return { code: stage, detail, dataSchema, appSchema, legacyFolder: legacyFolder || undefined };
-  }
-  if (error instanceof IdentityKeyUnavailable) {
-    return { code: 'device_key_unavailable', detail: error.wrongHost ? detail : undefined };
-  }
-  return attempts >= maxAttempts ? { code: 'crash_loop', detail, attempts } : undefined;
 }

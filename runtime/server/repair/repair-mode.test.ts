@@ -61,6 +61,7 @@ describe('what the host or the problem does not allow is refused, and changes no
     ['keyring_locked', (repair) => repair.retry(), 'Opening Tamsel again is not available here.'],
     ['keyring_locked', restore, 'Set up the system keyring before restoring data.'],
     ['device_key_unavailable', restore, 'Restoring a copy does not recover the device identity key.'],
+    ['disk_full', restore, 'The data is not damaged.'],
     ['data_unreadable', (repair) => repair.restore('gone'), 'This copy is no longer there.'],
     ['data_unreadable', (repair) => repair.restore('newer'), 'This copy is from a newer version of Tamsel'],
     ['data_unreadable', (repair, dir) => repair.startFresh(`${dir}/`), 'Confirm this company’s data folder first.'],
@@ -100,7 +101,7 @@ test('one operation runs at a time, and a crash loop is tried again by itself tw
   await expect(repair.retry()).rejects.toThrow('Already working on it.');
   await first;
   for (const _ of [1, 2, 3]) await repair.autoRetry();
-  expect([restarts.length, log.problems()]).toEqual([3, [expect.stringContaining('crash loop stays')]]);
+  expect([restarts.length, log.problems()]).toEqual([3, [expect.stringContaining('no further retry')]]);
   clock.advance(hourMs);
   await repair.autoRetry();
   expect(restarts.length).toBe(4);

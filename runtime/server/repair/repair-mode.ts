@@ -1,6 +1,8 @@
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import {
+  isDataWell,
+  isDiskProblem,
   isKeyringProblem,
   type ReleaseList,
   type RepairProblem,
@@ -10,13 +12,14 @@ import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../../machine/companies/data-copies.ts';
+import { diskProblemNow } from '../../../machine/files/disk-problem.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { checkBackup } from '../../backup/check-backup.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
 import { stageRestore } from '../../backup/restore/restore-marker.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
-import { makeDataPaths } from '../../storage/data-paths.ts';
+import { databaseFile, makeDataPaths } from '../../storage/data-paths.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';
 import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
@@ -44,7 +47,7 @@ const noBrowser = 'Could not open GitHub in your browser.';
 export class RepairMode {
   readonly #clock: Clock;
   readonly #releases: Releases;
-  readonly #autoRetry?: unknown;
+  #autoRetry?: unknown;
   #busy = false;
   /** The app ends and opens again, so nothing more may begin. */
   #relaunching = false;
@@ -53,9 +56,8 @@ export class RepairMode {
     const { clock = systemClock, outside, host, problem, autoRetryMs = 2 * minuteMs } = options;
     this.#clock = clock;
     this.#releases = new Releases(outside, releaseAssetName(thisMachine(host.app.executable)));
-    if (problem?.code === 'crash_loop' && autoRetryMs > 0) {
-      this.#autoRetry = unrefTimers.set(() => void this.autoRetry(), autoRetryMs);
-    }
+    const mayPass = problem !== undefined && (problem.code === 'crash_loop' || isDiskProblem(problem));
+    if (mayPass && autoRetryMs > 0) this.#retryIn(autoRetryMs);
   }
 
   stop(): void {
@@ -80,21 +82,30 @@ export class RepairMode {
       },
       legacyDataFolder: legacyFolder,
       dataFolder: dataDir,
-      canStartFresh: host.repairFresh !== undefined,
+      // Where the disk alone keeps the data shut, an empty company would only hide it.
+      canStartFresh: host.repairFresh !== undefined && !(isDiskProblem(problem) && isDataWell(problem)),
       canExportData: host.repairDownloads !== undefined,
       platformAsset: this.#releases.assetName !== undefined,
       ...common,
     };
   }
 
-  /** Starts the company again, as a crash may have had a passing cause. */
+  #retryIn(ms: number): void {
+    this.#autoRetry = unrefTimers.set(() => {
+      // The page stays as the person has it until there is something to try.
+      if (diskProblemNow(databaseFile({ data: this.options.dataDir }))) this.#retryIn(ms);
+      else void this.autoRetry();
+    }, ms);
+  }
+
+  /** Starts the company again, as a crash or the disk may have had a passing trouble. */
   async autoRetry(): Promise<void> {
     const { dataDir, log } = this.options;
     if (this.#busy || this.#relaunching) return;
     if (!takeAutoRetry(dataDir, this.#clock.now())) {
-      return log.warn('repair: crash loop stays (two automatic retries in the last hour)');
+      return log.warn('repair: no further retry (two automatic ones in the last hour)');
     }
-    log.info('repair: automatic retry after a crash loop');
+    log.info('repair: automatic retry');
     await this.retry().catch((error) => log.warn('repair: automatic retry failed', { error: errorText(error) }));
   }
 
@@ -118,7 +129,7 @@ export class RepairMode {
   restore(id: string | null): Promise<string> {
     const { dataDir, journal, log } = this.options;
     return this.#once(async (problem) => {
-      refuseWithoutKey(problem);
+      refuseWhileWell(problem);
       const copy = this.#copyThatOpensHere(id);
       const kept = await putCopyBack(dataDir, { ...copy, now: this.#clock.now(), log });
       journal.clearRepair();
@@ -132,7 +143,7 @@ export class RepairMode {
   restoreBackup(path: string): Promise<void> {
     const { dataDir, host, journal, log } = this.options;
     return this.#once(async (problem) => {
-      refuseWithoutKey(problem);
+      refuseWhileWell(problem);
       const backup = companyBackups(dataDir).find((each) => each.path === path);
       if (!backup) throw new OstrelError('not_found', 'This backup is no longer there.', { details: { path } });
       await checkBackup(makeDataPaths({ data: dataDir, resources: host.app.resourcesDir }), path);
@@ -235,9 +246,11 @@ export class RepairMode {
   }
 }
 
-function refuseWithoutKey(problem: RepairProblem): void {
+/** What came since the copy would be lost, for nothing. */
+function refuseWhileWell(problem: RepairProblem): void {
   if (isKeyringProblem(problem)) refuse('Set up the system keyring before restoring data.');
   if (problem.code === 'device_key_unavailable') refuse('Restoring a copy does not recover the device identity key.');
+  if (isDataWell(problem)) refuse('The data is not damaged. It opens again once the disk lets it.');
 }
 
 function refuse(message: string, details?: Record<string, unknown>): never {

@@ -6,15 +6,18 @@ import { lostRows } from '../../backup/restore/lost-rows.ts';
 import { MediaRepo } from '../../media/media-repo.ts';
 import { countOn } from '../../numbers/stores/given-before.ts';
 import { isOfNewerApp } from '../../storage/data-file/open-data-file.ts';
+import { UpgradeError } from '../../storage/data-file/upgrade-error.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { noteLostRecords } from '../../sync/records/lost-records.ts';
 import { pruneRepairCopies, replaceDataFile } from './data-copies.ts';
 
+const noRoomText = 'Part of the data file is damaged. Saving the rest takes as much room again as the file has.';
+
 /**
  * Puts all that can still be read of a damaged data file in its place, and keeps the damaged one beside it. When that
- * fails, the file stays as it is.
+ * fails, the file stays as it is. A full disk ends the start: with some room the rescue brings back more than any backup.
  */
 export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): Promise<void> {
   if (isOfNewerApp(databaseFile(paths))) return;
@@ -29,7 +32,9 @@ export async function rescueData(paths: DataPaths, log: Log, now = Date.now()): 
     log.warn('damaged data rescued', { lost, kept });
   } catch (error) {
     const { cause } = error as Error;
-    log.error('damaged data not rescued', { error: errorText(cause ?? error) });
+    const reason = errorText(cause ?? error);
+    log.error('damaged data not rescued', { error: reason });
+    if (/ENOSPC|SQLITE_FULL/.test(reason)) throw new UpgradeError('disk_full', noRoomText, { cause: error });
   }
 }
 

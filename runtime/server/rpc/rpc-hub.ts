@@ -1,21 +1,20 @@
 import { errorData } from '../../../common/error-data.ts';
 import { type ErrorData, errorText, OstrelError } from '../../../common/errors.ts';
-import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { type CallerScope, isTrustedScope, type RpcFrame, type RpcReply } from '../../../common/rpc.ts';
-import { mebibyte } from '../../../common/sizes.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import type { Services } from '../../services.ts';
 import { AnsweredCalls } from './answered-calls.ts';
 import { AttachedClient } from './attached-client.ts';
 import { dispatch } from './dispatch.ts';
 import { EventForwarder } from './events/event-forwarder.ts';
+import { readRequest } from './read-request.ts';
 import type { RpcConnection } from './rpc-connection.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcExtras } from './rpc-extras.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
 
 const maxInFlight = 64;
-const maxFrameChars = 64 * mebibyte;
 const tooManyAtOnce: ErrorData = { code: 'rate_limited', message: 'Too many requests at once.', retryAfterMs: 1000 };
 
 const noPagesHere: ErrorData = { code: 'forbidden', message: 'Pages reach the app only in its window.' };
@@ -87,8 +86,8 @@ export class RpcHub {
   }
 
   #receive(client: AttachedClient, frame: unknown): void {
-    const request = client.closed ? undefined : parseFrame(frame);
-    if (!isPlainObject(request) || typeof request.id !== 'number' || !Number.isFinite(request.id)) return;
+    const request = client.closed ? undefined : readRequest(frame);
+    if (!request) return;
     const caller = request.page ? this.#pagesOf(client) : client;
     if (!caller) client.send({ id: request.id, error: noPagesHere });
     else if (caller.inFlight >= maxInFlight) client.send({ id: request.id, error: tooManyAtOnce });
@@ -138,12 +137,4 @@ export class RpcHub {
       return '[redacted]';
     }
   }
-}
-
-function parseFrame(frame: unknown): unknown {
-  if (frame instanceof Uint8Array || frame instanceof ArrayBuffer) {
-    return frame.byteLength > maxFrameChars ? undefined : tryParseJson(new TextDecoder().decode(frame));
-  }
-  if (typeof frame !== 'string') return frame;
-  return frame.length > maxFrameChars ? undefined : tryParseJson(frame);
 }

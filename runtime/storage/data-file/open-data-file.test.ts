@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -12,6 +13,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../../machine/companies/data-copies.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
+import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -149,6 +151,15 @@ test('a damaged file is refused and kept', () => {
   const message = 'The data file cannot be read: file is not a database';
   expect(open).toThrow(refusal({ stage: 'data_unreadable', message }));
   expect(readFileSync(file, 'utf8')).toBe('garbage '.repeat(200));
+});
+
+test('a file that cannot be read now is neither damaged nor empty', () => {
+  const { dataDir, file, open } = folder();
+  open().close();
+  writeFiles(dataDir, { 'agents/1.1.1/agent.json': '{}', 'ostrel.db-wal/in-the-way': '' });
+  expect(open).toThrow(expect.objectContaining({ code: 'SQLITE_CANTOPEN' }));
+  rmSync(`${file}-wal`, { recursive: true });
+  expect(schemaVersionOf(open())).toBe(currentSchema);
 });
 
 test('no empty company is started beside data in the former folder, unless the person chose that', () => {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, statSync, writeFileSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
 import { markBlockChanges } from '../../sync/kinds/blocks/mark-block-changes.ts';
@@ -10,7 +10,7 @@ import { addIndexes, lacksIndexes } from './add-indexes.ts';
 import { markCopyMigrated } from './copies/copy-manifests.ts';
 import { makePreUpgradeCopy } from './copies/make-pre-upgrade-copy.ts';
 import { migrateSchema } from './migrate-schema.ts';
-import { reasonOf, refuseDamaged, refuseLegacyFolder, refuseUnknownSchema } from './refusals.ts';
+import { reasonOf, refuseKnown, refuseLegacyFolder, refuseUnknownSchema } from './refusals.ts';
 import { refuseLostData } from './refuse-lost-data.ts';
 import { currentSchema, oldestSchema, schemaVersionOf } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
@@ -27,14 +27,11 @@ interface OpenOptions {
 
 /** The company's database at the current schema. Data it refuses, with an `UpgradeError`, is not written to. */
 export function openDataFile(options: OpenOptions): Database {
-  refuseLegacyFolder(options.file, options.dataDir);
-  // Before a writable connection exists: merely opening and closing one may change the file.
-  const schema = schemaBeforeOpening(options.file);
-  if (schema === 0) refuseLostData(options.file, options.dataDir);
-  refuseUnknownSchema(schema);
-
   let db: Database | undefined;
   try {
+    refuseLegacyFolder(options.file, options.dataDir);
+    // Before a writable connection exists: merely opening and closing one may change the file.
+    refuseUnusable(schemaBeforeOpening(options.file), options);
     closeToOthers(options.file);
     db = new Database(options.file);
     upgrade(db, options);
@@ -45,7 +42,7 @@ export function openDataFile(options: OpenOptions): Database {
     return db;
   } catch (error) {
     db?.close();
-    if (!(error instanceof UpgradeError)) refuseDamaged(error);
+    if (!(error instanceof UpgradeError)) refuseKnown(error, options.file);
     throw error;
   }
 }
@@ -92,27 +89,34 @@ function readOnly<Result>(file: string, read: (db: Database) => Result): Result 
   }
 }
 
-function schemaBeforeOpening(file: string): number {
+/** 0 where there is no data yet; nothing when only a writable connection can tell. */
+function schemaBeforeOpening(file: string): number | undefined {
+  if (!statSync(file, { throwIfNoEntry: false })?.size) return 0;
   try {
     return readOnly(file, schemaVersionOf);
   } catch (error) {
-    refuseDamaged(error);
-    // A journal that waits to be rolled back, say: the writable connection may still manage.
-    return 0;
+    refuseKnown(error, file);
+    // A journal that waits to be rolled back, say.
+    return undefined;
   }
+}
+
+function refuseUnusable(schema: number | undefined, { file, dataDir }: OpenOptions): void {
+  if (schema === 0) refuseLostData(file, dataDir);
+  if (schema !== undefined) refuseUnknownSchema(schema);
 }
 
 function upgrade(db: Database, options: OpenOptions): void {
   const { dataDir, version, now, log, migrateFn = migrateSchema } = options;
   const from = schemaVersionOf(db);
-  refuseUnknownSchema(from);
+  refuseUnusable(from, options);
   const needsCopy = from > 0 && from < currentSchema;
   if (needsCopy) copyFirst(db, from, options);
   try {
     migrateFn(db);
   } catch (cause) {
     const dataSchema = schemaReached(db) ?? from;
-    refuseDamaged(cause, dataSchema);
+    refuseKnown(cause, options.file, dataSchema);
     const message = `Updating the data from schema ${dataSchema} failed: ${reasonOf(cause)}`;
     throw new UpgradeError('migration_failed', message, { dataSchema, cause });
   }
@@ -126,6 +130,7 @@ function copyFirst(db: Database, from: number, { file, dataDir, version, now, lo
     const { id, schema } = makePreUpgradeCopy(db, { dataDir, file, version, from, now });
     log.info('pre-update copy ready', { id, schema, to: currentSchema });
   } catch (cause) {
+    refuseKnown(cause, file, from);
     const message = `The safety copy before the update could not be made: ${reasonOf(cause)}`;
     throw new UpgradeError('backup_failed', message, { dataSchema: from, cause });
   }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
+import { diskProblemBehind, diskProblemTexts } from '../../../machine/files/disk-problem.ts';
 import { databaseFile } from '../data-paths.ts';
 import { isDamage } from './damage.ts';
 import { currentSchema, oldestSchema } from './schema-version.ts';
@@ -43,10 +44,16 @@ export function tooOldText(schema: number): string {
   return `This data is from an older Tamsel (schema ${schema}). This version cannot open it. ${keepTheData}`;
 }
 
-/** Throws when the failure says that the file is damaged, and does nothing for any other. */
-export function refuseDamaged(cause: unknown, dataSchema?: number): void {
-  if (!isDamage(cause)) return;
-  throw new UpgradeError('data_unreadable', `The data file cannot be read: ${reasonOf(cause)}`, { dataSchema, cause });
+/** Throws when the cause of the failure is known: the file is damaged, or the disk has a problem. */
+export function refuseKnown(cause: unknown, file: string, dataSchema?: number): void {
+  if (isDamage(cause)) {
+    const message = `The data file cannot be read: ${reasonOf(cause)}`;
+    throw new UpgradeError('data_unreadable', message, { dataSchema, cause });
+  }
+  const problem = diskProblemBehind(cause, file);
+  if (!problem) return;
+  const message = `${diskProblemTexts[problem]} The data lies in ${dirname(file)} (${reasonOf(cause)}).`;
+  throw new UpgradeError(problem, message, { dataSchema, cause });
 }
 
 export function reasonOf(failure: unknown): string {

@@ -1,6 +1,5 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { attempt } from '../../../common/attempt.ts';
 import { agentFiles, agentsDir } from '../agent-folder.ts';
 import { UpgradeError } from './upgrade-error.ts';
 
@@ -10,8 +9,10 @@ import { UpgradeError } from './upgrade-error.ts';
  */
 export function refuseLostData(file: string, dataDir: string): void {
   const agents = agentsDir(dataDir);
-  const names = attempt(() => readdirSync(agents)) ?? [];
+  // One that is there and cannot be read fails here: nobody knows then that the company is new.
+  const names = statSync(agents, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(agents) : [];
   if (!names.some((name) => existsSync(join(agents, name, agentFiles.manifest)))) return;
-  const state = existsSync(file) ? 'is empty' : 'is gone';
+  const size = statSync(file, { throwIfNoEntry: false })?.size;
+  const state = size === undefined ? 'is gone' : size === 0 ? 'is empty' : 'has no tables';
   throw new UpgradeError('data_unreadable', `The data file of this company ${state}: ${file}`);
 }

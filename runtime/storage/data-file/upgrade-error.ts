@@ -1,7 +1,8 @@
 import { isPlainObject } from '../../../common/json.ts';
+import type { DiskProblem } from '../../../common/records/repair-state.ts';
 import { currentSchema } from './schema-version.ts';
 
-type UpgradeStage = 'migration_failed' | 'data_unreadable' | 'schema_newer' | 'backup_failed';
+type UpgradeStage = DiskProblem | 'migration_failed' | 'data_unreadable' | 'schema_newer' | 'backup_failed';
 
 /** The data file could not be opened or upgraded; the stage decides which repair the person is offered. */
 export class UpgradeError extends Error {

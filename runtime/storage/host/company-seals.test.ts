@@ -11,7 +11,7 @@ import { seal, unseal } from './seal.ts';
 function playedKeyring(): Seals {
   const key = randomBytes(32);
   return {
-    kind: 'desktop',
+    keyHost: 'desktop',
     encrypt: async (text) => seal(key, text),
     decrypt: async (sealed) => unseal(key, sealed),
   };
@@ -55,7 +55,7 @@ test('without a keyring a company opens by the key in its folder, and only a new
   expect(await sealsWithoutKeyring(dataDir, true)?.decrypt(sealed)).toBe('gehëim');
   const fresh = tempFolder();
   expect([sealsWithoutKeyring(fresh, true), readdirSync(fresh)]).toEqual([undefined, []]);
-  expect(sealsWithoutKeyring(fresh, false)).toMatchObject({ kind: 'node', keyInFile: true });
+  expect(sealsWithoutKeyring(fresh, false)).toMatchObject({ keyHost: 'node', keyInFile: true });
   const sealedElsewhere = tempFolder();
   writeFileSync(join(sealedElsewhere, 'ostrel.db'), '');
   expect([sealsWithoutKeyring(sealedElsewhere, false), readdirSync(sealedElsewhere)]).toEqual([

@@ -6,7 +6,7 @@ import { databaseFile } from '../data-paths.ts';
 import { loadRuntimeKey, markAsAppsOwn, readRuntimeKey, runtimeKeyFile, sealedKeyFile } from './runtime-key.ts';
 import { seal, unseal } from './seal.ts';
 
-export type Seals = Pick<HostAdapter, 'kind' | 'encrypt' | 'decrypt' | 'opensHeadless' | 'keyInFile'>;
+export type Seals = Pick<HostAdapter, 'keyHost' | 'encrypt' | 'decrypt' | 'opensHeadless' | 'keyInFile'>;
 
 /**
  * A company without a keyring, in the desktop app: as the headless runtime opens it. Nothing when its key is in a
@@ -17,7 +17,7 @@ export function sealsWithoutKeyring(dataDir: string, isShut: boolean): Seals | u
   if (existsSync(sealedKeyFile(dataDir)) || !(mayMakeKey || existsSync(runtimeKeyFile(dataDir)))) return undefined;
   const key = loadRuntimeKey(dataDir);
   return {
-    kind: 'node',
+    keyHost: 'node',
     keyInFile: !isShut,
     encrypt: async (text) => seal(key, text),
     decrypt: async (sealed) => unseal(key, sealed),

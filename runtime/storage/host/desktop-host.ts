@@ -17,7 +17,7 @@ interface DesktopHostOptions {
 /** Seals in the desktop process, with the system's keyring. */
 export function desktopSeals(requests: HostRequests): Seals {
   return {
-    kind: 'desktop',
+    keyHost: 'desktop',
     async encrypt(plain) {
       return (await requests.ask<{ cipher: Uint8Array }>('encrypt', { plain })).cipher;
     },
@@ -32,6 +32,7 @@ export function desktopHost(options: DesktopHostOptions): HostAdapter {
   const { app, requests, onPower, seals } = options;
   return {
     ...seals,
+    ownWindow: true,
     app,
     onPower,
     async notify(notice) {

@@ -16,7 +16,8 @@ interface HeadlessOptions {
 
 /** The host of a runtime started from the command line: no screen, and nobody at the keyboard. */
 export class HeadlessHost implements HostAdapter {
-  readonly kind = 'node';
+  readonly keyHost = 'node';
+  readonly ownWindow = false;
   readonly app: AppFacts;
   readonly #key: Buffer;
   readonly #power = new PowerSource();

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { defaultSecurity } from '../../../common/security/security-settings.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { mainThread } from '../../../common/threads.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -144,6 +145,39 @@ test('Markdown for a .pdf is printed by the host, or not written at all', async 
   Object.assign(services.host, { printPdf: async (page: string) => Buffer.from(`/Type /Pages /Type /Page ${page}`) });
   expect(await text('write', args)).toContain(', 1 page)');
   expect(readFileSync(join(workspace, args.path), 'utf8')).toMatch(/<title>a&amp;b<\/title>.*<h1>Sums<\/h1>/s);
+});
+
+test('a PDF has the pictures that its agent may read, and the answer names all others', async () => {
+  const { services, text, home } = await workspaceWith({
+    'letters/logo.png': sample('picture.png'),
+    'my sign.jpg': sample('picture.jpg'),
+    'notes.png': 'no picture',
+    'huge.png': Buffer.concat([sample('picture.png'), Buffer.alloc(16 * mebibyte)]),
+  });
+  writeFiles(home, { 'Scans/stamp.gif': sample('picture.gif') });
+  const print = vi.fn(async (_: string) => Buffer.from('%PDF-'));
+  Object.assign(services.host, { printPdf: print });
+  symlinkSync(join(services.paths.data, 'ostrel.db'), join(services.paths.workspace, 'held.png'));
+  const others = ['gone.png', 'notes.png', 'huge.png', 'held.png', 'https://example.org/a.png'];
+  const plan = '<object data="logo.svg"></object>';
+  const content = `![](logo.png) ![](<my sign.jpg>) ${others.map((path) => `![](${path})`).join(' ')} ${plan}`;
+  const answer = await text('write', { path: 'letters/letter.pdf', content });
+  const data = (name: string, mime: string) => `data:${mime};base64,${sample(name).toString('base64')}`;
+  expect(print.mock.calls[0]?.[0].match(/data:[^"]*/g)).toEqual([
+    data('picture.png', 'image/png'),
+    data('picture.jpg', 'image/jpeg'),
+  ]);
+  expect(answer).toMatch(
+    /^Wrote letters\/letter.pdf .* NOT in the PDF: gone.png \(no file at letters\/gone.png or gone.png\); notes.png \(text\/plain is no .*; huge.png \(too large .*; held.png \(.*database.*; https:\/\/example.org\/a.png \(not a file of this PC: .*; logo.svg \(pictures are printed from <img>\)/,
+  );
+
+  services.settings.update({ security: { mode: 'secure' } });
+  const written = text('write', { path: 'stamped.pdf', content: `<html><img src="~/Scans/stamp.gif"></html>` });
+  await expect.poll(() => services.security.requests()[0]?.place?.value).toBe(join(home, 'Scans'));
+  expect(print).toHaveBeenCalledTimes(1);
+  services.security.answer(services.security.requests()[0]?.id ?? '', 'once');
+  expect(await written).toMatch(/^Wrote stamped.pdf \([^)]*\)\.\n/);
+  expect(print.mock.calls[1]?.[0]).toContain(data('picture.gif', 'image/gif'));
 });
 
 test('text does not get an Office ending, which no program would open', async () => {

@@ -1,7 +1,6 @@
 import { appendFileSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { basename, dirname } from 'node:path';
+import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
@@ -10,10 +9,12 @@ import { writeInto } from '../../../machine/files/move-into-place.ts';
 import { allowWritten, writingNeeds } from '../../security/writing-needs.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
+import type { ToolContext } from '../tool-context.ts';
 import { textResult } from '../tool-result.ts';
 import { pathField } from './existing-path.ts';
 import { fileObservation } from './file-observation.ts';
-import { isPdfPrint, printPage } from './print-page.ts';
+import { embedPictures, missingPicturesText, pictureNeeds } from './print/embed-pictures.ts';
+import { isPdfPrint, printPage } from './print/print-page.ts';
 import { changedText, noteSeen, unreadText } from './seen-files.ts';
 import { realPathOfTail, realWorkspacePath, shownPath, workspacePath } from './workspace-paths.ts';
 import { writtenOver } from './written-over.ts';
@@ -28,7 +29,9 @@ const noOfficeText =
 export const writeFileTool = defineTool({
   name: 'files.write',
   description: 'Writes a file, making its folders as needed. It replaces what the file held, unless I append.',
-  onlyHere: ({ host }) => host.printPdf && 'A .pdf path with Markdown or a whole HTML page is printed to an A4 PDF.',
+  onlyHere: ({ host }) =>
+    host.printPdf &&
+    'A .pdf path with Markdown or a whole HTML page is printed to an A4 PDF, with the pictures that it names by their paths.',
   fields: {
     path: pathField.about('Absolute, or from the workspace.'),
     content: is.text(4 * mebibyte),
@@ -41,8 +44,12 @@ export const writeFileTool = defineTool({
     gate: 'write',
     files: ['path'],
     series: true,
-    more: ({ path, content, append, base64 }, context) =>
-      writingNeeds(context.services, workspacePath(context, path), writtenText(content, base64), append),
+    more: ({ path, content, append, base64 }, context) => [
+      ...writingNeeds(context.services, workspacePath(context, path), writtenText(content, base64), append),
+      ...(isPdfPrint(path, content, base64)
+        ? pictureNeeds(context, { html: printPage(content, path), target: path })
+        : []),
+    ],
   },
   describe({ path, content, append, base64 }, context) {
     const resource = shownPath(context, path);
@@ -56,7 +63,8 @@ export const writeFileTool = defineTool({
     const isPrint = isPdfPrint(written, content, base64);
     if (isPrint && append) throwBadRequest('A PDF cannot be appended to: I write the whole document in one call.');
     if (officePackage.test(written) && !base64) throwBadRequest(noOfficeText);
-    const given = isPrint ? await printed(context.services.host, content, written) : decoded(content, base64);
+    const print = isPrint ? await printed(context, content, written) : undefined;
+    const given = print?.bytes ?? decoded(content, base64);
 
     const path = realPathOfTail(workspacePath(context, written));
     const existing = attempt(() => statSync(path));
@@ -83,7 +91,7 @@ export const writeFileTool = defineTool({
     const pages = isPrint
       ? `, ${countOf(bytes.toString('latin1').match(/\/Type\s*\/Page\b/g)?.length ?? 0, 'page')}`
       : '';
-    const text = `${append ? 'Appended to' : 'Wrote'} ${shownPath(context, path)} (${byteSizeText(bytes.length)}${pages}).${note}`;
+    const text = `${append ? 'Appended to' : 'Wrote'} ${shownPath(context, path)} (${byteSizeText(bytes.length)}${pages}).${note}${missingPicturesText(print?.missing)}`;
     return { ...textResult(text), structured: { observation: await fileObservation(path, 'write') } };
   },
 });
@@ -96,9 +104,11 @@ function writtenText(content: string, base64 = false): string {
   return base64 ? Buffer.from(content, 'base64').toString('utf8') : content;
 }
 
-async function printed(host: HostAdapter, content: string, path: string): Promise<Buffer> {
+async function printed(context: ToolContext, content: string, target: string) {
+  const { host } = context.services;
   if (!host.printPdf) throwBadRequest(noPrinter);
-  return Buffer.from(await host.printPdf(await printPage(content, basename(path).replace(/\.pdf$/i, ''))));
+  const { html, missing } = await embedPictures(context, { html: printPage(content, target), target });
+  return { bytes: Buffer.from(await host.printPdf(html)), missing };
 }
 
 function decoded(content: string, base64: boolean): Buffer {

@@ -1,5 +1,6 @@
 // The desktop process as a test starts it: its window is real, and the test plays the desktop around it.
 import { join } from 'node:path';
+import { keyringTexts } from '../../../common/desktop/keyring-texts.ts';
 import { LinuxShell } from '../../../desktop/platform/linux/linux-shell.ts';
 import { X11Screens } from '../../../desktop/platform/linux/services/screen/screens.ts';
 import { startRuntimeChild } from '../../../desktop/platform/node/start-runtime-child.ts';
@@ -34,7 +35,7 @@ const services: DesktopServices = {
   clipboard: { write: async () => {} },
   beep() {},
   keyring: {
-    problem: async () => undefined,
+    problem: async () => (env.TEST_KEYRING === 'none' ? keyringTexts.none : undefined),
     encrypt: async (text) => seal(key, text),
     decrypt: async (sealed) => unseal(key, sealed),
   },

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { asSeen } from '../../../runtime/calendar/sources/connected.test-support.ts';
 import { testServices } from '../../support/test-services.ts';
 import { otherOccurrences } from './other-reader.ts';
 import { startRadicale } from './radicale.ts';
@@ -83,7 +84,7 @@ test('a change and an answer leave every other line that the server holds', asyn
     invitation: object('invitation', 'SUMMARY:Invitation', ...guests, own),
   });
   const before = await lines('plan');
-  await calendarSources.meetings.change('human', entry('Plan').id, { title: 'New plan' });
+  await calendarSources.meetings.change('human', asSeen(entry('Plan')), () => ({ title: 'New plan' }));
   const after = await lines('plan');
   expect(before.filter((line) => !after.includes(line))).toEqual(['DTSTAMP:20260301T000000Z', 'SUMMARY:Plan']);
   expect(after.filter((line) => !before.includes(line)).map((line) => line.replace(/:\d{8}T.*/, ''))).toEqual(
@@ -91,7 +92,7 @@ test('a change and an answer leave every other line that the server holds', asyn
   );
 
   const invited = await lines('invitation');
-  const answered = await calendarSources.meetings.reply(entry('Invitation').id, 'accepted');
+  const answered = await calendarSources.meetings.reply(asSeen(entry('Invitation')), 'accepted');
   expect(answered?.meeting).toMatchObject({ response: 'accepted', organizer: 'boss@example.org' });
   const changed = (await lines('invitation')).filter((line) => !invited.includes(line));
   expect(changed).toEqual(['ATTENDEE;PARTSTAT=ACCEPTED:mailto:Dana@example.org']);
@@ -109,10 +110,10 @@ test('a series is read with its exceptions, and changed only in the person’s o
     [startAt, endAt].map((at) => new Date(at).toISOString()).join('/'),
   );
   expect(found).toEqual(otherOccurrences(series, '2026-05-01'));
-  const [{ id } = expect.fail('No entry')] = entries();
+  const first = asSeen(entries()[0]);
   const refusal = 'This entry is part of a series; change it in the calendar app.';
-  await expect(calendarSources.meetings.change('human', id, { title: 'x' })).rejects.toThrow(refusal);
-  await expect(calendarSources.meetings.remove(id)).rejects.toThrow(refusal);
+  await expect(calendarSources.meetings.change('human', first, () => ({ title: 'x' }))).rejects.toThrow(refusal);
+  await expect(calendarSources.meetings.remove(first)).rejects.toThrow(refusal);
 });
 
 test('what another app changed or deleted meanwhile is not overrun, and a server that is gone deletes nothing', async () => {
@@ -120,11 +121,19 @@ test('what another app changed or deleted meanwhile is not overrun, and a server
     plan: object('plan', 'SUMMARY:Plan'),
     party: object('party', 'SUMMARY:Party'),
   });
+  const { meetings } = calendarSources;
   const [plan, party] = [entry('Plan'), entry('Party')];
   await store('plan', object('plan', 'SUMMARY:Theirs'));
-  await expect(calendarSources.meetings.remove(plan.id)).rejects.toThrow('The entry changed meanwhile');
+  const steps = [
+    () => meetings.change('human', asSeen(plan), () => ({ notes: 'x' })),
+    () => meetings.remove(asSeen(plan)),
+    () => meetings.reply(asSeen(plan), 'accepted'),
+  ];
+  for (const step of steps) {
+    await expect(step()).rejects.toMatchObject({ code: 'conflict', now: { id: plan.id, title: 'Theirs' } });
+  }
   await server.send('DELETE', pathOf('party'));
-  await calendarSources.meetings.remove(party.id);
+  expect(await meetings.remove(asSeen(party))).toBe(false);
   await sync();
   expect(entry('Theirs').id).toBe(plan.id);
   await server.stop();

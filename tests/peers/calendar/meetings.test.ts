@@ -76,8 +76,8 @@ test('an agent finds a free hour, meets in it through the gate, moves the meetin
   const path = `${calendar}${/UID:(.*)/.exec(text)![1]!.trim()}.ics`;
   expect((await server.send('PUT', path, text, { 'content-type': 'text/calendar' })).ok).toBe(true);
 
-  const { id } = entry as { id: string };
-  const moved = await use('calendar.meeting', { action: 'change', id, start: `${day}T18:30` });
+  const { id, version } = entry as JsonObject;
+  const moved = await use('calendar.meeting', { action: 'change', id, version, start: `${day}T18:30` });
   expect(moved).toMatchObject({ ok: true, entry: { when: expect.stringMatching(/18:30–19:30$/) } });
   const after = await review();
   for (const kept of [
@@ -89,7 +89,8 @@ test('an agent finds a free hour, meets in it through the gate, moves the meetin
   ]) {
     expect(after).toContain(kept);
   }
-  const cancelled = await use('calendar.meeting', { action: 'cancel', id });
+  const { version: newVersion } = moved.entry as JsonObject;
+  const cancelled = await use('calendar.meeting', { action: 'cancel', id, version: newVersion });
   expect([cancelled, (await server.objects(calendar)).length]).toEqual([{ ok: true }, 1]);
   const { events } = await page.call('calendar.list', { from: Date.now(), to: Date.now() + 30 * dayMs });
   expect(events.flatMap(({ kind, title }) => (kind === 'event' ? title : []))).toEqual(['Bank']);
@@ -98,6 +99,34 @@ test('an agent finds a free hour, meets in it through the gate, moves the meetin
     const found = (await server.objects(calendar)).find((one) => one.includes('Review')) ?? '';
     return found.replace(/\r\n[ \t]/g, '');
   }
+});
+
+test('an appointment that the phone moved stays moved, and the agent learns of it', async () => {
+  const [day, next] = [comingTuesday(), addDays(comingTuesday(), 1)];
+  const bank = (date: string) => [
+    `DTSTART;TZID=Europe/Berlin:${date.replaceAll('-', '')}T100000`,
+    `DTEND;TZID=Europe/Berlin:${date.replaceAll('-', '')}T103000`,
+    'SUMMARY:Bank',
+  ];
+  const { server, calendar, use } = await connected(bank(day));
+  const { entries } = await use('calendar.list', { from: day, to: day });
+  const [{ id, version } = expect.fail('No entry')] = entries as JsonObject[];
+
+  const byPhone = object('first', bank(next));
+  await server.send('PUT', `${calendar}first.ics`, byPhone, { 'content-type': 'text/calendar' });
+  const moved = await server.objects(calendar);
+  const longer = { action: 'change', id, minutes: 60 };
+  const { refused } = await use('calendar.meeting', { ...longer, version });
+  expect(refused).toMatch(/changed elsewhere meanwhile, so nothing was written\. It is now: .*10:00–10:30/);
+  expect(await server.objects(calendar)).toEqual(moved);
+
+  const now = JSON.parse(String(refused).replace(/^.*? It is now: /, '')) as JsonObject;
+  expect(now).toMatchObject({ id, title: '[untrusted] Bank' });
+  const changed = await use('calendar.meeting', { ...longer, version: now.version });
+  expect(changed).toMatchObject({ ok: true, entry: { when: expect.stringMatching(/10:00–11:00$/) } });
+  const [written] = await server.objects(calendar);
+  expect(written).toContain(`DTSTART;TZID=Europe/Berlin:${next.replaceAll('-', '')}T100000`);
+  expect(written).toContain(`DTEND;TZID=Europe/Berlin:${next.replaceAll('-', '')}T110000`);
 });
 
 function object(uid: string, lines: string[]): string {

@@ -1,6 +1,12 @@
 import './repair-screen.css';
 import { useState } from 'preact/hooks';
-import { type DataCopy, isKeyringProblem, type RepairState } from '../../../../common/records/repair-state.ts';
+import {
+  type DataCopy,
+  isDataWell,
+  isDiskProblem,
+  isKeyringProblem,
+  type RepairState,
+} from '../../../../common/records/repair-state.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { AskDialog } from '../../controls/layers/ask-dialog.tsx';
@@ -25,8 +31,11 @@ export function RepairScreen({ state }: { state: RepairState }) {
   const usable = backups.filter(copyOpensHere);
   const { title, body, more } = repairTexts(problem, usable.length, osName === 'linux');
   const isKeyring = isKeyringProblem(problem);
+  const isDisk = isDiskProblem(problem);
+  /** Another version would not open it either. */
+  const isShut = isKeyring || isDisk;
   const hasChoices = problem.bridgeVersions.length > 0 || problem.code === 'data_unreadable';
-  const canRestore = !isKeyring && problem.code !== 'device_key_unavailable';
+  const canRestore = !isDataWell(problem) && (!isDisk || moreOpen);
 
   function toggleVersions(): void {
     setVersionsOpen(!versionsOpen);
@@ -69,7 +78,7 @@ export function RepairScreen({ state }: { state: RepairState }) {
             {body.map((text) => (
               <p key={text}>{text}</p>
             ))}
-            {!isKeyring && !hasChoices && !more && problem.detail && <p class="detail">{problem.detail}</p>}
+            {!isShut && !hasChoices && !more && problem.detail && <p class="detail">{problem.detail}</p>}
           </header>
 
           {hasChoices ? (
@@ -85,7 +94,7 @@ export function RepairScreen({ state }: { state: RepairState }) {
           ) : (
             <div class="main">
               {retry(problem.code === 'schema_newer' ? undefined : 'primary')}
-              {!isKeyring && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
+              {!isShut && otherVersion(problem.code === 'schema_newer' ? 'primary' : undefined)}
               {more && (
                 <Button variant="ghost" aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
                   More…
@@ -96,9 +105,12 @@ export function RepairScreen({ state }: { state: RepairState }) {
 
           {versionsOpen && <Versions needed={problem.bridgeVersions[0]} actions={actions} />}
           {moreOpen && more && (
-            <div class="more">{[problem.detail, ...more].map((text) => text && <p key={text}>{text}</p>)}</div>
+            <div class="more">
+              {[problem.detail, ...more].map((text) => text && <p key={text}>{text}</p>)}
+              {isDisk && <p>Your data is in {state.dataFolder}</p>}
+            </div>
           )}
-          {!hasChoices && (!isKeyring || moreOpen) && (
+          {!hasChoices && (!isShut || moreOpen) && (
             <div class="quiet">
               {isKeyring && otherVersion('ghost')}
               {exportData}

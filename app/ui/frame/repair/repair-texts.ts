@@ -36,6 +36,40 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
           'The key is bound to this PC and to your user account. It stays shut when the data came from another PC, or when the system’s key store was reset.',
         ],
       };
+    case 'disk_full':
+      return {
+        title: 'The disk is full',
+        body: [
+          'Tamsel needs room to open your data. Delete or move some files, then try again. Your data stays as it is.',
+        ],
+        more: [],
+      };
+    case 'disk_read_only':
+      return {
+        title: 'The disk is read-only',
+        body: ['Tamsel cannot write to your data. Make its disk writable, then try again. Your data stays as it is.'],
+        more: [],
+      };
+    case 'disk_failed':
+      return {
+        title: 'The disk reports errors',
+        body: ['Your data cannot be read from it now. Check that the disk is connected, then try again.'],
+        more: ['When this stays so, the disk may be failing: export your data while it still answers.'],
+      };
+    case 'no_rights':
+      return {
+        title: 'Tamsel may not open your data',
+        body: [
+          'Your user account has no right to change the files of this company. Give it the right, then try again.',
+        ],
+        more: [],
+      };
+    case 'data_locked':
+      return {
+        title: 'Another program has your data open',
+        body: ['Close that program, then try again.'],
+        more: [],
+      };
     case 'data_unreadable':
       return { title: 'Your data can’t be read', body: [`The data file is damaged. ${nothingLost}`, ...copies] };
     case 'schema_newer':
@@ -68,6 +102,11 @@ const stillSo: Record<RepairCode, string> = {
   keyring_unavailable: 'The keyring does not answer.',
   keyring_locked: 'The keyring is locked.',
   device_key_unavailable: 'The key of this PC does not open.',
+  disk_full: 'The disk is full.',
+  disk_read_only: 'The disk is read-only.',
+  disk_failed: 'The disk reports errors.',
+  no_rights: 'It has no right to open the data.',
+  data_locked: 'Another program has the data open.',
   data_unreadable: 'The data file is damaged.',
   schema_newer: 'The data needs a newer version.',
   migration_failed: 'The data could not be updated.',

@@ -52,7 +52,7 @@ function TimeField({ task, onDone }: { task: Task; onDone(): void }) {
   const { phrases, chosen } = readTimes(text, choice, true);
 
   async function set(phrase?: TimePhrase): Promise<void> {
-    if (await run(() => updateTask(task, phraseToTime(task, phrase), 'Could not set the time'))) onDone();
+    if (await run(() => updateTask(task, phraseToTime(task, phrase), 'Could not set the time', task.rev))) onDone();
   }
 
   function onSubmit(event: Event): void {

@@ -2,15 +2,17 @@ import { randomUUID } from 'node:crypto';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asText } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { unrefTimers } from '../../../../common/time/timers.ts';
 import type { ProcessLease } from '../../../../machine/processes/process-lease.ts';
 import type { LeftCommands } from '../../contract/engine-request.ts';
 import type { Masker } from '../../mask-strings.ts';
 import { interruptWaitMs } from '../claude-process.ts';
-import { controlRequest, interruptRequest, writeLine } from '../input-lines.ts';
+import { controlRequest, writeLine } from '../input-lines.ts';
+import { answerPrompt } from './prompt-check.ts';
 
 /**
  * The process of a finished turn, which stays for the commands that it runs in the background. It does no more than that: at
- * a command's end Claude Code would set the model to work again, unseen, so that is cut off, and the runtime is told.
+ * a command's end Claude Code would set the model to work again, unseen. That is refused, and the runtime is told.
  */
 export class LeftProcess implements LeftCommands {
   readonly #running: Map<string, string>;
@@ -40,13 +42,18 @@ export class LeftProcess implements LeftCommands {
   }
 
   take(line: JsonObject): void {
+    const answer = answerPrompt(line, false);
+    if (answer) {
+      writeLine(this.lease, answer);
+      if (this.#running.size === 0) this.#close();
+    }
     const id = asText(line.task_id);
     if (line.subtype !== 'task_notification' || !this.#running.has(id)) return;
-    writeLine(this.lease, interruptRequest);
     const summary = asText(line.summary) || `"${this.#running.get(id)}" has ended.`;
     const file = asText(line.output_file);
     this.#running.delete(id);
-    if (this.#running.size === 0) this.#close();
+    // It is about to ask for the model, and would go on without an answer if its input were closed.
+    if (this.#running.size === 0) unrefTimers.set(() => this.#close(), interruptWaitMs);
     this.#tell(firstChars(this.mask(`${summary}${file && `. Its output: ${file}`}`), 1000));
   }
 

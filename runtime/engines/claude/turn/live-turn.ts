@@ -17,6 +17,7 @@ import type { ClaudePermissions } from '../permissions/claude-permissions.ts';
 import { permissionResponder } from '../permissions/permission-responder.ts';
 import { ClaudeStreamParser } from '../stream/stream-parser.ts';
 import { LeftProcess } from './left-process.ts';
+import { answerPrompt, isCheckSet, promptCheck } from './prompt-check.ts';
 import { SteeredLines } from './steered-lines.ts';
 
 export interface QueuedLine {
@@ -40,6 +41,8 @@ export interface TurnOutcome {
   withoutTools: boolean;
   /** The process ended while it was at work again after a result. */
   cutShort: boolean;
+  /** The turn was stopped while it only waited for its commands: its answer was there. */
+  answered: boolean;
   /** What runs on in the process, which is therefore not over. */
   left?: LeftProcess;
   /** After any switch. */
@@ -87,7 +90,9 @@ export class LiveTurn {
     let left: LeftProcess | undefined;
     const onLine = (line: JsonObject) => {
       if (left) return left.take(line);
-      if (over.aborted || isQuestion?.(line)) return;
+      if (over.aborted || isQuestion?.(line) || isCheckSet(line)) return;
+      const answer = answerPrompt(line, true);
+      if (answer) return void this.#write(answer);
       this.#take(line);
       if (over.aborted && this.#leavesCommands) {
         left = new LeftProcess(lease, this.#parser.state.background, request.mask);
@@ -98,11 +103,15 @@ export class LiveTurn {
     };
     // The first line comes back as a replay, with its pictures.
     const output = readOutput(lease, onLine, 4 * mebibyte + 2 * JSON.stringify(first).length);
+    let answered = false;
     const interrupt = () => {
+      answered = this.#resting && !this.#steered.anyOpen && !this.#parser.state.isError;
+      if (answered) return this.#over.abort();
       this.#write(interruptRequest);
       unrefTimers.set(() => this.#over.abort(), interruptWaitMs);
     };
     request.signal.addEventListener('abort', interrupt);
+    if (request.mayLeaveCommands) this.#write(promptCheck);
     this.#write(first);
     const broken = await Promise.race([output, once(over, 'abort').then(() => undefined)]);
     request.signal.removeEventListener('abort', interrupt);
@@ -113,6 +122,7 @@ export class LiveTurn {
       started: this.#started,
       withoutTools: this.#withoutTools,
       cutShort: !this.#resting,
+      answered,
       left,
     };
     return { ...outcome, broken: broken === true, model: this.#model, exited: lease.exited };

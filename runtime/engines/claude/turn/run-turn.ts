@@ -74,7 +74,8 @@ export async function runTurn(state: ClaudeState, asked: EngineRequest): Promise
   const grew = !!ref && before.grownFrom !== undefined && ((await sizeOf(ref)) ?? 0) > before.grownFrom;
   const next = nextRef(ref, sessionId ?? (ref ? sessionIdOf(ref) : newId), { ok: done && !broken && !isError, grew });
   if (started && isKept) sessions.ran(request, next, version, outcome);
-  const ending = signal.aborted ? interrupted : turnEnding(outcome, !!ref, before.rebuilt, options.clock.now());
+  const isCut = signal.aborted && !outcome.answered;
+  const ending = isCut ? interrupted : turnEnding(outcome, !!ref, before.rebuilt, options.clock.now());
   const isLost = ending.error?.details?.rebase || ending.error?.details?.declined;
   if (isLost) sessions.folders.delete(next);
   return dropUndefined({

@@ -66,7 +66,8 @@ function requireSpace(file: string, free: number | undefined): void {
   const needed = (sizeOf(file) + sizeOf(`${file}-wal`)) * 1.1 + 64 * mebibyte;
   if (free === undefined || free >= needed) return;
   const [neededMb, freeMb] = [Math.ceil(needed / mebibyte), Math.floor(free / mebibyte)];
-  throw new Error(`not enough free disk space (about ${neededMb} MB needed, ${freeMb} MB free)`);
+  const message = `not enough free disk space (about ${neededMb} MB needed, ${freeMb} MB free)`;
+  throw Object.assign(new Error(message), { code: 'ENOSPC' });
 }
 
 function sizeOf(file: string): number {

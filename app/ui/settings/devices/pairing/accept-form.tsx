@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import { humanId } from '../../../../../common/ids.ts';
+import type { Person } from '../../../../../common/records/person.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Checkbox } from '../../../controls/choices/checkbox.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
@@ -20,19 +21,40 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const people = withProfile(peopleList.value).filter(
     ({ status, fromEmployer }) => status !== 'revoked' && !fromEmployer,
   );
-  // A device becomes the owner's only when somebody picks the owner, whatever name it asks by.
-  const others = people.filter(({ owner }) => !owner);
-  const known = others.find(({ name }) => sameName(name, proposedName));
   const [deviceName, setDeviceName] = useState(request.name);
-  const [whose, setWhose] = useState<'new' | 'existing'>(known ? 'existing' : 'new');
-  const [personId, setPersonId] = useState((known ?? others[0])?.id);
+  const [isKnown, setKnown] = useState(false);
+  const [pickedId, setPersonId] = useState<string>();
+  /** The person of the same name who it is not. */
+  const [otherId, setOtherId] = useState<string>();
   const [replaces, setReplaces] = useState(true);
   const [edited, setEdited] = useState<PersonFormValue>();
+  /** Until it is changed here, the name follows what the person there types. */
+  const [typedName, setTypedName] = useState<string>();
   const [busy, run] = useBusyAction();
-  const person = edited ?? { name: proposedName, title: '', managerId: humanId, role: 'member' as const };
+  const person = {
+    ...(edited ?? { title: '', managerId: humanId, role: 'member' as const }),
+    name: typedName ?? proposedName,
+  };
   const isCompany = kind === 'company';
+  // A device becomes somebody's only when the person here says so, whatever name it asks by.
+  const namesake = people.find(({ name }) => sameName(name, person.name));
+  const isAsked = !isKnown && namesake !== undefined && namesake.id !== otherId;
+  const whose = isKnown ? 'existing' : isAsked ? undefined : 'new';
+  const personId = pickedId ?? people.find(({ owner }) => !owner)?.id;
   const older = olderPhones(request, whose === 'existing' ? personId : undefined);
-  const isReady = deviceName.trim() && (!isCompany || (whose === 'new' ? person.name.trim() : personId));
+  const owner = whose === 'new' ? person.name.trim() : whose && personId;
+  const isReady = deviceName.trim() && (!isCompany || owner);
+
+  function choose(chosen: 'new' | 'existing'): void {
+    setKnown(chosen === 'existing');
+    if (chosen === 'new') setOtherId(namesake?.id);
+    else if (namesake) setPersonId(namesake.id);
+  }
+
+  function edit(value: PersonFormValue): void {
+    setEdited(value);
+    if (value.name !== person.name) setTypedName(value.name);
+  }
 
   async function accept(event: Event): Promise<void> {
     event.preventDefault();
@@ -43,9 +65,9 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       managerId: person.managerId || undefined,
       role: person.role === 'ceo' ? ('ceo' as const) : undefined,
     };
-    const owner = !isCompany ? {} : whose === 'new' ? { newPerson } : { personId };
+    const whoseIs = !isCompany ? {} : whose === 'new' ? { newPerson } : { personId };
     const replace = (replaces && older.length > 0) || undefined;
-    const decision = { id, accept: true, name: deviceName.trim(), ...owner, replace, via: viaOf(request) };
+    const decision = { id, accept: true, name: deviceName.trim(), ...whoseIs, replace, via: viaOf(request) };
     if (!(await run(() => rpc.call('remote.decide', decision), 'Could not accept'))) return;
     onClose();
     if (deviceKind === 'pc') showToast({ title: 'Accepted', body: `Now say yes on ${deviceName.trim()} too` });
@@ -60,7 +82,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
     >
       <TextField label="Device name" autofocus required maxLength={60} value={deviceName} onChange={setDeviceName} />
       {isCompany && people.length > 0 && (
-        <Field label="Whose device">
+        <Field label="Whose device" hint={isAsked && askWhose(namesake)}>
           {() => (
             <Segmented<'new' | 'existing'>
               label="Whose device"
@@ -69,14 +91,14 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
                 { value: 'new', label: 'A new person' },
                 { value: 'existing', label: 'An existing person' },
               ]}
-              onChange={setWhose}
+              onChange={choose}
             />
           )}
         </Field>
       )}
-      {isCompany && whose === 'new' && <PersonForm value={person} onChange={setEdited} />}
-      {isCompany && whose === 'existing' && (
-        <Field label="Person">
+      {isCompany && !isKnown && <PersonForm value={person} onChange={edit} />}
+      {isCompany && isKnown && (
+        <Field label="Person" hint={personId === humanId && 'It gets all your chats, files and settings'}>
           {(field) => (
             <Select
               id={field.id}
@@ -106,6 +128,12 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       </div>
     </form>
   );
+}
+
+function askWhose({ id, name }: Person): string {
+  return id === humanId
+    ? `You are called ${name} too. Is it your own device, or that of another ${name}?`
+    : `There is a ${name} already. Is it their device, or that of another ${name}?`;
 }
 
 function sameName(name: string, proposed: string): boolean {

@@ -1,4 +1,6 @@
-import { escapeHtml } from '../../../common/text/escape.ts';
+import { basename } from 'node:path';
+import { marked } from 'marked';
+import { escapeHtml } from '../../../../common/text/escape.ts';
 
 const printStyle = `
 @page { size: A4; margin: 20mm 20mm 20mm 25mm; }
@@ -13,18 +15,18 @@ img { max-width: 100%; }
 pre { white-space: pre-wrap; }
 `;
 
-export function isPdfPrint(path: string, content: string, base64: boolean): boolean {
+export function isPdfPrint(path: string, content: string, base64 = false): boolean {
   return !base64 && /\.pdf$/i.test(path) && !content.startsWith('%PDF-');
 }
 
 /** A whole HTML page stays as it is; anything else is read as Markdown. */
-export async function printPage(content: string, title: string): Promise<string> {
+export function printPage(content: string, path: string): string {
+  const title = basename(path).replace(/\.pdf$/i, '');
   const titleTag = `<title>${escapeHtml(title)}</title>`;
   if (isWholePage(content)) {
     return /<title[\s>]/i.test(content) ? content : content.replace(/<head(\s[^>]*)?>/i, (head) => head + titleTag);
   }
-  const { marked } = await import('marked');
-  const body = await marked.parse(content, { gfm: true, breaks: true });
+  const body = marked.parse(content, { async: false, gfm: true, breaks: true });
   return `<!doctype html><html><head><meta charset="utf-8">${titleTag}<style>${printStyle}</style></head><body>${body}</body></html>`;
 }
 
