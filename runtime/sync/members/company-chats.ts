@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 /** On a member's PC: the PC of the company through which that record of the company came. Nothing for any other record. */
 export function originOf(
   { kv }: Pick<Services, 'kv'>,
-  kind: 'conversations' | 'tasks' | 'agents',
+  kind: 'conversations' | 'tasks' | 'agents' | 'accounts',
   id: string,
 ): string | undefined {
   return kv.get<string>('sync.origin', `${kind}/${id}`);
