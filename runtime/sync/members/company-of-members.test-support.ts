@@ -114,6 +114,8 @@ type Method = (params: unknown, caller: string) => Promise<unknown>;
 class OwnTimers implements Timers {
   readonly #set = new Set<unknown>();
   #isOver = false;
+  /** While their PC sleeps: what is due when it wakes. */
+  #due?: (() => void)[];
 
   constructor(private readonly timers: Timers) {}
 
@@ -121,7 +123,10 @@ class OwnTimers implements Timers {
     if (this.#isOver) return undefined;
     const timer = this.timers.set(() => {
       this.#set.delete(timer);
-      callback();
+      if (!this.#due) return callback();
+      const late = () => this.#set.delete(late) && callback();
+      this.#set.add(late);
+      this.#due.push(late);
     }, ms);
     this.#set.add(timer);
     return timer;
@@ -130,6 +135,16 @@ class OwnTimers implements Timers {
   clear(timer: unknown): void {
     this.#set.delete(timer);
     this.timers.clear(timer);
+  }
+
+  sleep(): void {
+    this.#due ??= [];
+  }
+
+  wake(): void {
+    const due = this.#due?.splice(0) ?? [];
+    this.#due = undefined;
+    for (const late of due) late();
   }
 
   end(): void {
@@ -217,6 +232,10 @@ export class PlayedPc {
   kill(): void {
     this.isOver = true;
     this.timers.end();
+    this.loseAll();
+  }
+
+  loseAll(): void {
     for (const pc of this.company.pcs) if (pc !== this) this.cut(pc);
   }
 
