@@ -143,7 +143,10 @@ export class PeopleService {
     return this.emit(id);
   }
 
-  /** Ends the access first, and announces that at once; only then is the work handed back. */
+  /**
+   * Ends the access first, and announces that at once; only then is the work handed back. Who leaves is the actor
+   * themselves.
+   */
   revoke(id: string, actor = humanId): Person {
     const person = this.#removable(id);
     const now = this.services.clock.now();
@@ -152,7 +155,7 @@ export class PeopleService {
       this.repo.save({ ...person, status: 'revoked', revokedAt: now, updatedAt: now });
     });
     this.emit(id);
-    this.record(id, actor, 'revoked', this.#offboard(person, now));
+    this.record(id, actor, actor === id ? 'left' : 'revoked', this.#offboard(person, now));
     return this.emit(id);
   }
 

@@ -104,7 +104,9 @@ export class CompanyGates implements SyncGates {
 
   /** This device's and the other one's. */
   seats({ device }: SyncPeer): [Seat, Seat] | undefined {
-    const { db, numbers } = this.services;
+    const { db, numbers, workStop } = this.services;
+    // Its links go on only to say that it left.
+    if (workStop.isRemoved) return undefined;
     if (this.#readAt !== db.writes) this.#seats.clear();
     this.#readAt = db.writes;
     if (!this.#seats.has(device)) {
