@@ -93,7 +93,7 @@ export class CompanyReturn {
         { ...row.device, ...me },
         now,
       );
-      if (former !== undefined) awaitCompanysPart(db, former);
+      if (former !== undefined) awaitCompanysPart(db, former, now);
       keepNextIdentity(kv, key, now);
       const signed = new SignedRows(services, publicKey);
       signed.keepRow(row);

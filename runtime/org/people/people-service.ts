@@ -20,6 +20,7 @@ import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
 import { isActivePerson, PeopleStore } from './people-store.ts';
 import { applyPersonEdit, newPerson, type PersonInput } from './person-edit.ts';
+import { rejoinChats } from './rejoin-chats.ts';
 import { titleAtFirm } from './title-at-firm.ts';
 
 interface Adopted extends Pick<Person, 'name'> {
@@ -138,9 +139,22 @@ export class PeopleService {
       throw new OstrelError('forbidden', 'This person no longer has access.');
     }
     const now = this.services.clock.now();
-    this.repo.save({ ...person, status: 'active', joinedAt: person.joinedAt ?? now, updatedAt: now });
+    const { revokedAt, ...present } = person;
+    this.repo.save({ ...present, status: 'active', joinedAt: person.joinedAt ?? now, updatedAt: now });
     this.record(id, humanId, 'joined', { deviceId: device.id, device: device.name });
-    return this.emit(id);
+    const joined = this.emit(id);
+    if (revokedAt !== undefined) rejoinChats(this.services, person, revokedAt);
+    return joined;
+  }
+
+  /** Somebody who had left or was removed is invited again, as who they were. */
+  takeBack(id: string): void {
+    const person = this.repo.get(id);
+    if (person?.status !== 'revoked') return;
+    // Since when they are away is known until they have joined.
+    this.repo.save({ ...person, status: 'invited', updatedAt: this.services.clock.now() });
+    this.record(id, humanId, 'invited');
+    this.emit(id);
   }
 
   /**
